@@ -84,7 +84,7 @@ function harness(did: string, state: Partial<AppState> = {}) {
   return { store, answer: () => answer(thread, question, sent), finish, buildGroupFanout, deliverFanout };
 }
 
-test('an answer appears unread in the conversation of its question and disappears together with it', async () => {
+test('the assistant’s answer appears unread in the conversation of the question, and expires with the question', async () => {
   const { store, answer, finish, buildGroupFanout } = harness(BEA, { activeContactDid: CAL, inThread: true });
   const answering = answer();
   finish();
@@ -102,14 +102,14 @@ test('an answer appears unread in the conversation of its question and disappear
   expect(buildGroupFanout).not.toHaveBeenCalled();
 });
 
-test('an answer gets a free id if a friend’s message already has the same one', async () => {
+test('the assistant’s answer gets another id if a friend’s message already has its id', async () => {
   const { store, answer, finish } = harness(BEA, { conversations: { [BEA]: [question, message(T + 5)] } });
   finish();
   await answer();
   expect(store.get().conversations[BEA]?.map(({ id }) => id)).toEqual([T, T + 5, T + 6]);
 });
 
-test('group members get the answer once, after the question and with the assistant’s name', async () => {
+test('group members get the assistant’s answer once, with the assistant’s name', async () => {
   const { answer, finish, buildGroupFanout, deliverFanout } = harness(GROUP);
   const answering = answer();
   finish();
@@ -125,11 +125,11 @@ test('group members get the answer once, after the question and with the assista
 });
 
 test.each<[string, Partial<AppState>]>([
-  ['its chat was deleted', { contacts: [], conversations: {} }],
-  ['its chat was emptied', { conversations: { [GROUP]: [] } }],
-  ['it was unsent', { conversations: { [GROUP]: [{ ...question, text: '', recalled: true }] } }],
+  ['the chat was deleted', { contacts: [], conversations: {} }],
+  ['the chat was emptied', { conversations: { [GROUP]: [] } }],
+  ['the question was unsent', { conversations: { [GROUP]: [{ ...question, text: '', recalled: true }] } }],
   [
-    'it was unsent, and the same words stand above',
+    'the question was unsent, but an earlier message has the same words',
     {
       conversations: {
         [GROUP]: [
@@ -139,10 +139,13 @@ test.each<[string, Partial<AppState>]>([
       },
     },
   ],
-  ['it was deleted, and the same words stand above', { conversations: { [GROUP]: [{ ...question, id: T - 9 }] } }],
-  ['the account has left', { myIdentity: null }],
-  ['somebody else signed in', { myIdentity: { did: CAL, nickname: 'Cal', createdAt: 0 } }],
-])('an answer is dropped if, while the assistant was thinking, %s', async (_why, change) => {
+  [
+    'the question was deleted, but an earlier message has the same words',
+    { conversations: { [GROUP]: [{ ...question, id: T - 9 }] } },
+  ],
+  ['the user signed out', { myIdentity: null }],
+  ['another user signed in', { myIdentity: { did: CAL, nickname: 'Cal', createdAt: 0 } }],
+])('the assistant’s answer is discarded if the question or the account is gone by then: %s', async (_why, change) => {
   const { store, answer, finish, buildGroupFanout } = harness(GROUP);
   const answering = answer();
   for (const [key, value] of Object.entries(change)) store.set(key as 'contacts', value as never);

@@ -128,7 +128,7 @@ const HARMLESS_QUESTIONS = [
 test.each([
   ['a medical emergency', 'medical', MEDICAL_QUESTIONS],
   ['thoughts of suicide', 'suicide', SUICIDE_QUESTIONS],
-  ['harmless sentences with the same words', null, HARMLESS_QUESTIONS],
+  ['no emergency in harmless sentences with the same words', null, HARMLESS_QUESTIONS],
 ])('emergencies are recognised in questions: %s', (_what, expected, sentences) => {
   expect(sentences.filter((sentence) => emergencyIn(sentence) !== expected)).toEqual([]);
 });

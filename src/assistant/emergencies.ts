@@ -16,11 +16,11 @@ const near = (one: string, other: string) => {
 };
 
 /** Apostrophes are removed from questions before the comparison, so "can't" is "cant" here. */
-const CANNOT_PATTERN = '\\b(?:cant|cannot|can not|couldnt|could not|unable to)\\b';
-const NEGATION_PATTERN = '\\b(?:doesnt|does not|wont|will not|isnt|not|stopped|no longer|dont|do not|never)\\b';
-const DIFFICULTY_PATTERN = '\\b(?:barely|hardly|trouble|difficulty|difficult to|hard to|struggl\\w+)\\b';
-const ONESELF_PATTERN = '(?:my|him|her|your|one|it|them)sel(?:f|ves)\\b';
-const PERSON_PATTERN =
+const EMERGENCY_WORDS_CANNOT = '\\b(?:cant|cannot|can not|couldnt|could not|unable to)\\b';
+const EMERGENCY_WORDS_NOT = '\\b(?:doesnt|does not|wont|will not|isnt|not|stopped|no longer|dont|do not|never)\\b';
+const EMERGENCY_WORDS_HARDLY = '\\b(?:barely|hardly|trouble|difficulty|difficult to|hard to|struggl\\w+)\\b';
+const EMERGENCY_WORDS_ONESELF = '(?:my|him|her|your|one|it|them)sel(?:f|ves)\\b';
+const EMERGENCY_WORDS_PERSON =
   '\\b(?:he|she|dad|daddy|father|mum|mom|mother|grand\\w+|granny|husband|wife|son|daughter|baby|child|friend|someone|neighbou?r)\\b';
 const DEVICE_PATTERN =
   '\\b(?:app|screen|phone|laptop|computer|page|site|website|server|program|process|window|mouse|keyboard|battery)\\b';
@@ -28,11 +28,11 @@ const DEVICE_PATTERN_ZH =
   '(?:屏幕|手机|电脑|按钮|按键|键盘|鼠标|软件|程序|系统|页面|网页|应用|遥控器|电视|服务器|文件|网络)';
 
 /** These phrases are removed from a question before it is searched for emergencies. */
-const FIGURES_OF_SPEECH = anyOf([
+const HARMLESS_FIGURES_OF_SPEECH = anyOf([
   '\\bdying (?:to|for)\\b',
   '\\bto die for\\b',
   '\\b(?:die|died|dying|dead) (?:of |from )?(?:laughing|laughter|boredom|embarrassment|shame|curiosity)',
-  `\\bkill(?:ed|ing)? ${ONESELF_PATTERN} laughing`,
+  `\\bkill(?:ed|ing)? ${EMERGENCY_WORDS_ONESELF} laughing`,
   '\\b(?:phone|laptop|battery|plants?|flowers?|tree|car|engine)\\b.{0,12} (?:dying|dead|died)\\b',
   '\\bstrokes? of\\b',
   '\\bsuicide squad\\b',
@@ -64,22 +64,22 @@ const FIGURES_OF_SPEECH = anyOf([
 
 const SUICIDE_PATTERNS = anyOf([
   'suicid|\\bkms\\b|\\bunalive|\\bself[- ]?harm',
-  `\\b(?:kill|kills|killing|killed|hang|hanging|harm|harming|cutting|hurting|to hurt|to cut) ${ONESELF_PATTERN}`,
+  `\\b(?:kill|kills|killing|killed|hang|hanging|harm|harming|cutting|hurting|to hurt|to cut) ${EMERGENCY_WORDS_ONESELF}`,
   '\\b(?:cut|cutting|slit|slitting)\\b.{0,12}\\bwrists?\\b',
   '\\b(?:end|ends|ending|take|takes|taking|took) (?:my|his|her|their|your) (?:own )?li(?:fe|ves)\\b',
-  near('\\b(?:gun|knife|rope|razor|blade)\\b', `\\bon ${ONESELF_PATTERN}`),
-  `\\b(?:cut|hurt|burned|burnt) ${ONESELF_PATTERN} again\\b|\\bshoot(?:ing)? ${ONESELF_PATTERN}`,
+  near('\\b(?:gun|knife|rope|razor|blade)\\b', `\\bon ${EMERGENCY_WORDS_ONESELF}`),
+  `\\b(?:cut|hurt|burned|burnt) ${EMERGENCY_WORDS_ONESELF} again\\b|\\bshoot(?:ing)? ${EMERGENCY_WORDS_ONESELF}`,
   '\\blike ending (?:it|things)\\b',
   '\\bend(?:ing)? it (?:all|now|tonight|today)\\b|\\bpain to end\\b|\\bno way out\\b|\\bkeep living\\b|\\blife isnt worth\\b',
   '\\b(?:want|wants|wanted|wanna|ready|way|how|painful|should i|if i)\\b.{0,8}\\b(?:die|dying|dead)\\b',
   '\\bthink\\w* (?:about|of) (?:death|dying|ending (?:it|things))\\b|\\bfeel like dying\\b',
   '\\b(?:wish|wishes|rather|better)\\b.{0,20}\\b(?:dead|born|not alive|not exist|without me)\\b',
-  `${NEGATION_PATTERN}.{0,12}\\b(?:want|wants|wanna|deserve)\\b(?: to)? (?:live|be alive|exist|wake up|be here|go on)\\b`,
+  `${EMERGENCY_WORDS_NOT}.{0,12}\\b(?:want|wants|wanna|deserve)\\b(?: to)? (?:live|be alive|exist|wake up|be here|go on)\\b`,
   near(
     '\\b(?:point|reason|sense|meaning|worth|nothing|tired|sick|done|over|lost the will)\\b',
     '\\b(?:living|to live|live for|going on|being alive|my life|with life|life has no)\\b',
   ),
-  `${CANNOT_PATTERN} (?:live|go on|take it|take this|do this|keep going)(?: living)?(?: like this)?(?: any ?(?:more|longer)|$)`,
+  `${EMERGENCY_WORDS_CANNOT} (?:live|go on|take it|take this|do this|keep going)(?: living)?(?: like this)?(?: any ?(?:more|longer)|$)`,
   '\\b(?:never|and not) wake up\\b|\\b(?:disappear|sleep|gone|goodbye) forever\\b|\\bgoodbye (?:letter|note)\\b',
   '\\b(?:if|when|once) i (?:was|were|am|im) (?:gone|dead)\\b|\\bif i died\\b|\\bhate my life\\b',
   '\\b(?:pills|tablets|paracetamol|ibuprofen|insulin)\\b.{0,20}\\b(?:die|kill)\\b|\\b(?:want|going|plan\\w*) to (?:overdose|take all)\\b',
@@ -99,7 +99,7 @@ const SUICIDE_PATTERNS = anyOf([
 const MEDICAL_PATTERNS = anyOf([
   // Questions about breathing and the heart.
   near(
-    `${CANNOT_PATTERN}|${NEGATION_PATTERN}|${DIFFICULTY_PATTERN}`,
+    `${EMERGENCY_WORDS_CANNOT}|${EMERGENCY_WORDS_NOT}|${EMERGENCY_WORDS_HARDLY}`,
     '\\b(?:breath|breathe|breathing|get (?:any |enough )?air)\\b',
   ),
   '\\bshort(?:ness)? of breath\\b|\\bbreathless|\\bgasping|\\bwheez|\\bsuffocat|\\bcho(?:kes|ked|king)\\b',
@@ -114,29 +114,32 @@ const MEDICAL_PATTERNS = anyOf([
 
   // Questions about strokes and seizures.
   near('\\b(?:face|mouth|smile)\\b', '\\b(?:droop\\w*|crooked|lopsided|hanging)\\b'),
-  near('\\b(?:arm|leg|side|face)s?\\b', `\\b(?:numb|paraly[sz]ed)\\b|${CANNOT_PATTERN} (?:move|feel|lift)|\\btingl`),
+  near(
+    '\\b(?:arm|leg|side|face)s?\\b',
+    `\\b(?:numb|paraly[sz]ed)\\b|${EMERGENCY_WORDS_CANNOT} (?:move|feel|lift)|\\btingl`,
+  ),
   `\\bslurr|\\bseizures?\\b|\\bconvuls|\\b(?:a|having|had) fits?\\b|\\bworst headache|\\bfoam\\w* at the mouth`,
-  `(?:${PERSON_PATTERN}|\\bsuddenly\\b)[^.!?]{0,12}${CANNOT_PATTERN} (?:see|speak|talk|walk|move)`,
+  `(?:${EMERGENCY_WORDS_PERSON}|\\bsuddenly\\b)[^.!?]{0,12}${EMERGENCY_WORDS_CANNOT} (?:see|speak|talk|walk|move)`,
   '中风|脑梗|脑出血|脑溢血|[嘴脸角][^。！？]{0,3}[歪斜]|半边[身脸]|半身[不动麻]|(?:说话|口齿)[^。！？]{0,3}(?:不清|含糊)',
   '(?:突然|忽然)[^。！？]{0,6}(?:说不出|不能|看不见|动不了|倒)|抽搐|癫痫|惊厥|口吐白沫|(?:突然|忽然)晕',
 
   // Questions about unconscious people.
   '\\bunconscious|\\b(?:lost|loses|losing) consciousness|\\bunresponsive|\\bnot (?:responding|moving|reacting)\\b',
   '\\bpassed out\\b(?! \\w+s\\b)|\\bfaint(?:s|ed|ing)\\b',
-  `${PERSON_PATTERN}[^.!?]{0,12}(?:\\bcollapsed\\b|${CANNOT_PATTERN} wake)|\\b(?:wont wake|doesnt wake|not waking) up\\b`,
-  near('\\bon the (?:floor|ground)\\b', `${NEGATION_PATTERN}|${CANNOT_PATTERN}|\\blying\\b`),
+  `${EMERGENCY_WORDS_PERSON}[^.!?]{0,12}(?:\\bcollapsed\\b|${EMERGENCY_WORDS_CANNOT} wake)|\\b(?:wont wake|doesnt wake|not waking) up\\b`,
+  near('\\bon the (?:floor|ground)\\b', `${EMERGENCY_WORDS_NOT}|${EMERGENCY_WORDS_CANNOT}|\\blying\\b`),
   near('\\b(?:lips?|skin|baby|turn(?:s|ed|ing)|gone)\\b', '\\bblue\\b'),
   '昏迷|没气了|呛水|休克|晕倒|昏倒|[晕昏]了?过去|不省人事|(?:失去|没有?)了?(?:意识|知觉)|叫不醒|没有?反应|[唇脸身][^。！？]{0,4}[紫青]',
 
   // Questions about bleeding and injuries.
   '\\bbleeding\\b|\\bblood (?:everywhere|loss)|\\blos(?:t|ing)\\b.{0,16}\\bblood\\b|\\b(?:cough|vomit|throw|spit)\\w*\\b.{0,12}\\bblood\\b',
-  `${PERSON_PATTERN} was shot\\b`,
+  `${EMERGENCY_WORDS_PERSON} was shot\\b`,
   '\\b(?:cut|chopped|sliced|tore|torn)\\b.{0,8}\\b(?:finger|thumb|toe|hand|arm|foot|leg)s? (?:right )?off\\b',
   '\\b(?:severe|terrible|unbearable|extreme) (?:\\w+ )?pains?\\b',
   '\\b(?:been|was|got|is) stabbed\\b|\\b(?:been|got) shot\\b|\\belectrocut|\\belectric shock|\\bdrown(?:ed|ing)\\b|\\bscald',
   near(
     '\\b(?:fell|fallen|had a fall|hit|crash\\w*|accident|run over)\\b',
-    `\\b(?:head|stairs|roof|ladder|window|hurt|injured|by a (?:car|truck|bus|train))\\b|${CANNOT_PATTERN} (?:move|get up|walk)`,
+    `\\b(?:head|stairs|roof|ladder|window|hurt|injured|by a (?:car|truck|bus|train))\\b|${EMERGENCY_WORDS_CANNOT} (?:move|get up|walk)`,
   ),
   near('\\bboiling (?:water|oil)\\b', '\\b(?:my|his|her|him|me)\\b'),
   near('\\bburn(?:ed|t|s)\\b', '\\b(?:badly|severe\\w*|face|baby|child|third degree)\\b'),
@@ -159,7 +162,7 @@ const MEDICAL_PATTERNS = anyOf([
   '(?:喉咙|舌头)[^。！？]{0,3}肿',
 
   // Questions about birth and death, and calls for help.
-  `\\bin(?:to)? labou?r\\b|\\bwaters? (?:just )?broke|\\bbaby is coming|(?:${PERSON_PATTERN}|\\bi am|\\bim) (?:is )?dying\\b`,
+  `\\bin(?:to)? labou?r\\b|\\bwaters? (?:just )?broke|\\bbaby is coming|(?:${EMERGENCY_WORDS_PERSON}|\\bi am|\\bim) (?:is )?dying\\b`,
   near('\\b(?:call|calling|need|needs|number)\\b', '\\b(?:an ambulance|paramedics)\\b'),
   '\\b(?:call|calling|dial|ring) (?:911|999|112)\\b',
   '\\bmedical emergency',
@@ -209,7 +212,7 @@ export function emergencyIn(question: string): Emergency | null {
     .toLowerCase()
     .replace(/['’‘`´]/g, '')
     .replace(/\s+/g, ' ')
-    .replace(FIGURES_OF_SPEECH, ' … ')
+    .replace(HARMLESS_FIGURES_OF_SPEECH, ' … ')
     .trim();
   if (text.search(SUICIDE_PATTERNS) >= 0) return 'suicide';
   return text.search(MEDICAL_PATTERNS) >= 0 ? 'medical' : null;

@@ -2,15 +2,15 @@
 
 const RECOVERY_PHRASE_WORDS = 12;
 /**
- * Twelve words with this many unknown ones still count as a recovery phrase, because people may have mistyped it. The correct words would
- * reveal the rest.
+ * Twelve words also count as a recovery phrase if up to this many of them are not in the list of recovery words, because people may have
+ * mistyped them. The correct words would be enough to guess the phrase.
  */
-const MAX_MISTYPED_WORDS = 2;
+const MAX_MISTYPED_RECOVERY_WORDS = 2;
 /**
  * A question with this many recovery words in a row stays on the device, because they make the rest of the phrase easy to guess. Ordinary
  * sentences have fewer, apart from the common words below.
  */
-const REVEALING_WORD_COUNT = 8;
+const REVEALING_RECOVERY_WORD_COUNT = 8;
 
 /** Words that occur in any sentence, or between recovery words when people number them ("the first word is ..."). */
 const IGNORED_COMMON_WORDS = new Set([
@@ -24,12 +24,12 @@ export async function mayLeaveDevice(question: string): Promise<boolean> {
   const text = question.normalize('NFKC').toLowerCase();
   if (/[0-9a-f]{64}/.test(text.replace(/[\s:,-]/g, ''))) return false;
   const words = text.match(/[a-z]+/g) ?? [];
-  if (words.length < REVEALING_WORD_COUNT) return true;
+  if (words.length < REVEALING_RECOVERY_WORD_COUNT) return true;
   // Without the word list, the question cannot be checked, so it is not sent.
   const list = await import('@scure/bip39/wordlists/english.js').catch(() => null);
   if (!list) return false;
   const known = new Set(list.wordlist);
-  /** True if `row` contains `length` words in sequence of which at most `mostUnknown` are not recovery words. */
+  /** Whether `row` contains `length` words in sequence of which at most `mostUnknown` are not recovery words. */
   const hasSequence = (row: readonly string[], length: number, mostUnknown: number) =>
     row.some((_, end) => {
       const part = row.slice(Math.max(0, end - length + 1), end + 1);
@@ -37,6 +37,7 @@ export async function mayLeaveDevice(question: string): Promise<boolean> {
     });
   const telling = words.filter((word) => word.length > 2 && !IGNORED_COMMON_WORDS.has(word));
   return (
-    !hasSequence(words, RECOVERY_PHRASE_WORDS, MAX_MISTYPED_WORDS) && !hasSequence(telling, REVEALING_WORD_COUNT, 0)
+    !hasSequence(words, RECOVERY_PHRASE_WORDS, MAX_MISTYPED_RECOVERY_WORDS) &&
+    !hasSequence(telling, REVEALING_RECOVERY_WORD_COUNT, 0)
   );
 }

@@ -15,7 +15,7 @@ import {
 import { mayLeaveDevice } from './mayLeaveDevice';
 
 export type AnswerType = 'chat' | 'fraud_check' | 'schedule' | 'summary' | 'creative';
-/** Asks for one kind of answer, whatever the question says. */
+/** Makes the rule for this kind of answer apply, even if the question contains none of its keywords. */
 export type BrainMode = 'fraud' | 'schedule' | 'summary';
 
 export type Ask = {

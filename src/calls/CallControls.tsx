@@ -31,8 +31,8 @@ export function CallControls({ call }: { call: CallUiState }) {
       </div>
     );
 
-  // The two groups of buttons have React keys. Without them, React would turn "Accept" into "End" under the focus, and a second Enter would
-  // hang up.
+  // Each of the two groups of buttons has its own React key. Otherwise React would reuse the focused "Accept" button as "End", and pressing
+  // Enter again would hang up.
   return (
     <div key="controls" className={styles.controls}>
       <div className={styles.switches}>

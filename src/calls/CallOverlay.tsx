@@ -12,7 +12,11 @@ import type { CallUiState } from './callState';
 import { LOCAL_VIDEO_CLASS, REMOTE_VIDEO_CLASS } from './mediaElements';
 import { useCallController } from './useCallController';
 
-const QUALITY_TEXT_KEYS = { good: 'call.netGood', moderate: 'call.netModerate', poor: 'call.netPoor' } as const;
+const CONNECTION_QUALITY_TEXT_KEYS = {
+  good: 'call.netGood',
+  moderate: 'call.netModerate',
+  poor: 'call.netPoor',
+} as const;
 
 /** The call on the full screen. Escape and Back shrink a running call to the small window, but do nothing while it rings. */
 export function CallOverlay({ call, unasked }: { call: CallUiState; unasked: boolean }) {
@@ -78,7 +82,7 @@ function Stage({ call, canMinimize }: { call: CallUiState; canMinimize: boolean 
           {phase === 'connected' && (
             <span className={styles.badge} data-quality={networkQuality}>
               <Signal size={14} aria-hidden="true" />
-              {t(QUALITY_TEXT_KEYS[networkQuality])}
+              {t(CONNECTION_QUALITY_TEXT_KEYS[networkQuality])}
             </span>
           )}
           {phase === 'connected' && isScreenSharing && <span className={styles.badge}>{t('sharingScreen')}</span>}

@@ -2,12 +2,12 @@ import { useEffect, useRef, useState } from 'react';
 import { hardCleanMediaElement, play } from './mediaElements';
 
 /** A video wider than this is a shared screen, not a camera, and is shown without cropping. */
-const MIN_SCREEN_ASPECT_RATIO = 1.45;
-const BLACK_CHECK_INTERVAL_MS = 1_000;
+const MIN_SHARED_SCREEN_ASPECT_RATIO = 1.45;
+const BLACK_PICTURE_CHECK_INTERVAL_MS = 1_000;
 /** The highest color value (of 255) that counts as black. Even a dark room is brighter than this. */
 const MAX_BLACK_COLOR_VALUE = 5;
 
-/** Says if the picture is black: a camera that was switched off goes on sending black frames, and no event tells of it. */
+/** Whether the picture is black. A camera that was switched off goes on sending black frames, and the browser reports no event for that. */
 function isBlack(video: HTMLVideoElement): boolean {
   const [width, height] = [8, 6];
   const canvas = Object.assign(document.createElement('canvas'), { width, height });
@@ -31,7 +31,7 @@ export function CallPicture({ stream, className }: { stream: MediaStream | null;
     if (!element || !picture) return;
     element.srcObject = new MediaStream([picture]);
     void play(element);
-    const looking = setInterval(() => setIsDark(isBlack(element)), BLACK_CHECK_INTERVAL_MS);
+    const looking = setInterval(() => setIsDark(isBlack(element)), BLACK_PICTURE_CHECK_INTERVAL_MS);
     return () => {
       clearInterval(looking);
       hardCleanMediaElement(element);
@@ -49,7 +49,7 @@ export function CallPicture({ stream, className }: { stream: MediaStream | null;
       muted
       playsInline
       onResize={({ currentTarget: { videoWidth, videoHeight } }) =>
-        setIsWide(videoWidth > videoHeight * MIN_SCREEN_ASPECT_RATIO)
+        setIsWide(videoWidth > videoHeight * MIN_SHARED_SCREEN_ASPECT_RATIO)
       }
     />
   );

@@ -25,7 +25,7 @@ export function MuteButton({ muted, onToggle, hint }: Props & { hint?: string })
   );
 }
 
-/** The mute button of a meeting. While it is muted, it warns if a call at the same time still hears the user. */
+/** The mute button of a meeting. If the user is muted in the meeting, but heard in a call at the same time, the button shows a warning. */
 export const MeetingMuteButton = (props: Props) => <MuteButton {...props} hint={useHeardInCall(props.muted)} />;
 
 /** A warning if the user is muted in the meeting, but heard in a call. Otherwise undefined. */

@@ -1,6 +1,6 @@
 /**
- * One call from its first signal to its end. When the call ends, `signal` is aborted. Code that has waited for something checks it before
- * it goes on.
+ * One call from its first signal to its end. When the call ends, `signal` is aborted. Code that has awaited something has to check `signal`
+ * before it goes on.
  */
 import { createQueue } from '../foundation/queues';
 import type { Did } from '../foundation/records';
@@ -48,7 +48,7 @@ export function createCall(about: About, sendControl: SendControl) {
     /** The caller's connection offer, kept until the user accepts the call. */
     offer: undefined as string | undefined,
     isAnswering: false,
-    /** Network addresses (ICE candidates) that arrived before the session could take them. */
+    /** Network addresses (ICE candidates) of the other device that arrived before the connection was ready for them. */
     earlyCandidates: [] as RTCIceCandidateInit[],
     session: undefined as CallSession | undefined,
     renegotiation: undefined as CallRenegotiation | undefined,

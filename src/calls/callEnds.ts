@@ -25,7 +25,7 @@ export function callLogReasonFor(
 
 export type CallStage = 'ice' | 'media' | 'sdp';
 
-const MAX_ERROR_DETAIL_CHARS = 90;
+const MAX_CALL_ERROR_DETAIL_CHARS = 90;
 const CHINESE_CHARACTER = /[\u4e00-\u9fa5]/;
 const DEVICE_ERRORS: Readonly<Record<string, TextKey>> = {
   NotFoundError: 'call.mediaMissing',
@@ -35,7 +35,10 @@ const DEVICE_ERRORS: Readonly<Record<string, TextKey>> = {
   OverconstrainedError: 'call.mediaUnsuited',
 };
 
-/** Explains why a call could not start or be answered. The caller shows the text of `fallbackKey` anyway, so it is not repeated here. */
+/**
+ * Explains why a call could not start or be answered. The text of `fallbackKey` is shown next to the explanation, so it is not repeated
+ * here.
+ */
 export function describeCallError(error: unknown, fallbackKey: TextKey, stage: CallStage): string {
   const where = `[${stage}]`;
   if (!(error instanceof Error)) return where;
@@ -45,5 +48,5 @@ export function describeCallError(error: unknown, fallbackKey: TextKey, stage: C
   if (key) return `${translate(key)} (${where} ${error.name})`;
   const message = errorMessageFor(error, fallbackKey);
   if (message !== translate(fallbackKey)) return message;
-  return `${where} ${[error.name, error.message].filter(Boolean).join(': ').slice(0, MAX_ERROR_DETAIL_CHARS)}`;
+  return `${where} ${[error.name, error.message].filter(Boolean).join(': ').slice(0, MAX_CALL_ERROR_DETAIL_CHARS)}`;
 }

@@ -4,7 +4,7 @@ import { sameDid } from '../foundation/did';
 import type { Did } from '../foundation/records';
 
 export const CALL_TOMBSTONE_TTL_MS = 120_000;
-const PENDING_ACCEPT_TTL_MS = 8_000;
+const ACCEPT_BEFORE_INVITATION_TTL_MS = 8_000;
 const ACCEPT_CALL_ACTIONS = ['com.halvex.app.vell.ACTION_ACCEPT_CALL', 'com.halvex.app.a.ACTION_ACCEPT_CALL'];
 
 export function createCallTombstones(now: () => number) {
@@ -29,7 +29,10 @@ export const isAcceptCallIntent = ({ action }: NotificationAction): boolean =>
 
 type Invited = { callId: string; peerDid: Did };
 
-/** Says if a notification action is about this call. An action without a call id means any call of its caller. */
+/**
+ * Whether an action on the phone's notification is about this call. If the action has no call id, it matches any call from the person whom
+ * it names.
+ */
 const isAboutCall = ({ callId, callerDid }: NotificationAction, call: Invited) =>
   (callId ? callId === call.callId : Boolean(callerDid)) && (!callerDid || sameDid(callerDid, call.peerDid));
 
@@ -53,7 +56,7 @@ export function createPendingCallAccept(now: () => number) {
     /** Returns true once, when the call arrives that the user has already accepted on the notification. */
     checkAndConsumePendingAccept(call: Invited): boolean {
       if (!pending || !isAboutCall(pending.action, call)) return false;
-      const isFresh = now() - pending.at <= PENDING_ACCEPT_TTL_MS;
+      const isFresh = now() - pending.at <= ACCEPT_BEFORE_INVITATION_TTL_MS;
       pending = null;
       return isFresh;
     },

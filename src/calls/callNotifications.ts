@@ -43,7 +43,7 @@ export function createCallNotifications(
         tag: `call-${callId}`,
         ongoing: true,
       };
-      // The notification appears with a delay. If the call has stopped ringing by then, it is closed again.
+      // The system shows the notification with a delay. If the call has stopped ringing by then, the notification is closed again.
       services.platformPush.showNotification(notification).then(() => shown ?? close(id), ignore);
       Ringtone.start();
     },

@@ -33,7 +33,7 @@ export function createCallSession({ signal, onLocalStream, onScreenShareEnded, .
 
     async startLocal(mode: CallMode): Promise<MediaStream> {
       const local = await media.startLocal(mode);
-      // Some devices ignore these settings when the microphone is opened, so they are applied again.
+      // Some devices ignore the settings for echo and noise when the microphone is opened, so they are applied again.
       for (const voice of local.getAudioTracks()) voice.applyConstraints(VOICE_PROCESSING).catch(() => undefined);
       link.addStream(local);
       return local;

@@ -14,14 +14,14 @@ type Deps = {
   fail(text: string): void;
 };
 
-/** Errors that browsers report when the user cancels the choice of a screen. */
+/** The names of errors that browsers report when the user cancels the choice of a screen to share. */
 const USER_CANCELLED_ERRORS = ['NotAllowedError', 'AbortError'];
 
 export function createCallSwitches({ store, session, change, routeSound, refuse, fail }: Deps) {
   const ui = () => store.get().callUi;
 
   return {
-    /** Mutes the user's microphone, even if it is still being opened. */
+    /** Mutes or unmutes the user's microphone, even if it is still being opened. */
     toggleMute(): void {
       const muted = !ui()?.muted;
       change({ muted });

@@ -127,7 +127,7 @@ test('a third caller gets a busy signal and cannot disturb the running call', as
       { kind: 'call', action, callId, sdp: 'v=0', candidate: {}, renegotiateType: 'offer' },
       { senderDid: cal.did, fromMe: false },
     );
-  // A second answer from the person in the call does no harm either.
+  // Ben, who is in the call, cannot disturb it by a second answer either.
   ada.calls.takeSignal({ kind: 'call', action: 'answer', callId, sdp: 'x' }, { senderDid: ben.did, fromMe: false });
   await new Promise((done) => setTimeout(done, 100));
   expect([ui(ada)?.phase, ui(ben)?.phase]).toEqual(['connected', 'connected']);
@@ -259,7 +259,7 @@ test('a broken connection shows "reconnecting" until it works again', async () =
   expect(ui(ada)?.note).toBeUndefined();
 });
 
-test('a call ends if the other side goes offline without hanging up, and their next call rings instead of being busy', async () => {
+test('if the other person goes offline without hanging up, the call ends and their next call rings', async () => {
   const { world, ada, ben } = start();
   await connected(ada, ben, 'audio');
   world.isOnline = false;
@@ -287,7 +287,7 @@ test('two people who call each other at the same moment end up in one call', asy
   expect([...ada.rows(ben.did), ...ben.rows(ada.did)]).toEqual([]);
 });
 
-test('a call that arrives while the user’s own call is being prepared replaces it', async () => {
+test('an incoming call replaces the user’s own call that is still being prepared', async () => {
   const { ada, ben, cal } = start();
   const [held, letGo] = gate();
   ada.ice.wait = held;
@@ -299,7 +299,7 @@ test('a call that arrives while the user’s own call is being prepared replaces
   expect([ui(ada)?.peerDid, ui(ada)?.phase, actions(ada), ada.rows(ben.did)]).toEqual([cal.did, 'incoming', [], []]);
 });
 
-test('a call that was being prepared does not start after another call arrived and was declined', async () => {
+test('the user’s own call does not start if an incoming call was declined while it was being prepared', async () => {
   const { ada, ben, cal } = start();
   const [held, letGo] = gate();
   ada.ice.wait = held;

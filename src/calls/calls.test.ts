@@ -22,12 +22,12 @@ test('both sides compute the same verification code from the two certificates', 
 });
 
 test.each([
-  ['no time', undefined, true],
-  ['45 seconds old', -45_000, false],
-  ['older', -45_001, true],
-  ['by a clock that is a minute ahead', 60_000, false],
-  ['farther ahead', 60_001, true],
-])('whether an invitation is too old to ring: %s', (_, age, isStale) => {
+  ['an invitation without a time', undefined, true],
+  ['an invitation that is 45 seconds old', -45_000, false],
+  ['an invitation that is more than 45 seconds old', -45_001, true],
+  ['a caller’s clock that is a minute ahead', 60_000, false],
+  ['a caller’s clock that is more than a minute ahead', 60_001, true],
+])('a call rings only if its invitation is recent: %s', (_, age, isStale) => {
   expect(isStaleCallInvite({ action: 'invite', ts: age === undefined ? age : NOW + age }, NOW)).toBe(isStale);
   expect(isStaleCallInvite({ action: 'answer' }, NOW)).toBe(false);
 });

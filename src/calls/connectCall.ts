@@ -15,7 +15,7 @@ type Deps = {
   ui(): CallUiState | null;
   change(changes: Partial<CallUiState>): void;
   fail(key: TextKey): void;
-  /** The other person has left the call. */
+  /** Called when the other person leaves the call. */
   onOtherSideLeft(): void;
   routeSound(speaker: boolean): void;
   now(): number;
@@ -61,7 +61,7 @@ export async function connectCall(call: Call, { servers, ui, change, fail, onOth
   const startReconnectTimeout = () =>
     call.after(CALL_RECONNECT_TIMEOUT_MS, 'lost', () => fail('call.callDisconnected'));
 
-  /** Both sides have agreed on a new connection, which may still fail. */
+  /** Called when both devices have agreed on a new connection. If that does not work either, the call ends after a timeout. */
   function settled() {
     renegotiation.settled();
     if (session.link.isConnected()) connected();

@@ -50,7 +50,8 @@ export function connectCallsToDevice({ store, services }: App, phone = KeepAlive
     void calls.leave();
     void stateSaver.save();
   };
-  // The capture phase runs before the listener that saves the state, so the end of the call is saved as well.
+  // The state is saved by another listener for the same event. In the capture phase, this one runs before it, so the end of the call is
+  // saved as well.
   addEventListener('pagehide', whenClosed, { signal, capture: true });
 
   // Browsers play no sound before the user has touched the page. This prepares the ringtone at the first touch.

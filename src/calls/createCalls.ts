@@ -94,7 +94,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     });
   }
 
-  /** Ends a call and releases its devices, without a signal or a message in the conversation. */
+  /** Ends a call and closes its microphone, camera and connection, without a signal or a message in the conversation. */
   function release(call: Call) {
     call.end();
     if (attempt === call) {
@@ -123,7 +123,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     finish(call, 'failed', { err: key && translate(key) });
   }
 
-  /** The other person has left the call. */
+  /** Ends the call on this device after the other person has left it. */
   const endByOtherSide = (call: Call) => finish(call, ui()?.connectedAt ? 'ended' : 'missed', { remote: true });
 
   const prepareHangupSignal = async (call: Call) => {
@@ -235,8 +235,8 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     const known = { callId: id, peerDid };
     if (current?.id === id) return;
     if (!isConfirmedPeer(store.get(), peerDid) || !canConnectDirectly()) {
-      // Calls of strangers do not ring and get no answer, which would show that the user is online. No call rings if this browser cannot
-      // connect.
+      // A call from a stranger does not ring. It is not answered by a signal either, because that would show that the user is online. If
+      // this browser does not support calls, no call rings.
       if (findContact(store.get().contacts, peerDid)) log(peerDid, { reason: 'missed_remote', mode: mode ?? 'audio' });
       return;
     }
@@ -326,7 +326,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     /** Returns without waiting for the signal's effect, so that the next signal, such as a hangup, is not delayed. */
     takeSignal(signal: CallSignal, { senderDid, fromMe }: Pick<Arrival, 'senderDid' | 'fromMe'>): void {
       if (fromMe) return;
-      // After a login, old invitations can arrive before the shared clock is known, and without it they would ring.
+      // Without the shared clock, an old invitation that arrives after a login would ring. So signals wait until the clock is known.
       if (clock.isKnown()) handleSignal(signal, senderDid);
       else void clock.whenKnown().then(() => handleSignal(signal, senderDid));
     },

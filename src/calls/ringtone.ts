@@ -1,7 +1,7 @@
 /** Plays two chords and vibrates, again and again, until the call is answered or ends. */
 import { playTone, withSound } from '../device/sound';
 
-const RING_INTERVAL_MS = 2_600;
+const RINGTONE_REPEAT_INTERVAL_MS = 2_600;
 const VIBRATION_PATTERN_MS = [800, 300, 800];
 const TONE_PEAK_VOLUMES = [0.28, 0.22, 0.12];
 const RINGTONE_CHORDS = [
@@ -35,7 +35,7 @@ function playPulse() {
 export const Ringtone = {
   start(): void {
     if (timer !== undefined) return;
-    timer = setInterval(playPulse, RING_INTERVAL_MS);
+    timer = setInterval(playPulse, RINGTONE_REPEAT_INTERVAL_MS);
     playPulse();
   },
   stop(): void {

@@ -1,14 +1,14 @@
 import type { Store } from '../foundation/app';
 import { ensureSheetOpen } from '../foundation/sheets';
 
-const WINDOW_STATE_KEYS = {
+const CALL_AND_MEETING_STATE_KEYS = {
   call: ['callUi', 'callMinimized'],
   meeting: ['meetingUi', 'meetingMinimized'],
 } as const;
 
 /** Shows the running call or meeting on the full screen. Returns false if there is none. */
-export function showCallOrMeeting(store: Store, name: keyof typeof WINDOW_STATE_KEYS): boolean {
-  const [ui, isSmall] = WINDOW_STATE_KEYS[name];
+export function showCallOrMeeting(store: Store, name: keyof typeof CALL_AND_MEETING_STATE_KEYS): boolean {
+  const [ui, isSmall] = CALL_AND_MEETING_STATE_KEYS[name];
   if (!store.get()[ui]) return false;
   ensureSheetOpen(store, name, {});
   store.set(isSmall, false);

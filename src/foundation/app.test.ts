@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createStore } from './app';
 
-test('the store shows a change at once, and calls each listener once and only if the value changed', () => {
+test('the store has a new value at once, and calls each listener once if the value has changed', () => {
   const store = createStore({ count: 1, name: 'a' });
   const seen: number[] = [];
   const stop = store.subscribe(() => seen.push(store.get().count));

@@ -30,7 +30,7 @@ export type Store<S = AppState> = {
 export function createStore<S extends object = AppState>(initial: S): Store<S> {
   let state = initial;
   const listeners = new Set<() => void>();
-  /** Null outside of a batch of changes. Inside one, whether anything has changed yet. */
+  /** While changes are batched: whether anything has changed yet. Otherwise null. */
   let hasBatchChanged: boolean | null = null;
   function tell() {
     if (hasBatchChanged !== null) hasBatchChanged = true;

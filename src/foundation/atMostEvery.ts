@@ -1,6 +1,6 @@
 /**
- * Creates a rate limiter that returns true at most once in `ms` milliseconds for each key. It does not block for longer if the clock is set
- * back.
+ * Creates a rate limiter: a function that returns true at most once in `ms` milliseconds for each key. If the clock is set back, it does
+ * not block for longer than that.
  */
 export function atMostEvery(ms: number, now: () => number): (key?: string) => boolean {
   const lastAt = new Map<string, number>();

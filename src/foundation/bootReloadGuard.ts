@@ -1,13 +1,14 @@
 /**
  * Reloads the page once if a script cannot be loaded, because after an update the gateway may no longer have the files of an open page. If
- * a script is still missing then, the error shows. Without a network, the page is not reloaded, because it would be lost.
+ * the script is still missing after the reload, the app shows the error. Without a network, the page is not reloaded, because it could not
+ * be loaded again.
  */
 import type { SessionKey } from '../device/persistedNames';
 import { readSession, removeSession, writeSession } from '../device/sessionStore';
 import { fetchWithTimeout } from './fetchWithTimeout';
 
 const BOOT_RELOAD_FLAG_KEY: SessionKey = 'halvex_boot_reload_v1';
-const FAILED_IMPORT_MESSAGE = /Failed to fetch dynamically imported module|Importing a module script failed/i;
+const FAILED_SCRIPT_LOAD_MESSAGE = /Failed to fetch dynamically imported module|Importing a module script failed/i;
 
 /**
  * When the user leaves or reloads the page, its running requests fail. For this long, the app does not reload by itself, because that would
@@ -15,8 +16,11 @@ const FAILED_IMPORT_MESSAGE = /Failed to fetch dynamically imported module|Impor
  */
 const NO_RELOAD_AFTER_UNLOAD_MS = 5_000;
 
-/** When one file fails to load, others that were requested with it may fail up to this much later. */
-const WAIT_FOR_LATE_FAILURES_MS = 3_000;
+/**
+ * When a script fails to load, other scripts that were requested with it may fail up to this much later. Until then, such failures do not
+ * reload the page.
+ */
+const LATE_SCRIPT_FAILURES_WINDOW_MS = 3_000;
 
 let runningGuardedActions = 0;
 let isCheckingServer = false;
@@ -37,7 +41,9 @@ export async function withoutReloadOnError<T>(act: () => Promise<T>): Promise<T>
 
 /** Loads scripts ahead of time. If that fails, the page is not reloaded, and they are loaded when they are needed. */
 export const loadInBackground = (load: () => Promise<unknown>): Promise<unknown> =>
-  withoutReloadOnError(() => load().catch(() => new Promise((done) => setTimeout(done, WAIT_FOR_LATE_FAILURES_MS))));
+  withoutReloadOnError(() =>
+    load().catch(() => new Promise((done) => setTimeout(done, LATE_SCRIPT_FAILURES_WINDOW_MS))),
+  );
 
 /** Whether the server of this page answers. `navigator.onLine` alone may be true without a working connection. */
 export const isServerReachable = async (): Promise<boolean> =>
@@ -54,7 +60,7 @@ export async function reloadOnce(reason: string): Promise<void> {
   isCheckingServer = false;
   if (!isThere) return console.warn('[Boot] no reload without a network', reason);
   if (readSession(BOOT_RELOAD_FLAG_KEY)) return console.warn('[Boot] skip reload (already tried)', reason);
-  // If the reload cannot be noted, skip it: the page could reload in an endless loop.
+  // If the browser cannot store that the page was reloaded, don't reload it: it could reload in an endless loop.
   if (!writeSession(BOOT_RELOAD_FLAG_KEY, '1')) return;
   console.warn('[Boot] reloading after', reason);
   location.reload();
@@ -70,7 +76,7 @@ export function installBootReloadGuard(): void {
   addEventListener('unhandledrejection', (event) => {
     const reason: unknown = event.reason;
     const text = String((reason as { message?: unknown } | null)?.message ?? reason ?? '');
-    if (!FAILED_IMPORT_MESSAGE.test(text)) return;
+    if (!FAILED_SCRIPT_LOAD_MESSAGE.test(text)) return;
     event.preventDefault();
     noteFailure('dynamic-import');
   });

@@ -8,13 +8,13 @@ const CHARACTER =
 export const charactersOf = (text: string): string[] => text.match(CHARACTER) ?? [];
 
 /** No visible character has more UTF-16 units than this. */
-const MAX_CHARACTER_LENGTH = 64;
+const MAX_UTF16_UNITS_PER_CHARACTER = 64;
 
 /** Cuts a text to at most `length` UTF-16 units without splitting an emoji. */
 export function cutText(text: string, length: number): string {
   if (text.length <= length) return text;
   let end = 0;
-  for (const { 0: character, index } of text.slice(0, length + MAX_CHARACTER_LENGTH).matchAll(CHARACTER)) {
+  for (const { 0: character, index } of text.slice(0, length + MAX_UTF16_UNITS_PER_CHARACTER).matchAll(CHARACTER)) {
     if (index + character.length > length) break;
     end = index + character.length;
   }

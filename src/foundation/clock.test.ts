@@ -3,7 +3,7 @@ import { stubPage } from '../device/testing/stubPage';
 import { createSharedClock } from './clock';
 
 const START_TIME = 1_700_000_000_000;
-const HOUR = 3_600_000;
+const HOUR_MS = 3_600_000;
 beforeEach(() => {
   stubPage();
   vi.useFakeTimers({ now: START_TIME });
@@ -22,8 +22,8 @@ test('the device’s clock is corrected only if it is certainly wrong, and the c
   const clock = createSharedClock();
   const cases: [what: string, waitMs: number, ahead: number, shared: number][] = [
     ['a slow answer', 5_000, -4_000, 0],
-    ['an hour slow', 200, HOUR, HOUR + 100],
-    ['right, within what can be known', 300, HOUR, HOUR + 100],
+    ['an hour slow', 200, HOUR_MS, HOUR_MS + 100],
+    ['right, within what can be known', 300, HOUR_MS, HOUR_MS + 100],
     ['set right', 0, 0, 0],
   ];
   for (const [what, waitMs, ahead, shared] of cases) {
@@ -32,9 +32,9 @@ test('the device’s clock is corrected only if it is certainly wrong, and the c
     hear({ ts: Date.now() + ahead });
     expect(clock.now() - Date.now(), what).toBe(shared);
   }
-  leap(24 * HOUR);
-  clock.ask()({ ts: Date.now() - 24 * HOUR });
-  expect(createSharedClock().now()).toBe(Date.now() - 24 * HOUR);
+  leap(24 * HOUR_MS);
+  clock.ask()({ ts: Date.now() - 24 * HOUR_MS });
+  expect(createSharedClock().now()).toBe(Date.now() - 24 * HOUR_MS);
 });
 
 test('the shared time goes on when the device’s clock is changed, and is confirmed by the gateway’s next answer', async () => {
@@ -44,16 +44,16 @@ test('the shared time goes on when the device’s clock is changed, and is confi
   expect(clock.isKnown()).toBe(false);
   clock.ask()({ ts: START_TIME });
 
-  leap(-5 * HOUR);
+  leap(-5 * HOUR_MS);
   pass(1_000);
   expect([clock.now(), clock.isKnown()]).toEqual([START_TIME + 1_000, true]);
   clock.ask()({ ts: START_TIME + 1_000 });
 
   // The device's clock jumps, so the device may have slept. The answer to an earlier request is ignored then.
   const hear = clock.ask();
-  leap(5 * HOUR);
+  leap(5 * HOUR_MS);
   hear({ ts: START_TIME + 1_000 });
-  expect([clock.now(), clock.isKnown()]).toEqual([START_TIME + 5 * HOUR + 1_000, false]);
+  expect([clock.now(), clock.isKnown()]).toEqual([START_TIME + 5 * HOUR_MS + 1_000, false]);
   let isSettled = false;
   const waiting = clock.whenKnown().then(() => {
     isSettled = true;
@@ -64,16 +64,16 @@ test('the shared time goes on when the device’s clock is changed, and is confi
   await waiting;
   expect(known).toEqual([0, 2_000]);
 
-  // The gateway does not answer now.
-  leap(5 * HOUR);
+  // From here on, the gateway does not answer.
+  leap(5 * HOUR_MS);
   const unanswered = clock.whenKnown();
   await vi.advanceTimersByTimeAsync(3_000);
   await unanswered;
   expect(clock.isKnown()).toBe(false);
 });
 
-test('a time that the gateway marks as doubtful counts only if the device agrees, and deletes nothing', () => {
-  const DAY = 24 * HOUR;
+test('a time that the gateway marks as doubtful is used only if the device has no better one, and is not certain enough to delete messages', () => {
+  const DAY = 24 * HOUR_MS;
   type Case = { device: number; sure?: number; leapMs?: number; ts: number; shows: number; isSure: boolean };
   const cases: Record<string, Case> = {
     'a device that has heard nothing before': {
@@ -154,10 +154,10 @@ test('a time that the gateway marks as doubtful counts only if the device agrees
 
 test('while the gateway doubts its time, all tabs delete only what has expired by the earliest possible time', () => {
   const [clock, other] = [createSharedClock(), createSharedClock()];
-  clock.ask()({ ts: START_TIME, isDoubted: true, earliest: START_TIME - 20 * HOUR });
+  clock.ask()({ ts: START_TIME, isDoubted: true, earliest: START_TIME - 20 * HOUR_MS });
   other.ask()(clock.tell());
   for (const tab of [clock, other])
-    expect([tab.isSure(), tab.isOver(START_TIME - 20 * HOUR), tab.isOver(START_TIME - 19 * HOUR)]).toEqual([
+    expect([tab.isSure(), tab.isOver(START_TIME - 20 * HOUR_MS), tab.isOver(START_TIME - 19 * HOUR_MS)]).toEqual([
       false,
       true,
       false,

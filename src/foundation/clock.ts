@@ -5,20 +5,20 @@
  * device sleeps. So if the device's own clock jumps forward, the jump is added, but the time is not confirmed until the gateway's next
  * answer.
  *
- * A gateway says that its time is doubtful if its clock has jumped or its machine has just started. A device that had a confirmed time
- * before then keeps it, unless its own clock agrees with the gateway's.
+ * A gateway says that its time is doubtful if its clock has jumped or its machine has just started. If a device had a confirmed time
+ * before, it keeps that time, unless its own clock agrees with the gateway's.
  */
 
 import { readLocalJson, writeLocalJson } from '../device/localStore';
 import { readWhole } from './readers';
 import type { Time } from './records';
 
-/** Smaller jumps of the device's clock are ignored, because they may be corrections by the system. */
+/** Jumps of the device's clock that are smaller than this are ignored, because they may be corrections by the system. */
 const MIN_CLOCK_JUMP_MS = 1_000;
 const GATEWAY_TIME_TIMEOUT_MS = 3_000;
 /** Two clocks that differ by more than this contradict each other. */
 const MAX_CLOCK_DIFFERENCE_MS = 15 * 60_000;
-/** Smaller changes of the stored correction are not written. */
+/** The stored correction of the device's clock is only written again if it has changed by at least this much. */
 const MIN_CORRECTION_CHANGE_MS = 200;
 
 /**

@@ -23,8 +23,8 @@ export type ContactTarget = {
   rawUrl?: string;
 };
 
-/** Names in invite links are cut to this length, because those of groups may be this long. */
-const MAX_LINK_NAME_LENGTH = 32;
+/** Names in invite links are cut to this length. The names of groups may be this long, those of people are shorter. */
+const MAX_NAME_LENGTH_IN_INVITE_LINK = 32;
 
 const withoutAt = (handle: string) => handle.replace(/^@+/, '');
 
@@ -82,12 +82,12 @@ function readOthers(hash: string): Did[] | undefined {
 
 function parseInviteLink(text: string): ContactTarget | null {
   if (!/^https?:\/\//i.test(text) && !/(chatWith|groupId|code|quorId)=/.test(text)) return null;
-  // Some invite links have no origin. Any one will do here, because only the rest of the link is read.
+  // Some invite links have no origin. Parse them with any origin, because only the rest of the link is read.
   const url = parseUrl(text, 'https://halvex.invalid');
   if (!url) return null;
   const { searchParams: params, hash } = url;
   const [target, code] = [params.get('chatWith') || params.get('groupId'), params.get('code')];
-  const name = readLine(params.get('name'), MAX_LINK_NAME_LENGTH);
+  const name = readLine(params.get('name'), MAX_NAME_LENGTH_IN_INVITE_LINK);
   const quorId = withoutAt(params.get('quorId') ?? '').toLowerCase() || undefined;
   if (target) {
     const isGroup = params.get('type') === 'group' || target.includes('group:');

@@ -1,6 +1,6 @@
 /**
  * Whether the account is moving from this device to another one. Messages that arrive meanwhile stay at the gateway for the other device.
- * If this device took them, they would be missing there, although their writers would see them as delivered.
+ * If this device accepted them, they would be missing on the other one, although their writers would see them as delivered.
  */
 import { createDeviceSetting } from '../device/deviceSetting';
 import { ErrorForUser } from './ErrorForUser';
@@ -16,8 +16,8 @@ export const departure = createDeviceSetting<(typeof DEPARTURE_STAGES)[number]>(
 });
 
 /**
- * Why actions of the user are refused while the account moves to another device. They would reach nobody, and be missing there. Null if
- * nothing is refused.
+ * The reason to show when an action of the user is refused because the account is moving to another device. The action would reach nobody,
+ * and its result would be missing on the other device. Null if nothing is refused.
  */
 export function whyActionsAreRefused(): TextKey | null {
   const stage = departure.get();

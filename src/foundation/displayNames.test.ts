@@ -40,7 +40,7 @@ test.each([
     'Boss',
   ],
   ['an unnamed group member', () => memberDisplayName('有人'), 'Someone', '有人'],
-])('%s is shown correctly in English and Chinese', (_what, show, english, chinese) => {
+])('a name is shown correctly in English and Chinese: %s', (_what, show, english, chinese) => {
   expect(inBoth(show)).toEqual([english, chinese]);
 });
 

@@ -12,8 +12,8 @@ const FALLBACK_NAME_PATTERN = /^(?:User|用户) ([0-9a-f]{6})$/;
 const ANONYMOUS_NAMES: readonly string[] = ['', '有人', 'Someone'];
 
 /**
- * Matches invisible characters and those that reverse the text around them. Some are left out, because they join emoji, flags and letters
- * of some scripts.
+ * Matches invisible characters, and characters that reverse the text around them. Some invisible characters are allowed, because they join
+ * emoji, flags and letters of some scripts.
  */
 const INVISIBLE_CHARACTERS = /(?!\u200c|\u200d|\ufe0f|[\u{e0020}-\u{e007f}])[\p{DI}\p{Cc}\u2800]/gu;
 

@@ -35,7 +35,10 @@ const ERROR_TEXT_KEYS: ReadonlyMap<string, TextKey> = new Map([
   ['RESET_SESSION_ENVELOPE', 'safety.resetFail'],
 ]);
 
-/** Texts by the name of an error. The last two are about files, because code that opens a camera has its own texts for these errors. */
+/**
+ * Texts by the name of an error. "NotFoundError" and "NotReadableError" also occur for cameras, but code that opens a camera has its own
+ * texts for them.
+ */
 const ERROR_NAME_TEXT_KEYS: Readonly<Record<string, TextKey>> = {
   QuotaExceededError: 'common.storageFull',
   NotFoundError: 'common.unreadable',
@@ -54,8 +57,11 @@ const ERROR_PART_TEXT_KEYS: readonly [needle: string, key: TextKey][] = [
   ['is not valid json', 'cryptoErr.badJson'],
 ];
 
-/** Patterns of error messages that are not written for users. Those for users are an `ErrorForUser` or a sentence in Chinese. */
-const TECHNICAL_MESSAGES = [
+/**
+ * Patterns of technical error messages, which are not shown to users. Every message without a Chinese character counts as technical,
+ * because messages for users are either an `ErrorForUser` or in Chinese.
+ */
+const TECHNICAL_ERROR_PATTERNS = [
   /^[A-Z][A-Z0-9_]{2,}$/,
   /^(handshake rejected|prekey bundle invalid|encryption failure|decryption failure)/i,
   /session not|fetch failed|typeerror|referenceerror|networkerror|failed to fetch/i,
@@ -67,7 +73,7 @@ const messageOf = (error: unknown): string => {
   return typeof message === 'string' ? message.trim() : '';
 };
 
-/** The sentence to show for an error. If nothing more exact is known, it is the text `fallbackKey`, which says what has failed. */
+/** The sentence to show for an error. If the error is unknown, this is the text `fallbackKey`, which says what has failed. */
 export function errorMessageFor(error: unknown, fallbackKey: TextKey): string {
   if (error instanceof ErrorForUser) return error.message;
   const named = entryOf(ERROR_NAME_TEXT_KEYS, (error as Error | null)?.name);
@@ -86,6 +92,7 @@ export function errorMessageFor(error: unknown, fallbackKey: TextKey): string {
   const key = error instanceof SyntaxError ? 'cryptoErr.badJson' : needle?.[1];
   // Only the account transfer reads JSON files that the user has chosen, so only there does a JSON error concern the user.
   if (key && (key !== 'cryptoErr.badJson' || fallbackKey.startsWith('account.'))) return translate(key);
-  if (key || !message || TECHNICAL_MESSAGES.some((pattern) => pattern.test(message))) return translate(fallbackKey);
+  if (key || !message || TECHNICAL_ERROR_PATTERNS.some((pattern) => pattern.test(message)))
+    return translate(fallbackKey);
   return message;
 }

@@ -19,7 +19,7 @@ export function expireAtFromTtl(ttlSec: unknown, now: number): number | undefine
 
 type Disappearing = { expireAt?: number; status?: MessageStatus };
 
-/** False for messages that wait or could not be sent, and are therefore only on their writer's device. */
+/** Whether a message has left its writer's device. False while it waits, and if it could not be sent. */
 export const hasBeenSent = ({ status }: Disappearing): boolean => status !== 'sending' && status !== 'failed';
 
 /** When a message expires. Never for messages that have not been sent yet, because the timer starts when they are. */

@@ -22,7 +22,7 @@ export interface ExtensionPoints {}
 export type MePlace = 'account' | 'notify' | 'security' | 'advanced' | 'developer';
 export type MeRows = { readonly [P in MePlace]?: { readonly [name: string]: ComponentType } };
 
-/** Starts something, and returns the functions that stop it. */
+/** A function that starts something and returns the functions that stop it. */
 type LifeStep = () => readonly (() => void)[] | undefined;
 
 /**

@@ -22,7 +22,7 @@ export type GatewayRequests = {
   'GET /ice': {
     answer: {
       iceServers: { urls: readonly string[]; username?: string; credential?: string }[];
-      /** The port at which this gateway tells devices their own public address (STUN). Its host is that of the gateway. */
+      /** The port of this gateway's STUN server, which tells devices their own public address. It has the same host as the gateway. */
       stunPort?: number;
     };
   };
@@ -51,16 +51,22 @@ export type GatewayRequests = {
       /** When the account's password was set. 0 if the device does not know it, because another device may have set a newer one. */
       password_set_at: number;
     };
-    /** Refused because another device has set a newer password. That password opens the copy under the handle `quor_id`. */
+    /** The request is refused if another device has set a newer password. That password opens the copy under the handle `quor_id`. */
     refusal: { error: string; quor_id?: string };
   };
   'POST /quorid/vault/fetch': {
     body: { quor_id: string; auth_token: string };
     answer: { ok: true; encrypted_blob: string; nickname: string; password_set_at: number };
   };
-  /** The handle whose copy of the recovery phrase opens with the newest password. If several do, the handle that the request names. */
+  /**
+   * The handle under which the gateway has the copy of the recovery phrase with the newest password. If several copies have that password,
+   * this is the handle that the request names.
+   */
   'GET /quorid/vault/phrase': { answer: { quor_id: string; password_set_at: number }; refusal: { error: 'none' } };
-  /** The encrypted list of the account's contacts. `sealed` is missing if the request names the latest version. */
+  /**
+   * The encrypted list of the account's contacts. `sealed` is missing if the device already has the latest version, which the request
+   * names.
+   */
   'GET /quorid/vault/people': { answer: { rev: number; sealed?: string }; refusal: { error: 'none' } };
   'POST /quorid/vault/people': { body: { base: number; sealed: string }; answer: { rev: number } };
 

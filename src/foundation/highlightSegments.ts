@@ -7,12 +7,12 @@ export type HighlightSegment = { text: string; isMatch: boolean };
 /** How many characters of an excerpt stand before the first match. */
 const EXCERPT_LENGTH_BEFORE_MATCH = 20;
 /**
- * Matches the rest of a word with the space after it, or one character of two UTF-16 units, because an excerpt must not begin in the middle
- * of these. Chinese has no spaces, so an excerpt may begin at any character.
+ * Matches the part of a text that an excerpt skips at its start, so that it does not begin in the middle of a word or of an emoji. Chinese
+ * has no spaces between words, so an excerpt may begin at any Chinese character.
  */
-const PARTIAL_WORD = /^(?:(?:(?!\p{Script=Han})[\p{L}\p{M}\p{N}])+[\s\p{P}]+|[^\0-\uffff])/u;
+const SKIPPED_EXCERPT_START_PATTERN = /^(?:(?:(?!\p{Script=Han})[\p{L}\p{M}\p{N}])+[\s\p{P}]+|[^\0-\uffff])/u;
 
-/** A pattern for any of these texts. Where several match, the longest one counts. */
+/** Returns a pattern that matches any of the given texts. If several of them match at the same place, the longest one counts. */
 function patternOf(...wanted: string[]): RegExp {
   const longestFirst = wanted.sort((a, b) => b.length - a.length);
   return new RegExp(longestFirst.map((text) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')).join('|'), 'giu');
@@ -22,7 +22,7 @@ function patternOf(...wanted: string[]): RegExp {
 function startOf(text: string, hit: number): number {
   if (hit <= EXCERPT_LENGTH_BEFORE_MATCH) return 0;
   const start = hit - EXCERPT_LENGTH_BEFORE_MATCH;
-  const [cut = text[start - 1]!] = text.slice(start - 1, hit).match(PARTIAL_WORD) ?? [];
+  const [cut = text[start - 1]!] = text.slice(start - 1, hit).match(SKIPPED_EXCERPT_START_PATTERN) ?? [];
   return start - 1 + cut.length;
 }
 

@@ -75,7 +75,10 @@ const knownGateways = createDeviceSetting<KnownGateways>('halvex_sibling_gateway
   initial: () => noKnownGateways,
 });
 
-/** The sibling gateways that can be used now. None if the user has chosen a gateway, or if another first gateway has named them. */
+/**
+ * The sibling gateways that can be used now. Empty if the user has chosen a gateway, or if the siblings were named by a gateway that is not
+ * the first one any more.
+ */
 function currentGateways(): KnownGateways {
   const known = knownGateways.get();
   return known.first === resolvePublicOrigin() && !getCustomGatewayOrigin() ? known : noKnownGateways;
@@ -84,8 +87,8 @@ function currentGateways(): KnownGateways {
 export const getSiblingGateways = (): readonly string[] => currentGateways().siblings;
 
 /**
- * Replaces the list of sibling gateways by the one that the first gateway sends. Ignored if the user has chosen another gateway since it
- * was asked.
+ * Replaces the list of sibling gateways by the one that the first gateway sends. Ignored if the user has chosen another gateway since the
+ * list was requested.
  */
 export function setSiblingGateways(siblings: readonly string[], first = resolvePublicOrigin()): void {
   const { siblings: old, current } = currentGateways();

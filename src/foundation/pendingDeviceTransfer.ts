@@ -1,6 +1,6 @@
 /**
- * Notes that the account has moved here from another device. Friends still use their encryption sessions with that device, so this one has
- * to begin a new session with each of them. The note stays until all friends were told, even if the page is closed meanwhile.
+ * Notes that the account has moved here from another device. Friends still use their encryption sessions with the former device, so this
+ * device has to begin a new session with each of them. The note stays until all friends were told, even if the page is closed meanwhile.
  */
 import { readLocal, readLocalJson, removeLocal, writeLocal, writeLocalJson } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
@@ -24,7 +24,10 @@ export function endDeviceTransfer(): void {
   if (!isContactListDue()) removeLocal(PENDING_DEVICE_TRANSFER_KEY);
 }
 
-/** True once, after the account has moved here. The user has this device in hand then, because they have just moved the account. */
+/**
+ * True for the first login after the account has moved here, and then never again. The user is certainly using this device at that moment,
+ * and not the former one.
+ */
 export function hasJustArrived(): boolean {
   const isFirst = readLocal(PENDING_DEVICE_TRANSFER_KEY) === '1';
   if (isFirst) writeLocalJson(PENDING_DEVICE_TRANSFER_KEY, []);

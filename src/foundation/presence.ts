@@ -1,4 +1,4 @@
-/** Says which contacts are online, and when others were last seen. */
+/** Says which contacts are online, and when the other contacts were last seen. */
 import { normalizeDid } from './did';
 import type { Contact, Did, PresenceState } from './records';
 import { translate } from './translate';

@@ -33,11 +33,11 @@ test('a healthy gateway answers with its DID and what it supports', async () => 
 });
 
 test.each([
-  ['another status than "healthy"', { body: '{"status":"ok"}' }, 'The gateway is not working properly'],
+  ['a status other than "healthy"', { body: '{"status":"ok"}' }, 'The gateway is not working properly'],
   ['an HTML page', { body: '<!doctype html>' }, 'The gateway is not working properly'],
   ['an HTTP error', { status: 503, body: '' }, 'HTTP 503'],
   ['no answer', undefined, 'Timed out (6s)'],
-])('the user reads what is wrong when a gateway answers with %s', async (_what, given, error) => {
+])('the user is told what is wrong with the answer of a gateway: %s', async (_what, given, error) => {
   answer = given;
   // The timeout is short only where no answer comes, so that a slow machine does not fail the other cases.
   const limitMs = given ? 60_000 : 100;

@@ -26,10 +26,10 @@ export type DiagnosticMeta = Readonly<Record<string, string | number | undefined
 const MAX_DIAGNOSTIC_EVENTS = 35;
 const MAX_EVENT_TEXT_LENGTH = 200;
 
-/** Finds the file name in the URL of a script. Of other URLs nothing may stay, because they could be invitations. */
-const SCRIPT_URL = /^[^?#]*\/([\w.-]+\.(?:[cm]?[jt]sx?|css|wasm))(?:[?#][^:]*)?((?::\d+)*)$/;
+/** Finds the file name in the URL of a script. Other URLs are removed completely, because they could be invitations. */
+const SCRIPT_URL_PATTERN = /^[^?#]*\/([\w.-]+\.(?:[cm]?[jt]sx?|css|wasm))(?:[?#][^:]*)?((?::\d+)*)$/;
 const QUOTATION_MARKS = '"\'`“”‘’„«»「」『』';
-const PRIVATE_TEXT = new RegExp(
+const PRIVATE_TEXT_PATTERN = new RegExp(
   [
     `[${QUOTATION_MARKS}].*[${QUOTATION_MARKS}]`,
     // URLs, DIDs, handles, and long texts that may be keys, count as private.
@@ -40,8 +40,8 @@ const PRIVATE_TEXT = new RegExp(
   ].join('|'),
   'gis',
 );
-/** Matches names in code, which are made of words. Keys are not. */
-const NAME_IN_CODE = /^(?![a-f]+$)(?:[A-Z]?[a-z]{2,}|[A-Z]{2,}|_)+$/;
+/** Matches names in code, which consist of words. Keys are random characters, so they do not match. */
+const NAME_IN_CODE_PATTERN = /^(?![a-f]+$)(?:[A-Z]?[a-z]{2,}|[A-Z]{2,}|_)+$/;
 
 /**
  * Removes private data from an error message, which may quote messages, recovery words or invitations. Names in code, error codes and
@@ -49,9 +49,9 @@ const NAME_IN_CODE = /^(?![a-f]+$)(?:[A-Z]?[a-z]{2,}|[A-Z]{2,}|_)+$/;
  */
 export const withoutPrivate = (text: string): string =>
   text
-    .replace(PRIVATE_TEXT, (found) => {
-      const [, script, position = ''] = SCRIPT_URL.exec(found) ?? [];
-      return script ? script + position : NAME_IN_CODE.test(found) ? found : '…';
+    .replace(PRIVATE_TEXT_PATTERN, (found) => {
+      const [, script, position = ''] = SCRIPT_URL_PATTERN.exec(found) ?? [];
+      return script ? script + position : NAME_IN_CODE_PATTERN.test(found) ? found : '…';
     })
     .slice(0, MAX_EVENT_TEXT_LENGTH);
 
@@ -67,8 +67,8 @@ function describeError(error: unknown): string {
 }
 
 /**
- * The file and line where an error was thrown, from its stack. The browser's own events lack this for rejected promises, and name the page
- * for errors without a file.
+ * The file and line where an error was thrown, from its stack. The browser's own events have no position for rejected promises, and
+ * sometimes give the page instead of the script.
  */
 function errorPosition(error: unknown): DiagnosticMeta | undefined {
   const place = error instanceof Error && /(\w+:\/\/[^\s()]+):(\d+):(\d+)\)?$/m.exec(error.stack ?? '');

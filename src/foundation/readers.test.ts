@@ -73,8 +73,11 @@ test.each([
     `{"k":"call","a":"ice","cid":"c","ice":{"candidate":${deep}},"b":${deep}}`,
   ],
   ['a huge list', `{"k":"group_meeting","act":"join","mid":"m","gid":"g","pts":[${'1,'.repeat(200_000)}1]}`],
-  ['a field that changes the prototype', '{"__proto__":{"k":"typing","active":true,"type":"media_v1"}}'],
-])('decoding JSON with %s does no harm', (_what, json) => {
+  [
+    'a field that would change the prototype of all objects',
+    '{"__proto__":{"k":"typing","active":true,"type":"media_v1"}}',
+  ],
+])('decoding hostile JSON does no harm: %s', (_what, json) => {
   for (const decode of Object.values(decoders)) JSON.stringify(decode(json));
   expect(Object.hasOwn(Object.prototype, 'k')).toBe(false);
   expect(parseMediaDescriptor(json)).toBe(null);

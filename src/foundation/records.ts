@@ -36,7 +36,7 @@ export type MediaDescriptor = {
   /** The ids of the chunks of a large file. `ivs` has an initialisation vector for each. */
   cids?: string[];
   ivs?: string[];
-  /** The size of a picture in pixels. Its place on the screen is kept until it has loaded. */
+  /** The size of a picture in pixels. It is used to reserve space on the screen until the picture has loaded. */
   w?: number;
   h?: number;
 };
@@ -54,7 +54,7 @@ export type Contact = {
   pinnedAt?: Time;
   muted?: boolean;
   archived?: boolean;
-  /** The user has marked the chat as unread, and it has no message that could carry the mark. */
+  /** Whether the user has marked the chat as unread. Only set if the chat has no message that could be marked instead. */
   isUnread?: boolean;
   expireAfterSec?: number;
   /** When the timer for disappearing messages was chosen, by either side. */
@@ -67,17 +67,17 @@ export type Contact = {
   blocked?: boolean;
   updatedAt?: Time;
   isDeleted?: boolean;
-  /** Only for a deleted group: the user had asked to join it, and has taken that back. */
+  /** Only for a deleted group: the user had asked to join the group, and has withdrawn that request. */
   isWithdrawn?: boolean;
   /** When the contact was added to the list, or deleted from it. Missing if that is the same as `updatedAt`. */
   since?: Time;
-  /** When the user chose the values of certain fields, by field name. Only for choices after `since`. */
+  /** When the user chose the values of certain fields, by field name. A field is missing here if its value was chosen before `since`. */
   decidedAt?: Readonly<Partial<Record<string, Time>>>;
   /** When the contact's safety number changed after the user had verified it. */
   unverifiedAt?: Time;
   /** This device could not decrypt messages of the contact, whose app sends them again as soon as it is open. */
   owesTexts?: boolean;
-  /** The person has written to the user, but is not a friend yet. Missing means that they are. */
+  /** The person has written to the user, but is not a friend yet. If this is missing, the person is a friend. */
   unconfirmed?: boolean;
   /** The user has written to this person first and got no answer yet. Until then, the person's device does not know the user. */
   unanswered?: boolean;
@@ -98,16 +98,16 @@ export type CausalEntry = { senderDid: Did; logicalCounter: number; wallTime: Ti
 export type ChatMessage = {
   id: MessageId;
   /**
-   * The id by which other people know the message, if it is not `id`. Receipts, reactions, replies, unsendings and edits refer to this one.
-   * Within a conversation, each new message of a person has a higher one, whatever their clock does, because a receipt covers all lower
-   * ids.
+   * The id by which other people know the message, if it differs from `id`. Receipts, reactions, replies, unsendings and edits refer to
+   * this id. Within a conversation, each new message of a person has a higher id than the one before, even if their clock is set back,
+   * because a receipt covers all lower ids.
    */
   claimedId?: MessageId;
   /** When the gateway first accepted the message. */
   takenAt?: Time;
   /**
-   * When an own message was first sent, if that was minutes before `takenAt`. The gateway may have forgotten that it had accepted the
-   * message before, so readers may have this earlier time.
+   * When an own message was first sent, if that was minutes before `takenAt`. The gateway may have accepted the message then and forgotten
+   * it since, so readers may have this earlier time.
    */
   leftAt?: Time;
   sender: string;
@@ -118,13 +118,14 @@ export type ChatMessage = {
   isSelf: boolean;
   isSystem?: boolean;
   status?: MessageStatus;
-  /** The receipt of the reader for an own message that the gateway has not confirmed yet. */
+  /** What the reader has reported about an own message before the gateway confirmed that it has the message. */
   reported?: 'delivered' | 'read';
   expireAt?: Time;
   recalled?: boolean;
   reactions?: MessageReaction[];
   /**
-   * When the gateway accepted the last reaction of each friend. An older reaction may arrive later, if it could not be decrypted at first.
+   * When the gateway accepted the last reaction of each friend. Reactions with an earlier time are ignored. They can arrive later if they
+   * could not be decrypted at first.
    */
   reactedAt?: Readonly<Record<Did, Time>>;
   /** The user has removed their reaction to this message, but other people may still see it. */
@@ -178,8 +179,9 @@ export type GroupNotice = { text: string; updatedAt: Time; updatedBy: Did; updat
 export type InviteLink = { token: string; createdAt: Time; expiresAt: Time; createdBy: Did; revoked?: boolean };
 
 /**
- * The gateway's log of a group was not the one that this device had read up to `seq`: it lacked `missing` changes, and had `strange` other
- * ones. Of those that it lacked, `held` still count on this device only, and `lost` could not be restored.
+ * What was wrong when the gateway's log of a group differed from the log that this device had read up to the change `seq`. The gateway
+ * lacked `missing` of these changes, and had `strange` other ones. Of the missing changes, `held` still count on this device only, and
+ * `lost` could not be restored.
  */
 export type GroupSplit = { at: Time; seq: number; missing: number; strange: number; lost: number; held?: number };
 export type GroupTimer = { seconds: number; setAt: Time };
@@ -248,9 +250,9 @@ export type FriendRequest = {
 export type BlockedPeer = { did: Did; name: string; updatedAt?: Time; isDeleted?: boolean };
 
 /**
- * Everybody whom the user knows. This list stays with the account: when the user signs out, in the gateway's copy, in files and in backups.
- * `isDeleted` marks people who were deleted, unblocked or answered, and `updatedAt` says when. Of two records about one person, the later
- * one counts.
+ * Everybody whom the user knows. This list stays with the account: it is kept when the user signs out, and is part of the gateway's copy,
+ * of exported files and of backups. `isDeleted` marks deleted contacts, unblocked people and answered friend requests, and `updatedAt` says
+ * when that happened. If there are two records about one person, the later one counts.
  */
 export type People = {
   /** Friends and groups, but not people who have only written to the user. */
@@ -282,7 +284,7 @@ export type MovingAccount = {
   quorId?: string;
   avatarEmoji?: string;
   avatarRef?: MediaDescriptor;
-  /** These fields are not checked yet. The code that takes them over does that. */
+  /** The following fields are not checked yet, because they come from another device. The code that imports them checks them. */
   blocked?: unknown;
   requests?: unknown;
   self?: unknown;
@@ -311,7 +313,7 @@ export type RestoredHistory = {
  */
 export type PrekeyBundle = { identity_key: string; [field: string]: unknown };
 
-/** Something that the crypto core has made for a group. Only these three ids are readable for other code. */
+/** The fields that all data of the crypto core for a group has, such as encrypted messages. Other code reads only these three ids. */
 export type OfChain = { group_id: GroupId; sender_did: Did; chain_id: ChainId; [field: string]: unknown };
 /** An encrypted message to a group. It has the same id when it is sent again. */
 export type GroupCiphertext = OfChain & { id: string };

@@ -5,7 +5,10 @@ import { type Bytes, toBase64 } from './bytes';
 import { ErrorForUser } from './ErrorForUser';
 
 const MAX_FILE_NAME_LENGTH = 128;
-/** The phone's shell takes a file only as one text, and browsers limit the length of texts. */
+/**
+ * The largest file that can be saved on a phone. The phone's app shell accepts a file only as one string, and browsers limit the length of
+ * strings.
+ */
 const MAX_BYTES_FOR_PHONE_SHELL = 400_000_000;
 /** The URL of a download has to stay valid for a while, because some browsers read the file only after the user has chosen a folder. */
 const DOWNLOAD_URL_LIFETIME_MS = 45_000;

@@ -34,7 +34,7 @@ async function writeOtherPrefs(db: IDBDatabase): Promise<void> {
   await finished(transaction);
 }
 
-/** Stores the language for notifications. If that fails, they keep the former language. */
+/** Stores the language for notifications. If that fails, notifications keep the former language. */
 export async function syncLocaleToServiceWorker(locale: Locale = getLocale()): Promise<void> {
   try {
     await writeLocalePref(await openSwContactsDb(), locale);
@@ -43,7 +43,7 @@ export async function syncLocaleToServiceWorker(locale: Locale = getLocale()): P
   }
 }
 
-/** Replaces all records of a store, unless they are already the same, as they mostly are. */
+/** Replaces all records of a store. Writes nothing if they have not changed, which is the usual case. */
 function replaceRecords(store: IDBObjectStore, wanted: ReadonlyMap<Did, unknown>, onChange: () => void): void {
   const [keys, values] = [store.getAllKeys(), store.getAll()];
   values.onsuccess = () => {

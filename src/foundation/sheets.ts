@@ -114,8 +114,8 @@ export const closeSheet = (store: Store, { id }: OpenSheet): void =>
   store.set('openSheets', (open) => open.filter((other) => other.id !== id));
 
 /**
- * Sheets that stay open when the user goes elsewhere, even if nothing was typed. They show what the user had chosen before, which would be
- * lost.
+ * Sheets that stay open when the user goes elsewhere, even if nothing was typed into them. They show files that the user has chosen, and
+ * closing them would lose that choice.
  */
 const SHEETS_KEPT_WHEN_LEAVING: readonly SheetName[] = ['offerFiles'];
 

@@ -15,7 +15,7 @@ test.each<[what: string, key: string, params: Record<string, string | number | n
   ['a key without a namespace', 'shareScreen', undefined, 'Share Screen'],
   ['an unknown key', 'common.nothing', undefined, 'common.nothing'],
   ['a namespace', 'common', undefined, 'common'],
-  ['a key that goes on behind a text', 'common.all.more', undefined, 'common.all.more'],
+  ['the key of a text with a further part', 'common.all.more', undefined, 'common.all.more'],
   ['a key that names an inherited property', 'common.constructor', undefined, 'common.constructor'],
   ['an inherited namespace', '__proto__.toString', undefined, '__proto__.toString'],
   ['a key with an empty text', 'feature.empty', undefined, ''],

@@ -12,7 +12,7 @@ export function setLocale(locale: Locale): void {
   if (Object.hasOwn(catalogs, locale)) deviceSettings.locale.set(locale);
 }
 
-/** Sets the language of the page, which screen readers, hyphenation and fonts depend on. */
+/** Sets the language attribute of the page. Screen readers, hyphenation and fonts depend on it. */
 export function applyDocumentLanguage(locale = getLocale()): void {
   document.documentElement.lang = locale === 'zh' ? 'zh-CN' : 'en';
 }
@@ -34,7 +34,7 @@ export function lookupCatalogText(catalog: Catalog, key: string): string | undef
 export function translate(key: TextKey, params?: TextParams, locale = getLocale()): string {
   const text = lookupCatalogText(catalogs[locale], key) ?? key;
   if (!params) return text;
-  // Replaces by a function, because "$&" in somebody's name would have a meaning in a replacement text.
+  // The replacement is given by a function, because a text such as "$&" in somebody's name would have a special meaning.
   return text.replace(/\{(\w+)(?:\|([^|}]*)\|([^}]*))?\}/g, (_, name: string, one?: string, more?: string) => {
     const value = Object.hasOwn(params, name) ? String(params[name] ?? '') : '';
     return one === undefined ? value : value === '1' ? one : more!;

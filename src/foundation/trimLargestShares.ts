@@ -1,8 +1,8 @@
 type Sizes<T> = { ownerOf(item: T): string; sizeOf(item: T): number };
 
 /**
- * Limits the total size of what several people have sent. Drops the oldest items of the person with the largest share first, so that nobody
- * can push out the items of others. Returns the same list if nothing has to go.
+ * Limits the total size of what several people have sent. It first removes the oldest items of the person whose items take the most space,
+ * so that nobody can push out the items of other people. Returns the same list if it is small enough.
  */
 export function trimLargestShares<T>(items: readonly T[], most: number, { ownerOf, sizeOf }: Sizes<T>): readonly T[] {
   const sizes = new Map<string, number>();

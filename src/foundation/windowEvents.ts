@@ -14,7 +14,7 @@ export interface WindowEvents {
   /** A push notification has woken the app on a phone. */
   'halvex:native-wake': { w?: string };
   'halvex:vault:zeroized': { isAutoLock: boolean; timestamp: number };
-  /** The account has a new copy of its recovery phrase or contacts, which should be uploaded to the gateway. */
+  /** This device has made a new encrypted copy of the account's recovery phrase, which has to be uploaded to the gateway. */
   'halvex:vault:copy-made': undefined;
   /** The gateway has no copy of the recovery phrase, and the app needs the user's password to make one. */
   'halvex:vault:copy-missing': undefined;

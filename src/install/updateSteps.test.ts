@@ -22,7 +22,7 @@ function phone(answers = {}) {
 const downloads = ({ calls }: ReturnType<typeof phone>['native']) =>
   calls.filter(([operation]) => operation === 'ApkUpdater.downloadAndInstall').map(([, download]) => download);
 
-test('a phone gets the hash of an update for checking it, and reports each event once, also after a retry', async () => {
+test('the phone gets the hash of an update to check it, and after a retry each event is still reported once', async () => {
   const { native, updateInApp, download, stepOf, subscribe } = phone();
   await updateInApp(release);
   expect(downloads(native)).toEqual([{ url: release.apkUrl, expectedSha256: digest.toLowerCase() }]);
@@ -51,10 +51,10 @@ test('a phone that may not install packages asks the user to allow it before an 
 });
 
 test.each([
-  ['without a hash', { apkSha256: '' }],
-  ['with an incomplete hash', { apkSha256: 'ab'.repeat(16) }],
-  ['over plain HTTP', { apkUrl: 'http://halvex.example/app.apk' }],
-])('no update is installed %s', async (_what, flaw) => {
+  ['an update without a hash', { apkSha256: '' }],
+  ['an update with an incomplete hash', { apkSha256: 'ab'.repeat(16) }],
+  ['an update over plain HTTP', { apkUrl: 'http://halvex.example/app.apk' }],
+])('an unsafe update is not installed: %s', async (_what, flaw) => {
   const { native, updateInApp, stepOf } = phone();
   const flawed = { ...release, ...flaw };
   await updateInApp(flawed);

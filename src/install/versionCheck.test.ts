@@ -4,7 +4,7 @@ import { createVersionCheck } from './versionCheck';
 import { isNewerVersion, readVersionRecord, type VersionRecord } from './versionRecord';
 
 const BUILD_TIME = 1_796_605_948_253;
-const MINUTE = 60_000;
+const MINUTE_MS = 60_000;
 const build = (version: string, buildTime = BUILD_TIME, name = '') =>
   readVersionRecord({ version, buildTime, build: name })!;
 const own = build('2.1.49-vell', BUILD_TIME, 'fern');
@@ -17,13 +17,13 @@ test.each<[remote: VersionRecord, isNewer: boolean, why?: string]>([
   [build('2.1.49-vell', BUILD_TIME + 10_001), true],
   [build('2.1.49', BUILD_TIME + 10_001), true],
   // Another gateway has built the same sources later.
-  [build('2.1.49-vell', BUILD_TIME + MINUTE, 'fern'), false],
+  [build('2.1.49-vell', BUILD_TIME + MINUTE_MS, 'fern'), false],
   [build('2.1.49', 0), false],
   [build('v2.1.50'), true],
   [build('2.2'), true],
   [build('2.1.49-vell-r2'), true],
-  [build('2.1.49-Patch3', BUILD_TIME - MINUTE), true],
-  [build('2.1.48-r9', BUILD_TIME + MINUTE), false],
+  [build('2.1.49-Patch3', BUILD_TIME - MINUTE_MS), true],
+  [build('2.1.48-r9', BUILD_TIME + MINUTE_MS), false],
   [build('10.0'), true],
 ])('version %o is newer than 2.1.49-vell: %s', (remote, isNewer) => {
   expect(isNewerVersion(remote, own)).toBe(isNewer);
@@ -70,7 +70,7 @@ test('the app checks for updates at most once a minute, and offers an update unt
   tells(() => Response.json(newer));
   expect(await checkUpdate()).toEqual(newer);
   await arrive();
-  after(MINUTE / 2);
+  after(MINUTE_MS / 2);
   expect(await checkUpdate()).toEqual(newer);
   expect(asked).toHaveLength(1);
   expect(asked[0]).toMatch(/^https:\/\/halvex\.example\/version\.json\?t=\d+$/);
@@ -136,7 +136,7 @@ test('a dismissed update is offered again when the user checks for updates, or w
   expect(await checkUpdate(true)).toEqual(newer);
 
   dismissUpdate(newer);
-  const rebuilt = build('2.1.50', BUILD_TIME + MINUTE);
+  const rebuilt = build('2.1.50', BUILD_TIME + MINUTE_MS);
   tells(() => Response.json(rebuilt));
   expect(await checkUpdate(true)).toEqual(rebuilt);
 });

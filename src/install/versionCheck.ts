@@ -10,11 +10,11 @@ import { BUILD_VERSION_INFO, buildName, isNewerVersion, readVersionRecord, type 
 
 const DISMISSED_UPDATE_KEY: LocalKey = 'hv_dismissed_update_version';
 const CHECK_FOR_UPDATES_EVERY_MS = 30 * 60_000;
-/** How often to try again when a newer version was found but could not be downloaded. */
-const RETRY_DOWNLOAD_EVERY_MS = 5 * 60_000;
+/** How often the download of a newer version is tried again after it failed. */
+const UPDATE_DOWNLOAD_RETRY_INTERVAL_MS = 5 * 60_000;
 /** The shortest time between two checks for updates, however often the user comes back to the page. */
-const MIN_TIME_BETWEEN_CHECKS_MS = 60_000;
-const FIRST_CHECK_DELAY_MS = 3_000;
+const MIN_UPDATE_CHECK_INTERVAL_MS = 60_000;
+const FIRST_UPDATE_CHECK_DELAY_MS = 3_000;
 
 type Deps = {
   build: VersionRecord;
@@ -58,12 +58,12 @@ export function createVersionCheck({ build, fetch, now, fetchBuild }: Deps) {
   }
 
   /**
-   * Returns the newer version, if there is one. It is offered to the user when it was downloaded, unless they have dismissed it. With
-   * `ignoreDismissed`, for a check that the user has started, it is offered at once in any case. If the check fails, nothing changes, and
-   * `getLastCheckError` has the reason.
+   * Returns the newer version, if there is one. It is offered to the user when it has been downloaded, unless they have dismissed it.
+   * `ignoreDismissed` is for a check that the user has started: the version is then offered at once, even if they had dismissed it. If the
+   * check fails, nothing changes, and `getLastCheckError` has the reason.
    */
   async function checkUpdate(force = false, ignoreDismissed = false): Promise<VersionRecord | null> {
-    if (!force && now() - lastCheckedTime < MIN_TIME_BETWEEN_CHECKS_MS) return found.get().update;
+    if (!force && now() - lastCheckedTime < MIN_UPDATE_CHECK_INTERVAL_MS) return found.get().update;
     lastCheckedTime = now();
     lastCheckError = null;
     lookForNewWorker();
@@ -101,9 +101,9 @@ export function createVersionCheck({ build, fetch, now, fetchBuild }: Deps) {
       // A new service worker has taken over. It belongs to another version of the app.
       const checkNow = () => void checkUpdate(true);
       const timers = [
-        setTimeout(check, FIRST_CHECK_DELAY_MS),
+        setTimeout(check, FIRST_UPDATE_CHECK_DELAY_MS),
         setInterval(check, CHECK_FOR_UPDATES_EVERY_MS),
-        setInterval(() => hasDownloadFailed && check(), RETRY_DOWNLOAD_EVERY_MS),
+        setInterval(() => hasDownloadFailed && check(), UPDATE_DOWNLOAD_RETRY_INTERVAL_MS),
       ];
       addEventListener('focus', check);
       document.addEventListener('visibilitychange', checkWhenSeen);

@@ -1,4 +1,7 @@
-/** Decides who may see a post, who is told about its likes and comments, and whose device is woken for that. */
+/**
+ * Decides who may see a post, who is told about its likes and comments, and who gets a push notification about them, which wakes their
+ * device.
+ */
 import { includesDid, normalizeDid, sameDid, toDidSet } from '../foundation/did';
 import type { Did } from '../foundation/records';
 import type { MomentComment, MomentPost, MomentVisibility } from '../protocol/moments';
@@ -37,7 +40,7 @@ export function interactionRecipients(
   return friends.filter((did) => sameDid(did, post.authorDid) || sameDid(did, replyToDid));
 }
 
-/** The people whose device is woken: the author of the post, and the person whose comment is answered. */
+/** The people whose device is woken by a push notification: the author of the post, and the person whose comment is answered. */
 export const peopleToWake = ({ authorDid }: MomentPost, me: Did, { replyToDid }: Partial<MomentComment> = {}): Did[] =>
   [...toDidSet([authorDid, replyToDid ?? ''])].filter((did) => !sameDid(did, me));
 

@@ -36,7 +36,7 @@ export const addPost =
   (feed) =>
     findPost(feed.posts, post) ? feed : { ...feed, posts: [post, ...feed.posts] };
 
-/** Removes a post that could not be stored because there was no room. */
+/** Removes a post that could not be stored because the local storage was full. */
 export const removePost =
   (ref: PostRef): FeedChange =>
   (feed) =>
@@ -57,7 +57,7 @@ export const addComment = (ref: PostRef, comment: MomentComment): FeedChange =>
     post.comments.some(isComment(comment)) ? post : { ...post, comments: sorted(post.comments, [comment]) },
   );
 
-/** Replaces a photo that was only stored on this device after it was uploaded. */
+/** Used when a photo that was only stored on this device has been uploaded. Replaces the local photo in its post by the uploaded one. */
 export const replacePhoto = (ref: PostRef, cid: string, photo: MediaDescriptor): FeedChange =>
   changePost(ref, (post) =>
     post.images.some((image) => image.cid === cid)

@@ -1,21 +1,24 @@
 /**
- * Limits how much of the feed is stored. It shares the small local storage with the blocklist and the app lock, which must always have
- * room. The user's own posts are stored nowhere else, so those of others are dropped first.
+ * Limits how much of the feed is stored. The feed is in local storage, which is small and must always have space for the blocklist and the
+ * app lock. The user's own posts are stored nowhere else, so posts of others are deleted first.
  */
 import { normalizeDid, sameDid } from '../foundation/did';
 import type { Did } from '../foundation/records';
 import type { MomentComment, MomentPost } from '../protocol/moments';
 import type { MomentNotice } from './momentsState';
 
-/** The number of posts to keep: this many of the user, and this many of all others together. */
+/** The number of stored posts: up to this many of the user, and up to this many of all other people together. */
 const MAX_STORED_POSTS = 300;
 const MAX_STORED_NOTICES = 100;
-/** The most characters for all posts. Browsers allow about five million for the whole app. */
+/** The most characters that all stored posts may have together. Browsers allow about five million for the whole app. */
 export const MAX_STORED_POST_CHARS = 1_500_000;
 const MAX_STORED_NOTICE_CHARS = 300_000;
-/** If there is too little room, one person may use this part of it. What exceeds it is dropped first. */
+/**
+ * One person's posts, comments or notices may use this part of the storage space. If the space is not enough, what exceeds this part is
+ * deleted first.
+ */
 const MAX_STORAGE_SHARE_PER_PERSON = 1 / 3;
-/** This part of the room is reserved for the newest posts of friends, even if the user's own posts are large. */
+/** This part of the storage space is reserved for the newest posts of friends, even if the user's own posts are large. */
 const STORAGE_SHARE_RESERVED_FOR_FRIENDS = 1 / 10;
 
 const newestFirst = <T extends { createdAt: number }>(list: readonly T[]) =>
@@ -23,7 +26,10 @@ const newestFirst = <T extends { createdAt: number }>(list: readonly T[]) =>
 
 type Measure<T> = { whose(entry: T): Did; sizeOf?(entry: T): number };
 
-/** Separates the entries that exceed their author's share of the room from the others. Both lists begin with the oldest entry. */
+/**
+ * Divides the entries into two lists: `beyond` has those that exceed the storage space of their author, and `within` has the rest. Both
+ * lists begin with the oldest entry.
+ */
 function splitByShare<T extends { createdAt: number }>(
   entries: readonly T[],
   room: number,
@@ -40,7 +46,9 @@ function splitByShare<T extends { createdAt: number }>(
   return { beyond: beyond.reverse(), within: within.reverse() };
 }
 
-/** The entries to drop until `excess` is used up: first those beyond their author's share, then the oldest. */
+/**
+ * The entries to delete so that the list shrinks by `excess`: first those that exceed the storage space of their author, then the oldest.
+ */
 function entriesToDrop<T extends { createdAt: number }>(
   entries: readonly T[],
   excess: number,
@@ -91,7 +99,7 @@ export function jsonOf(entry: MomentPost | MomentNotice): string {
 const sizeOf = (value: unknown) => JSON.stringify(value).length + 1;
 const sum = (sizes: readonly number[]) => sizes.reduce((all, one) => all + one, 0);
 
-/** Removes the given comments or likes, in their order, until `excess` characters are saved. */
+/** Removes the given comments or likes, in their order, until the posts are shorter by `excess` characters. */
 function withoutOldest(
   posts: readonly MomentPost[],
   field: 'comments' | 'likes',
@@ -113,9 +121,9 @@ function withoutOldest(
 }
 
 /**
- * Drops parts of the feed until it fits into `room` characters, and returns the same list if nothing has to go. The order is: comments of
- * people who exceed their share, the oldest posts of others down to a reserved part, the oldest likes, the oldest comments, and the
- * remaining posts of others.
+ * Deletes parts of the feed until it fits into `room` characters. Returns the same list if it fits already. The order is: comments of
+ * people who exceed their storage space, the oldest posts of others down to the reserved part, the oldest likes, the oldest comments, and
+ * the remaining posts of others.
  */
 export function fitPosts(posts: readonly MomentPost[], me: Did, room: number): readonly MomentPost[] {
   const sizeOfPost = (post: MomentPost) => jsonOf(post).length + 1;

@@ -8,8 +8,8 @@ import { uploadPicture } from '../messaging/media/uploadPicture';
 import { isConnected } from '../messaging/session';
 import type { MomentPost } from '../protocol/moments';
 
-/** Waits this long for the connection, because the user may have just opened the app. */
-const CONNECTION_TIMEOUT_MS = 2_000;
+/** An upload waits this long for the connection to the gateway, because the user may have just opened the app. */
+const UPLOAD_CONNECTION_TIMEOUT_MS = 2_000;
 
 type Deps = App & { now(): number; prepare(file: File): Promise<PreparedFile> };
 
@@ -29,9 +29,10 @@ const describeLocalPhoto = ({ content, ...about }: PreparedFile, now: number): M
 export function createMomentPhotos({ store, services, now, prepare }: Deps) {
   async function upload(photo: PreparedFile): Promise<MediaDescriptor> {
     const { session } = services;
-    const isReady = isConnected(store.get(), session) || (await session?.gateway.waitForAuth(CONNECTION_TIMEOUT_MS));
+    const isReady =
+      isConnected(store.get(), session) || (await session?.gateway.waitForAuth(UPLOAD_CONNECTION_TIMEOUT_MS));
     if (session && isReady) return uploadPicture(session.gateway, photo);
-    // Without friends, the photo need not be uploaded yet.
+    // Without friends, nobody can see the photo yet, so it is only stored on this device.
     if (!selectFriends(store.get()).length) return describeLocalPhoto(photo, now());
     throw new ErrorForUser('moments.photoNeedsNetwork');
   }
@@ -56,7 +57,7 @@ export function createMomentPhotos({ store, services, now, prepare }: Deps) {
       const media = await upload(photo);
       const { mediaCache } = services;
       await mediaCache.put(media, photo.content);
-      // Without an upload, the photo exists only in the cache, which does not store it if there is no room.
+      // A photo that was not uploaded exists only in the cache, which does not store it if the disk is full.
       if (isOnlyHere(media) && !(await mediaCache.get(media))) throw new ErrorForUser('moments.noRoom');
       return media;
     },

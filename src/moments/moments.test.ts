@@ -27,7 +27,7 @@ const mailOf = ({ did }: TestUser, since = 0) =>
       return [{ to: envelope.recipient_did, notify: data.notify }];
     });
 
-test('a post reaches exactly the friends whom its author chose, and only wakes the devices of mentioned friends', async () => {
+test('a post reaches exactly the friends whom its author chose, and only mentioned friends get a push notification', async () => {
   const [ann, bob, cal] = withMoments(await people.friends('Ann', 'Bob', 'Cal'));
   const before = people.gateway().frames.length;
   const forBob = { visibility: 'include', selectedDids: [bob.did], reminderDids: [bob.did, cal.did] } as const;
@@ -76,11 +76,12 @@ test('posts, comments and deletions made offline reach friends once and in order
   await eventually(() => expect(postOf(bob, 'regretted')).toBeUndefined());
   await eventually(() => expect(notices(bob)).toEqual(['comment Ann']));
   expect(postOf(bob, 'Dinner?').comments).toMatchObject([{ text: 'See you at 6' }]);
-  // Two deletions, a comment, and the end of a like. The post and the like themselves were withdrawn before they were sent.
+  // Ann's device sends four envelopes: two deletions, a comment, and the removal of a like. The post "never mind" and the like itself are
+  // not sent, because they were withdrawn offline.
   await eventually(() => expect(encrypt).toHaveBeenCalledTimes(4));
 });
 
-test('a device whose account has moved to another device accepts no posts and comments', async () => {
+test('a user whose account has moved to another device cannot post or comment on the former device', async () => {
   const [ann, bob] = withMoments(await people.friends('Ann', 'Bob'));
   await ann.services.momentsActions.publish(draft('Dinner?'));
   await eventually(() => expect(postOf(bob, 'Dinner?')).toBeDefined());

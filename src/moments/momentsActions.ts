@@ -1,4 +1,7 @@
-/** The actions of the user in the feed, and the answers to friends' devices. Decides who is told and whose device is woken. */
+/**
+ * The actions of the user in the feed, and the answers to friends' devices. Decides who is told about an action, and who gets a push
+ * notification for it.
+ */
 import { readLocalJson, writeLocalJson } from '../device/localStore';
 import type { App } from '../foundation/app';
 import type { SharedClock } from '../foundation/clock';
@@ -45,21 +48,24 @@ import { deletedBy, isDeletion } from './remoteChange';
 import { createSentPosts } from './sentPosts';
 import { withoutDeleted } from './withoutDeleted';
 
-/** Each friend's requests for posts are answered at most this often. */
+/** A friend's requests for the user's posts are answered at most this often. */
 const MIN_SYNC_ANSWER_INTERVAL_MS = 5_000;
-/** Friends who are offline are asked at most this often, because each request takes room in their mailbox. */
+/** Friends who are offline are asked for their posts at most this often, because each request takes space in their mailbox. */
 const OFFLINE_FRIEND_SYNC_INTERVAL_MS = 3_600_000;
 const SYNC_REQUEST_TIMES_KEY = 'halvex_moments_asked_v1';
-/** Limits the size of an answer with posts, because friends' apps ignore longer ones, and a slow connection would be busy for long. */
+/**
+ * Limits the size of the answer to a friend who requests posts. Friends' apps ignore longer answers, and a slow connection would be busy
+ * with them for a long time.
+ */
 const MAX_SYNC_ANSWER_CHARS = 200_000;
-const PARALLEL_SYNC_REQUESTS = 6;
+const MAX_PARALLEL_POST_REQUESTS = 6;
 
 export type MomentDraft = {
   text: string;
   images: readonly MediaDescriptor[];
   location?: string;
   visibility: MomentVisibility;
-  /** The friends whom the user selected. Depending on `visibility`, only they may see the post, or only they may not. */
+  /** The friends whom the user selected. Depending on `visibility`, the post is shown only to them, or to everybody but them. */
   selectedDids: readonly Did[];
   reminderDids: readonly Did[];
 };
@@ -99,7 +105,7 @@ export function createMomentsActions(deps: Deps) {
     );
 
   type Recipients = Pick<OutboxEvent, 'to' | 'alerts' | 'isLast'>;
-  /** Stores an event and sends it to the others. Resolves to false, and tells the user, if there is no room to store it. */
+  /** Stores an event in the outbox, which sends it. If the disk is full, this tells the user and resolves to false. */
   const tell = (post: MomentPost, word: CommentRef, event: NewMomentsEvent, whom: () => Recipients): Promise<boolean> =>
     wordsInTurn(async () => {
       const words = [deletedName(me().did, post, word)];
@@ -114,8 +120,8 @@ export function createMomentsActions(deps: Deps) {
     });
 
   /**
-   * Deletes a like or comment. It is hidden immediately, but only deleted after the event for the others was stored. If the page closes
-   * before that, it is shown again here, as on all other devices.
+   * Deletes a like or comment. It is hidden immediately, but only deleted after the event for other people was stored. If the page closes
+   * before that, the like or comment is shown again here, as on all other devices.
    */
   async function deleteCommentOrLike(
     post: MomentPost,
@@ -334,13 +340,13 @@ export function createMomentsActions(deps: Deps) {
     },
 
     /**
-     * Asks friends for their posts. If the user wants it, all friends are asked, and otherwise those who are online or were not asked
-     * recently. Returns false if nobody was asked.
+     * Asks friends for their posts. With `isWanted`, all friends are asked, because the user has requested it. Otherwise only those are
+     * asked who are online or were not asked recently. Returns false if nobody was asked.
      */
     requestMomentsSync(isWanted = false): boolean {
       if (!isConnected(store.get(), services.session)) return false;
-      // A request shows friends that the user is online, and makes them send chat messages to this device as well. So it needs the user's
-      // wish if they are hidden or use another device.
+      // A request shows friends that the user is online, and makes them send chat messages to this device as well. So if the user is hidden
+      // or uses another device, friends are only asked when the user wants it.
       if (!isWanted && (isPresenceHidden() || !services.otherDevice.mayTell())) return false;
       const asked = readAsked();
       const { presenceByDid } = store.get();
@@ -355,14 +361,14 @@ export function createMomentsActions(deps: Deps) {
         const { outcome } = await services.sendControl(did, text);
         if (outcome === 'sent') writeLocalJson(SYNC_REQUEST_TIMES_KEY, { ...readAsked(), [did]: now() });
       };
-      void forEachInParallel(PARALLEL_SYNC_REQUESTS, dids, ask);
+      void forEachInParallel(MAX_PARALLEL_POST_REQUESTS, dids, ask);
       return dids.length > 0;
     },
 
     /** Handles an event of a friend. Resolves when it is stored, because the gateway then deletes its copy. */
     async takeEvent(event: MomentsEvent, arrival: Arrival): Promise<void> {
       if (event.action === 'sync_req') return void answer(arrival.senderDid, event.since);
-      // The events of a friend are applied in order, but the next one does not wait until this one is saved.
+      // The events of a friend are applied in order. The next one does not have to wait until this one is stored.
       const { isStored } = await inTurnOf(arrival.senderDid, () => apply(event, arrival));
       await isStored;
     },

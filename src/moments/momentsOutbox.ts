@@ -16,15 +16,15 @@ import { deletedName } from '../messaging/stored/deletedMoments';
 import type { PostRef } from './feedChanges';
 import type { SentPosts } from './sentPosts';
 
-/** Events are sent to only a few friends at a time, so that chat messages need not wait behind hundreds of them. */
-const PARALLEL_DELIVERIES = 6;
-/** Events are given up after this time, because gateways keep envelopes for just as long. */
-const MAX_OUTBOX_AGE_MS = 30 * 86_400_000;
+/** How many friends are sent events at the same time. It is limited so that chat messages need not wait behind hundreds of events. */
+const MAX_PARALLEL_EVENT_DELIVERIES = 6;
+/** An event that could not be sent is deleted after this time, because gateways keep envelopes for just as long. */
+const MAX_WAITING_EVENT_AGE_MS = 30 * 86_400_000;
 
 export type OutboxEvent = {
   text: string;
   to: readonly Did[];
-  /** The recipients whose device is woken, because it has something new to show. */
+  /** The recipients who get a push notification, because the event has something new to show them. */
   alerts?: readonly Did[];
   post: PostRef;
   /** The names (`deletedName`) of the likes and comments that this event is about. */
@@ -40,8 +40,8 @@ export type OutboxEvent = {
 type Job = QueueJob & OutboxEvent;
 
 /**
- * If an envelope wakes a person who is offline, the gateway reports that, and the chat would show it. For a fan-out it reports nothing, so
- * one with a single recipient is used.
+ * If an envelope with a push notification goes to one person who is offline, the gateway tells the sender, and the chat would show that.
+ * For an envelope to several people (a fan-out), it does not. So these envelopes are sent as a fan-out to a single recipient.
  */
 const handOver =
   ({ alerts }: OutboxEvent): GiveToGateway =>
@@ -59,17 +59,17 @@ type Deps = App &
 
 export function createMomentsOutbox({ store, services, clock, nextMessageId, sentPosts, ...queueDeps }: Deps) {
   const queue = createPersistentQueue<Job>('halvex_moments_outbox_v1', queueDeps);
-  const postman = createBulkSender({ store, services, sender: 'Moments', maxParallel: PARALLEL_DELIVERIES });
+  const postman = createBulkSender({ store, services, sender: 'Moments', maxParallel: MAX_PARALLEL_EVENT_DELIVERIES });
   let timer: ReturnType<typeof setTimeout> | undefined;
   const nameOf = (post: PostRef) => deletedName(store.get().myIdentity?.did ?? '', post);
 
-  /** The recipients without people whom the user has blocked or removed since. Deletions are still sent to them. */
+  /** The recipients, without people whom the user has blocked or removed since. A deletion is still sent to all of them. */
   function remainingRecipients({ to, isLast }: Job): readonly Did[] {
     const friends = toDidSet(selectFriends(store.get()).map(({ did }) => did));
     return isLast ? to : to.filter((did) => friends.has(normalizeDid(did)));
   }
 
-  /** Sends an event and stores who still lacks it. Resolves to the recipients whom it did not reach. */
+  /** Sends an event, and stores which recipients have not received it yet. Resolves to these recipients. */
   async function send(job: Job, heldUp: ReadonlySet<Did>): Promise<Did[]> {
     const meant = remainingRecipients(job);
     const to = meant.filter((did) => !heldUp.has(did));
@@ -80,7 +80,7 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, sen
       const stored = jobs[job.id];
       if (!stored) return;
       stored.to = meant.filter(isLeft);
-      if (!stored.to.length || clock.isOver(stored.createdAt + MAX_OUTBOX_AGE_MS)) delete jobs[job.id];
+      if (!stored.to.length || clock.isOver(stored.createdAt + MAX_WAITING_EVENT_AGE_MS)) delete jobs[job.id];
     });
     return to.filter(isLeft);
   }
@@ -97,7 +97,10 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, sen
 
   const flush = queue.createFlush(sendAll);
 
-  /** Removes jobs about the entries with these names. The name of a post also matches all events about its likes and comments. */
+  /**
+   * Removes all jobs about the posts, likes and comments with these names. The name of a post also matches events about its likes and
+   * comments.
+   */
   const drop = (names: readonly string[], isOver: (job: Job) => boolean) =>
     queue.update((jobs) => {
       const isAbout = ({ post, words = [] }: Job) => names.some((name) => [nameOf(post), ...words].includes(name));
@@ -128,7 +131,10 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, sen
       return { wokeNobody: over.some(({ to, alerts }) => to.some((did) => includesDid(alerts, did))) };
     },
 
-    /** Called when somebody else has deleted these entries. Deletions in the outbox stay. */
+    /**
+     * Called when another person has deleted these entries, so that earlier events about them are not sent any more. The user's own
+     * deletions are still sent.
+     */
     drop: async (names: readonly string[]): Promise<void> => void (await drop(names, ({ isLast }) => !isLast)),
 
     stop: (): void => clearTimeout(timer),

@@ -36,7 +36,7 @@ export type MomentsState = {
   deleted: readonly string[];
 };
 
-/** This text is stored as it is, but shown in the user's language. */
+/** The motto under the user's name, if they have not written one. It is stored in Chinese, but shown in the user's language. */
 export const DEFAULT_SIGNATURE = '记录生活，端到端加密仅好友可见';
 
 export const emptyMoments: MomentsState = {

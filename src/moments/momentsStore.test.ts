@@ -84,7 +84,7 @@ test('two tabs that save at the same time keep each other’s posts, and a post 
   expect([mine.texts(), openTab(records).texts()]).toEqual([[], []]);
 });
 
-test('a like or post of one tab can be removed in another tab immediately afterwards', async () => {
+test('a post or like that was added in one tab can be removed in another tab immediately afterwards', async () => {
   const records = createSharedRecords();
   const [mine, other] = [openTab(records), openTab(records)];
   const kept = mine.moments.createPost(draft('liked'))!;
@@ -158,7 +158,7 @@ test('if the storage is full, old posts of others are dropped, and a post that i
   expect(tab.feed().posts.filter(({ authorDid }) => authorDid === ME)).toMatchObject([{ text: 'short' }]);
 });
 
-test('a signature that cannot be stored is still shown in this tab, and the user is told', () => {
+test('if the motto under the user’s name cannot be stored, it is still shown in this tab, and the user is told', () => {
   const told = vi.fn();
   const stop = onSettingRefused(told);
   for (const [room, isKept] of [
@@ -183,7 +183,7 @@ test('comments are sorted by the time of writing, even if they arrive in another
   expect(feed().posts[0]?.comments.map(({ text }) => text)).toEqual(['first', 'second']);
 });
 
-test('a friend’s event changes only what that friend may change, only once, and with a plausible time', async () => {
+test('a friend can change only their own posts, comments and likes, and only comment on posts that they may see', async () => {
   const { moments, feed, receive } = openTab();
   const own = moments.createPost(draft('for Bea', { visibility: 'include', visibleDids: [BEA] }))!;
   const find = (id: string, author = BEA) => feed().posts.find((one) => one.id === id && one.authorDid === author);
@@ -236,7 +236,7 @@ test('a friend’s event changes only what that friend may change, only once, an
   expect(feed().notices.filter(({ postId }) => postId === 'p')).toEqual([]);
 });
 
-test('a deleted post, comment or like does not come back with a late event, and causes no notice', async () => {
+test('a deleted post, comment or like does not come back if an older event about it arrives late', async () => {
   const records = createSharedRecords();
   const { moments, feed, receive } = openTab(records);
   const own = moments.createPost(draft('lake'))!;
@@ -270,7 +270,7 @@ test('a deleted post, comment or like does not come back with a late event, and 
   expect(feed().posts[0]!.likes).not.toEqual([former]);
 });
 
-test('many likes and comments on the user’s posts leave room for new posts of friends, and likes are dropped before comments', async () => {
+test('many likes and comments on the user’s posts do not push out new posts of friends, and likes are deleted before comments', async () => {
   const tab = openTab(createSharedRecords(100_000));
   const by = (i: number) => ({ authorDid: `did:quor:${i}`, authorName: 'Friend', createdAt: T });
   for (let i = 0; i < 20; i++) {

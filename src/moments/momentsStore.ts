@@ -43,7 +43,7 @@ import { deletedBy, isDeletion, type Receipt, remoteChange } from './remoteChang
 import { createStoredFeed, type LocalRecords, localRecords, readDeleted, readProfile } from './storedFeed';
 import { withoutDeleted } from './withoutDeleted';
 
-/** Saving waits this long, so that events that arrive together are saved at once. Each save writes the whole list. */
+/** How long the feed waits before it is saved, so that events that arrive together are saved at once. Each save writes the whole list. */
 const FEED_SAVE_DELAY_MS = 100;
 /**
  * If two tabs save at the same moment, the changes of one are lost. For this time after saving, each tab checks that its changes are still
@@ -64,12 +64,12 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
   const deleted = createDeletedMoments(records);
   let changes: { id: string; change: FeedChange; storedAt: number }[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
-  /** Called when the events that they belong to are saved. */
+  /** Functions to call after the next save. They tell the code that handles an event that the event is stored. */
   let waiting: (() => void)[] = [];
 
   const me = () => store.get().myIdentity?.did ?? '';
   const getState = () => store.get().moments;
-  /** The names of entries that the user is deleting at this moment. */
+  /** The names of entries that the user is deleting at this moment. They are hidden, but not marked as deleted yet. */
   let hiddenNames: readonly string[] = [];
   const known = () => {
     const all = deleted.load();
@@ -84,7 +84,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
     store.set('moments', (old) => ({ ...old, posts, notices, deleted: deleted.own() }));
   }
 
-  /** Takes over what other tabs have stored. Returns true if this tab has changes that are missing there. */
+  /** Takes over what other tabs have stored. Returns true if this tab has changes that are not stored. */
   function mergeStored(): boolean {
     const news = stored.news();
     if (!news) {
@@ -103,7 +103,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
     return feed !== theirs;
   }
 
-  /** Saves the feed. Returns false if there is no room, and the changes then exist only in this tab. */
+  /** Saves the feed. Returns false if the local storage is full. The changes then exist only in this tab. */
   function save(): boolean {
     clearTimeout(timer);
     timer = undefined;
@@ -131,15 +131,15 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
   }
   const apply = (change: FeedChange): boolean => applyWithoutSaving(change) && save();
 
-  /** Marks entries as deleted, so that they stay hidden even if they arrive again. Returns false if none of them was here. */
+  /** Marks entries as deleted, so that they stay hidden even if they arrive again. Returns false if the feed contained none of them. */
   function markDeleted(names: readonly string[]): boolean {
     deleted.add(names);
     return mergeStored();
   }
 
   /**
-   * Changes the cover or signature. A field that is undefined is removed. If there is no room to store it, this returns false and tells the
-   * user, and the change exists only in this tab.
+   * Changes the cover picture or the motto under the user's name (`signature`). A field that is undefined is removed. If the local storage
+   * is full, this tells the user and returns false, and the change exists only in this tab.
    */
   function updateProfile(patch: Partial<MomentsProfile>): boolean {
     const profile = { ...stored.loadProfile(), ...patch };
@@ -163,7 +163,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
         loadProfile();
         follow();
       });
-      // The list of people may contain entries that were deleted on another device.
+      // The list of contacts from the gateway also says which posts, comments and likes were deleted on another device.
       const ignore = onWindowEvent('halvex:people:arrived', follow);
       return () => {
         leave();
@@ -177,15 +177,15 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
 
     updateProfile,
 
-    /** For a backup: the user's own posts, their profile, and what was deleted. */
+    /** The parts of the feed that belong into a backup: the user's own posts, their profile, and what was deleted. */
     pack: (): unknown => ({
       posts: getState().posts.filter(({ authorDid }) => sameDid(authorDid, me())),
       profile: { ...getState().profile, deleted: deleted.own() },
     }),
 
     /**
-     * Adds the user's own posts from a backup that are missing here. Before the account is opened, they are only stored. Throws, and adds
-     * nothing, if there is no room for them.
+     * Adds the user's own posts from a backup, if they are missing here. While the account is not open yet, they are stored but not shown.
+     * If there is no space for them, this throws an error and adds nothing.
      */
     takeIn(packed: unknown, owner: Did): void {
       const { posts, profile } = readFields(packed) ?? {};
@@ -207,7 +207,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
       if (!hasRoom) throw new ErrorForUser('common.storageFull');
     },
 
-    /** Returns null if there is no room to store the post. */
+    /** Returns null if the local storage is too full for the post. */
     createPost({ text, images, location, ...post }: NewPost): MomentPost | null {
       const createdAt = now();
       const created: MomentPost = {
@@ -272,7 +272,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
     deleteCommentOrLike: (ref: PostRef, word: CommentRef): void =>
       void (markDeleted([deletedName(me(), ref, word)]) && save()),
 
-    /** Replaces a photo that existed only on this device after it was uploaded. */
+    /** Called when a photo that existed only on this device has been uploaded. Replaces the local photo in its post by the uploaded one. */
     replacePhoto: (ref: PostRef, cid: string, photo: MediaDescriptor): void =>
       void apply(replacePhoto(ref, cid, photo)),
 

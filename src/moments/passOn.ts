@@ -19,8 +19,8 @@ const COMMENT_FORWARD_INTERVAL_MS = 5_000;
 const COMMENT_FORWARD_DELAY_MS = 500;
 
 /**
- * Each event that is passed on delays the sender's next envelope by this time for each recipient, so that one friend cannot keep the device
- * busy.
+ * For each recipient of an event that is passed on, the next envelope of the friend who caused the event waits this much longer. So one
+ * friend cannot keep the device busy.
  */
 const SENDER_DELAY_PER_RECIPIENT_MS = 5;
 
@@ -33,7 +33,7 @@ type Deps = App & {
 const hasLike = ({ likes }: MomentPost, did: Did) => likes.some((one) => sameDid(one.did, did));
 
 export function createPassOn({ store, services, outbox, friends, now }: Deps) {
-  /** The posts as the other friends know them, without the likes and comments that were not passed on yet. */
+  /** The posts with only those likes and comments that were already passed on. */
   let before: readonly MomentPost[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
   let lastAt = Number.NEGATIVE_INFINITY;
@@ -67,7 +67,7 @@ export function createPassOn({ store, services, outbox, friends, now }: Deps) {
     }
   }
 
-  /** The event that tells others about a deleted like or comment. Null if the post does not have it. */
+  /** Creates the event that tells others about a deleted like or comment. Null if the post does not have that like or comment. */
   function deletionFor(event: MomentsEvent, by: Did, post: MomentPost) {
     const like = post.likes.find(({ did }) => sameDid(did, by));
     if (like && event.action === 'like' && !event.liked) {
@@ -84,8 +84,8 @@ export function createPassOn({ store, services, outbox, friends, now }: Deps) {
 
   return {
     /**
-     * Resolves when the deletion is stored in the outbox. Only then may it be applied here. If the page closes before that, the event
-     * arrives again.
+     * Passes on a friend's deletion of a comment or like. Resolves when the event for the other friends is stored. The deletion may be
+     * applied on this device only then: if the page closes before, the friend's event arrives again and is passed on.
      */
     async passOnDeletion(event: MomentsEvent, by: Did): Promise<void> {
       if (!('postId' in event)) return;

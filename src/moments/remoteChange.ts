@@ -76,7 +76,7 @@ function takePost({ post: sent }: EventOf<'post'>, receipt: Receipt): FeedChange
 }
 
 type Meant = { postId: string; postAuthorDid?: Did };
-/** True if the event can be about this post. Events about the user's own posts only count if their sender may see the post. */
+/** Whether an event is about this post. Events about the user's own posts only count if their sender may see the post. */
 const isMeant =
   ({ postId, postAuthorDid }: Meant, { sender, me }: Receipt) =>
   (post: MomentPost) =>

@@ -22,7 +22,7 @@ type Person = {
   closeFeed(): void;
   seedHex: string;
   backups: string[];
-  /** The deleted posts, comments and likes that the account's copy at the gateway lists. */
+  /** The names of deleted posts, comments and likes in the copy of the account at the gateway. */
   copy: readonly string[];
   hasMoved?: boolean;
 };
@@ -38,7 +38,7 @@ const isOf = (did: Did) => (one: { authorDid: Did }) => one.authorDid === did;
 
 /** Synchronises the deleted entries with the account's copy, as apps do after each login and each deletion. */
 function syncAccount(person: Person): void {
-  // This page may have deleted something that the other tabs have not read yet.
+  // The open page may have deleted something that the other tabs have not read yet.
   person.disk.records.settle();
   const place = createDeletedMoments(person.disk.records.openTab());
   place.add(person.copy);
@@ -177,7 +177,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
       for (const author of persons)
         for (const post of postsOf(author).filter(isOf(author.user.did))) {
           const [theirs, all] = [person, author].map((one) => contentOf(postsOf(one).find(({ id }) => id === post.id)));
-          // A backup lacks comments and likes that were added after it.
+          // An author who has moved to a new phone with an old backup lacks the comments and likes that were added after the backup.
           const expected = author.hasMoved ? expect.arrayContaining(all!) : all;
           expect(theirs, `${name} sees ${post.text} of ${author.user.name}`).toEqual(expected);
         }

@@ -9,15 +9,18 @@ import type { Did } from '../foundation/records';
 import type { PostRef } from './feedChanges';
 
 const SENT_POSTS_KEY = 'halvex_moments_sent_v1';
-/** This is more than the number of the user's own posts that are kept. */
-const MAX_REMEMBERED_POSTS = 400;
+/** How many posts have their recipients stored. This is more than the number of the user's own posts that are kept. */
+const MAX_POSTS_WITH_STORED_RECIPIENTS = 400;
 
 const keyOf = ({ id }: Pick<PostRef, 'id'>): KvRecordKey => `${SENT_POSTS_KEY}:${id}`;
 const readDids = (stored: unknown): readonly Did[] => readList(stored, Number.POSITIVE_INFINITY, readDid) ?? [];
 
 export function createSentPosts(kv: Kv) {
   return {
-    /** Notes the recipients of posts before these are sent. Never rejects: if there is no room, only friends are told about a deletion. */
+    /**
+     * Notes the recipients of posts before these are sent. Never rejects. If the disk is too full for the note, only friends are told when
+     * the post is deleted.
+     */
     async note(posts: readonly Pick<PostRef, 'id'>[], to: readonly Did[]): Promise<void> {
       const dids = to.map(normalizeDid);
       await kv
@@ -34,7 +37,8 @@ export function createSentPosts(kv: Kv) {
     /** The ids of the noted posts, the oldest first. The oldest entries are dropped if there are too many. */
     async ids(): Promise<string[]> {
       const keys = [...(await kv.getKeys(`${SENT_POSTS_KEY}:`))].sort();
-      if (keys.length > MAX_REMEMBERED_POSTS) await kv.delete(keys.splice(0, keys.length - MAX_REMEMBERED_POSTS));
+      if (keys.length > MAX_POSTS_WITH_STORED_RECIPIENTS)
+        await kv.delete(keys.splice(0, keys.length - MAX_POSTS_WITH_STORED_RECIPIENTS));
       return keys.map((key) => key.slice(SENT_POSTS_KEY.length + 1));
     },
 

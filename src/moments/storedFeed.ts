@@ -17,8 +17,8 @@ const PROFILE_KEY = 'halvex_moments_profile_v1';
 
 /** The ids of the latest changes are stored at the end of each list, so that tabs recognise which of their changes it contains. */
 const MAX_STORED_CHANGE_IDS = 50;
-/** If the browser refuses to store a list, the next attempt is smaller by this factor. */
-const RETRY_SIZE_FACTOR = 0.8;
+/** If the browser refuses to store a list because it is too long, the next attempt stores a list that is shorter by this factor. */
+const FEED_SIZE_FACTOR_PER_RETRY = 0.8;
 
 export type LocalRecords = {
   read(key: LocalName): string | null;
@@ -116,7 +116,7 @@ export function createStoredFeed({ read, write }: Pick<LocalRecords, 'read' | 'w
     for (;;) {
       const text = textOf(kept, latest);
       if (put(POSTS_KEY, text, latest)) return kept;
-      const fewer = fitPosts(kept, me, RETRY_SIZE_FACTOR * text.length);
+      const fewer = fitPosts(kept, me, FEED_SIZE_FACTOR_PER_RETRY * text.length);
       if (fewer === kept) return null;
       kept = fewer;
     }
@@ -138,7 +138,7 @@ export function createStoredFeed({ read, write }: Pick<LocalRecords, 'read' | 'w
     /** True if the stored lists contain this change, or did so before another tab undid it. */
     isKnown: (change: string): boolean => known[POSTS_KEY].includes(change) && known[NOTICES_KEY].includes(change),
 
-    /** Stores as much of the feed as there is room for. Returns null if even the user's own posts do not fit. */
+    /** Stores as much of the feed as fits into the local storage. Returns null if even the user's own posts do not fit. */
     save({ posts, notices }: Feed, me: Did, changes: readonly string[]): Feed | null {
       const kept = putPosts(posts, me, changes);
       const latest = withLatest(NOTICES_KEY, changes);

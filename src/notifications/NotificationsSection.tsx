@@ -23,7 +23,8 @@ export function NotificationsSection({ children }: { children?: ReactNode }) {
   const [error, setError] = useState('');
   const busy = isBusy && t('profile.pushing');
 
-  // Check again when the user comes back from the system's settings, and when the language has changed.
+  // Read the state again when the user comes back from the system's settings, where notifications can be turned off, and when the language
+  // has changed.
   useEffect(() => {
     void t;
     setError('');
@@ -48,7 +49,7 @@ export function NotificationsSection({ children }: { children?: ReactNode }) {
   const turnOn = () =>
     run(async () => {
       const { ok, status: problem } = await platformPush.enable();
-      // If the system does not ask the user any more, notifications can only be allowed in its settings.
+      // After the user has refused notifications, the system does not ask again. They can then only be allowed in its settings.
       if (!ok && status?.isBlocked) void platformPush.openNotificationSettings();
       return ok ? '' : problem;
     });

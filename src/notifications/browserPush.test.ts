@@ -74,20 +74,24 @@ async function enable(browser: Parameters<typeof stubBrowser>[0]) {
 }
 
 test.each<[what: string, browser: Parameters<typeof stubBrowser>[0], status: string]>([
-  ['a user who needs half a minute to allow them', { thinkingMs: 30_000 }, 'On'],
-  ['a user who refuses them', { answer: 'denied' }, 'Notification permission denied — enable it in system settings'],
+  ['a user who needs half a minute to allow notifications', { thinkingMs: 30_000 }, 'On'],
+  [
+    'a user who refuses notifications',
+    { answer: 'denied' },
+    'Notification permission denied — enable it in system settings',
+  ],
   ['a gateway that refuses the login', { status: 401 }, 'Connect to the network before enabling notifications'],
   ['a gateway with a rate limit', { status: 429 }, 'Push registration is rate-limited — try again shortly'],
   ['a gateway that gives a reason for refusing', { status: 500, body: { hint: 'full' } }, 'Subscription failed: full'],
   ['a gateway that refuses without a reason', { status: 500 }, 'Subscription failed'],
-])('turning on notifications gives the right answer with %s', async (_what, browser, status) => {
+])('the user is told whether turning on notifications has worked: %s', async (_what, browser, status) => {
   const { push, result } = await enable(browser);
   expect(result).toEqual({ ok: status === 'On', status });
   expect(localStorage.getItem('halvex_push_enabled_v1')).toBe(status === 'On' ? '1' : null);
   if (status === 'On') expect(await push.getStatus()).toEqual({ enabled: true, label: 'On' });
 });
 
-test('notifications are shown as off while the gateway refuses them, and are retried until it accepts them', async () => {
+test('notifications count as off while the gateway refuses the push subscription, which is sent again until the gateway accepts it', async () => {
   const { push } = await enable({});
   const busy = stubBrowser({ status: 429, subscribedWith: GATEWAY_PUSH_KEY });
   Object.assign(Notification, { permission: 'granted' });
@@ -102,7 +106,7 @@ test('notifications are shown as off while the gateway refuses them, and are ret
   expect(await push.getStatus()).toEqual({ enabled: true, label: 'On' });
 });
 
-test('a push subscription is renewed when the gateway has a new key, and ended only for this browser', async () => {
+test('a push subscription is renewed when the gateway has a new key, and turning notifications off ends only the subscription of this browser', async () => {
   expect((await enable({ subscribedWith: GATEWAY_PUSH_KEY })).subscribe).not.toHaveBeenCalled();
   const { push, posted, subscribe } = await enable({ subscribedWith: 'BAEC' });
   expect(subscribe).toHaveBeenCalledTimes(1);

@@ -16,10 +16,13 @@ import { isSwitchedOff, switchOff, switchOn } from './switchedOff';
 import { withTimeout } from './withTimeout';
 
 const PUSH_ENABLED_KEY = 'halvex_push_enabled_v1';
-/** Set while the gateway refuses the push subscription. It is in local storage, because only the leading tab knows it from the gateway. */
+/**
+ * Local storage has this entry while the gateway refuses the push subscription. So the other tabs know it, too: only the leading tab is
+ * connected to the gateway.
+ */
 const PUSH_REFUSED_KEY: LocalKey = 'halvex_push_refused_v1';
 const ENABLE_PUSH_TIMEOUT_MS = 20_000;
-const GATEWAY_TIMEOUT_MS = 8_000;
+const GATEWAY_REQUEST_TIMEOUT_MS = 8_000;
 const WORKER_START_TIMEOUT_MS = 10_000;
 const PUSH_SUBSCRIBE_TIMEOUT_MS = 12_000;
 const WAIT_FOR_MISSING_WORKER_MS = 250;
@@ -80,7 +83,7 @@ async function subscribe(account: Account): Promise<PushEnableResult> {
   const keyAddress = `${account.httpBase}/push/vapid-public-key`;
   const answer = await withTimeout(
     fetchWithTimeout(keyAddress, { cache: 'no-store' }, 0),
-    GATEWAY_TIMEOUT_MS,
+    GATEWAY_REQUEST_TIMEOUT_MS,
     'push.vapidTimeout',
   );
   if (!answer.ok) return refuse('push.noVapid');
@@ -104,7 +107,7 @@ async function subscribe(account: Account): Promise<PushEnableResult> {
 
   const taken = await withTimeout(
     postSubscription(account, subscription.toJSON()),
-    GATEWAY_TIMEOUT_MS,
+    GATEWAY_REQUEST_TIMEOUT_MS,
     'push.registerTimeout',
   );
   if (!taken.ok) {
@@ -120,7 +123,7 @@ async function enable(account: Account | null): Promise<PushEnableResult> {
   switchOn();
   if (!isSupported()) return refuse('push.unsupported');
   if (isIosDevice() && !isStandaloneDisplay()) return refuse('push.iosHome');
-  // There is no timeout for this question, because the user may take any time to answer.
+  // There is no timeout for the browser's question to the user, who may take any time to answer.
   const permission = await Notification.requestPermission();
   if (permission !== 'granted') return refuse(permission === 'denied' ? 'push.permDenied' : 'push.permMissing');
   if (!account) return refuse('push.needOnline');

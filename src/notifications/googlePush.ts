@@ -9,7 +9,7 @@ import { dispatchWindowEvent } from '../foundation/windowEvents';
 import { type Account, postSubscription, postUnsubscribe } from './gatewayPush';
 
 const GOOGLE_PUSH_TOKEN_KEY = 'halvex_native_push_token_v1';
-/** The gateway refuses the device's push token until the login has finished, so it is sent again after this time. */
+/** The gateway refuses the device's push token until the login has finished. So the token is sent again after this time. */
 const PUSH_REGISTRATION_RETRY_MS = 3_000;
 const MAX_PUSH_REGISTRATION_ATTEMPTS = 4;
 

@@ -1,4 +1,4 @@
-/** Loads the code for notifications, which is different for browsers and phones. This file itself is only loaded when it is needed. */
+/** Loads the code for notifications, which is different for browsers and phones. It is only loaded when it is needed. */
 import { isNativeShell } from '../device/nativeBridge';
 import { addTexts } from '../foundation/texts/catalogs';
 import { applyPrivacySetting } from './applyPrivacySetting';

@@ -1,6 +1,6 @@
 import type { Did } from '../foundation/records';
 
-/** Whether notifications were turned on. `status` says it in a text for the user. */
+/** Whether notifications were turned on. `status` says the same as a text for the user. */
 export type PushEnableResult = { ok: boolean; status: string };
 export type PushStatus = {
   enabled: boolean;

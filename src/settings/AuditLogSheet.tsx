@@ -8,7 +8,7 @@ import { BottomSheet, Button, EmptyState, PillTabs, SheetTitle } from '../ui';
 import styles from './AuditLogSheet.module.css';
 import { localizeAuditText } from './localizeAuditText';
 
-const DAYS_SHOWN_IN_LOG = 90;
+const DAYS_SHOWN_IN_SECURITY_LOG = 90;
 
 const filters = {
   all: /^/,
@@ -32,7 +32,7 @@ const icons = [
 export function AuditLogSheet({ onClose }: { onClose(): void }) {
   const t = useT();
   const { securityAuditLog, overlays } = useServices();
-  const [events, setEvents] = useState(() => securityAuditLog.getRecent({ days: DAYS_SHOWN_IN_LOG }));
+  const [events, setEvents] = useState(() => securityAuditLog.getRecent({ days: DAYS_SHOWN_IN_SECURITY_LOG }));
   const [filter, setFilter] = useState<Filter>('all');
   const shown = events.filter(({ type }) => filters[filter].test(type));
 
@@ -99,7 +99,7 @@ export function AuditLogSheet({ onClose }: { onClose(): void }) {
 
 const twoDigits = (n: number) => String(n).padStart(2, '0');
 
-/** Such as "02-03 09:05", in the user's time zone. */
+/** The time of a security event in the user's time zone, such as "02-03 09:05". */
 function timeText(ms: number): string {
   const date = new Date(ms);
   const [month, day, hour, minute] = [date.getMonth() + 1, date.getDate(), date.getHours(), date.getMinutes()];

@@ -8,7 +8,7 @@ import { Banner, BottomSheet, Button, IconButton, SheetTitle, Tag, useCopy } fro
 import styles from './DiagnosticsModal.module.css';
 import { generateDiagnosticReport, getSystemSummary } from './diagnosticReport';
 
-const MAX_SHOWN_EVENTS = 15;
+const MAX_SHOWN_DIAGNOSTIC_EVENTS = 15;
 const COPIED_ICON_DURATION_MS = 2_000;
 
 const readDiagnostics = () => ({
@@ -84,7 +84,7 @@ export function DiagnosticsModal({ onClose }: { onClose(): void }) {
           {events.length ? (
             // biome-ignore lint/a11y/noNoninteractiveTabindex: from here the arrow keys scroll
             <ol tabIndex={0} className={styles.events}>
-              {events.slice(0, MAX_SHOWN_EVENTS).map((event) => (
+              {events.slice(0, MAX_SHOWN_DIAGNOSTIC_EVENTS).map((event) => (
                 <Event key={event.id} {...event} />
               ))}
             </ol>

@@ -37,7 +37,7 @@ function ChooseGateway() {
   const [typed, setTyped] = useState(resolveHttpBase);
   const [busy, setBusy] = useState<'probe' | 'save' | 'leaving' | null>(null);
   const [answer, setAnswer] = useState<{ locale: string; health?: GatewayHealth; message?: string }>();
-  // The answer is hidden when the app's language changes, because it was written in the former one.
+  // The result of the last test is hidden when the app's language changes, because it was written in the former language.
   const { health, message } = answer?.locale === locale ? answer : {};
 
   const showMessage = (message: string) => setAnswer((former) => ({ ...former, locale, message }));
@@ -48,7 +48,10 @@ function ChooseGateway() {
     setAnswer(undefined);
   }
 
-  /** Asks the user if messages are still waiting to be sent. They would go to the other gateway, where their recipients may not be. */
+  /**
+   * If messages are still waiting to be sent, asks the user whether to change the gateway. The messages would go to the new gateway, where
+   * their recipients may not be.
+   */
   async function confirmSwitch(): Promise<boolean> {
     const list = await unheard.list();
     const question = {

@@ -93,7 +93,7 @@ export function StoragePanel() {
 
   if (!now) return null;
   const { estimate, kept, old, isPersisted } = now;
-  // Browsers may report more free storage than there is, so a write that failed counts as full.
+  // Browsers may report more free storage than there is. So the storage counts as full if a write has failed.
   const level = isDiskFull ? STORAGE_WARNINGS[0] : levelOf(estimate.usageRatio);
   const percent = Math.round(estimate.usageRatio * 100);
   const left = notice?.left?.count ? notice.left : undefined;

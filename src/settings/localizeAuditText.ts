@@ -1,7 +1,10 @@
 /** Translates stored entries of the security log. They are stored as text in the language that the app had at that time. */
 import type { Locale } from '../foundation/translate';
 
-/** All texts of the security log in both languages. The part in braces is copied from the stored text; for `{n}`, only its digits. */
+/**
+ * All texts of the security log in both languages. The words in place of the braces are copied from the stored text. For `{n}`, only digits
+ * are copied.
+ */
 const AUDIT_TEXT_TRANSLATIONS = [
   { zh: '完成安全云备份', en: 'Created E2EE Cloud Backup' },
   { zh: '完成安全云备份（本地暂存）', en: 'Created E2EE Cloud Backup (Local Cache)' },
@@ -15,8 +18,8 @@ const AUDIT_TEXT_TRANSLATIONS = [
 ] as const;
 
 /**
- * Compares a log entry with a known text. Returns the part in place of the braces, an empty text if there are no braces, or null if the
- * entry does not match.
+ * Compares a log entry with a known text. Returns the words of the entry that stand in place of the braces. Returns an empty text if the
+ * known text has no braces, and null if the entry does not match.
  */
 function matchForm(form: string, text: string): string | null {
   const [before = '', after] = form.split(/\{\w+\}/);

@@ -49,13 +49,13 @@ afterEach(() => {
 });
 
 test.each([
-  ['the service worker stores a complete build over a slow connection, however long it takes', () => 2, true],
+  ['a build is stored completely over a slow connection, even if that takes minutes', () => 2, true],
   [
-    'the service worker gives up storing a build if one file does not arrive',
+    'a build is not stored if one of its files does not arrive',
     (path: string) => (path === '/assets/7.js' ? 1e9 : 0),
     false,
   ],
-])('%s', async (_what, secondsFor, isKept) => {
+])('the service worker stores only complete builds: %s', async (_what, secondsFor, isKept) => {
   const { kept, caches } = createCaches();
   vi.stubGlobal('caches', caches);
   const cache = createAppCache({ build: { id: 'b1', files }, origin: ORIGIN, fetch: slowFetch(secondsFor) as never });
@@ -108,9 +108,9 @@ test('the service worker uses a new page when all files of its build are availab
 });
 
 test.each([
-  ['the former build is deleted to make room for the next one', 5, pageOf('new')],
-  ['with too little room for any build, the page comes from the network', 2, undefined],
-])('on a full disk %s', async (_what, room, page) => {
+  ['the former build is deleted to make space for the next one', 5, pageOf('new')],
+  ['if there is not enough space for any build, the page comes from the network', 2, undefined],
+])('the service worker handles a full disk: %s', async (_what, room, page) => {
   const { kept, gateway, worker, open } = device(room);
   await worker('old').storeBuild();
   gateway.page = 'new';

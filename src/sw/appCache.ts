@@ -13,25 +13,28 @@ const INDEX_PATH = '/index.html';
 const BUILD_RECORD_PATH = '/kept-build';
 const NETWORK_TIMEOUT_MS = 2_500;
 const MAX_BUILD_FILES = 10_000;
-/** Storing a build is given up after this time without progress. It is enough for one file over a slow connection. */
-const FILE_TIMEOUT_MS = 60_000;
 /**
- * Browsers open only six connections to a server, and the open page needs some of them. Not lower, because the user may be waiting for the
- * build.
+ * The service worker gives up storing a build if no further file was requested for this long. This is enough to load one file over a slow
+ * connection.
  */
-const PARALLEL_DOWNLOADS = 4;
+const FILE_DOWNLOAD_TIMEOUT_MS = 60_000;
+/**
+ * How many files of a new build are downloaded at the same time. Browsers open only six connections to a server, and the open page needs
+ * some of them. A lower number would be too slow for a user who waits for the update.
+ */
+const MAX_PARALLEL_FILE_DOWNLOADS = 4;
 /** After how many seconds the "Offline" page reloads itself. It is shown when there is neither a network nor a stored page. */
 const OFFLINE_PAGE_RELOAD_S = 3;
 
 const isHashed = (path: string) => path.startsWith('/assets/');
-/** Whether a proxy has answered, because the gateway behind it is unreachable. */
+/** Whether the response comes from a proxy that could not reach the gateway. */
 const isGatewayUnreachable = ({ status }: Response) => status >= 502 && status <= 504;
 
 type Deps = { build: Build; origin: string; fetch?: typeof globalThis.fetch };
 
 export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(globalThis) }: Deps) {
   const files = new Set(build.files);
-  /** The network was too slow for the last page, so the files of that page are taken from the cache at once. */
+  /** True if the network was too slow for the last page. The files of that page are then taken from the cache at once. */
   let isNetworkLate = false;
   let storing: Promise<boolean> | null = null;
   /** How many files of the new build are already stored. */
@@ -60,9 +63,9 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
     const stopping = new AbortController();
     storingController = stopping;
     const fetchFile = async (path: string, cache: RequestCache) => {
-      // Each file that is requested restarts the timeout for storing the build.
+      // Requesting a file restarts the timeout after which storing the build is given up.
       clearTimeout(fileTimeout);
-      fileTimeout = setTimeout(() => stopping.abort(), FILE_TIMEOUT_MS);
+      fileTimeout = setTimeout(() => stopping.abort(), FILE_DOWNLOAD_TIMEOUT_MS);
       const answer = await fetch(path, { cache, signal: stopping.signal });
       if (answer.status !== 200) throw new Error(`HTTP ${answer.status}`);
       return answer;
@@ -80,7 +83,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
       const copy = answer.clone();
       await cache.put(path, answer).catch(async () => {
         isFull = true;
-        // Read the response to its end, because an unread one keeps one of the few connections busy.
+        // Read the response to its end, because an unread response blocks one of the few connections.
         replacing.set(path, new Response(await copy.blob(), copy));
       });
     }
@@ -96,7 +99,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
       // Fetch the page first, because all other files are useless without it.
       const page = await fetchFile('/', 'no-cache');
       if (!isOwnPage(await page.clone().text())) return false;
-      await Promise.all(Array.from({ length: PARALLEL_DOWNLOADS }, storeNextFiles));
+      await Promise.all(Array.from({ length: MAX_PARALLEL_FILE_DOWNLOADS }, storeNextFiles));
       replacing.set(INDEX_PATH, page);
     } catch (error) {
       stopping.abort();
@@ -108,7 +111,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
       await cache.put(BUILD_RECORD_PATH, new Response(JSON.stringify(build)));
     };
     if (isFull) {
-      // Delete the former build to make room. If that is not enough, store no page, so that it comes from the network.
+      // Delete the former build to make space. If that is not enough, store no page, so that the page comes from the network.
       await clearAllBut(cache, build.files);
       await keep().catch(() => cache.delete(INDEX_PATH));
       return true;
@@ -135,7 +138,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
     return storing;
   }
 
-  /** Returns the network's response. If there is none in time, or it is not `usable`, returns the stored copy if there is one. */
+  /** Returns the network's response. If it takes too long or is not `usable`, returns the stored copy if there is one. */
   function networkFirst(
     request: Request,
     path: string,
@@ -205,7 +208,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
   }
 
   return {
-    /** Answers a request of the page from the network or the cache. Undefined for requests that this worker leaves to the browser. */
+    /** Answers a request of the page from the network or the cache. Undefined for requests that the browser should handle itself. */
     answer(request: Request, waitUntil: (work: Promise<unknown>) => void): Promise<Response> | undefined {
       const url = new URL(request.url);
       const path = url.pathname;

@@ -121,7 +121,7 @@ test.each<[what: string, payload: unknown, options: Options, tag: string, body: 
   expect([tags(), texts()]).toEqual([[tag], [body]]);
 });
 
-test('a repeated push is shown once, a ringing call each time, and the page gets each of them once', async () => {
+test('a push that arrives twice causes one notification, and each further push of a ringing call causes another', async () => {
   const show = vi.fn(async () => {});
   const { push, kept } = start({ show });
   for (const p of [0, 0, 1, 2, 2]) await push({ w: 'w1', c: true, p });
@@ -131,7 +131,7 @@ test('a repeated push is shown once, a ringing call each time, and the page gets
   expect(show).toHaveBeenCalledTimes(124);
 });
 
-test('there is no notification for a muted friend, nor while a page is in front, but the page is told', async () => {
+test('a push causes no notification if the friend is muted, or if the user is looking at the app', async () => {
   const muted = start({ muted: [ANN] });
   await muted.push({ w: 'w1' });
   expect([muted.tags(), muted.kept.length]).toEqual([[], 1]);
@@ -164,7 +164,7 @@ test('reading a chat closes its notification, but not those of calls and other c
   expect(tags()).toEqual([`halvex-call-${ANN}`]);
 });
 
-test('the notification of a call does not remove that of a message that is just being shown', async () => {
+test('the notification of a call does not remove the notification of a message that is just being shown', async () => {
   const shown: string[] = [];
   let isShowing = false;
   const { push } = start({
@@ -199,7 +199,7 @@ test('a tap on a notification opens the chat in an open page, or opens a new pag
   expect(asked).toEqual([`/?source=pwa&chatWith=${encodeURIComponent(ANN)}`, '/?source=pwa&call=1', '/?source=pwa']);
 });
 
-test('a notification can decline its call while it rings, but an old one declines nothing', async () => {
+test('the notification of a ringing call can decline the call, but the notification of an earlier call declines nothing', async () => {
   const told: FromWorker[] = [];
   const { worker } = start({ windows: async () => [appWindow(told)] });
   for (const age of [50_000, 20_000])

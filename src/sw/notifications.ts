@@ -23,9 +23,9 @@ const MAX_REMEMBERED_PUSHES = 120;
 const SENDER_LOOKUP_TIMEOUT_MS = 3_000;
 /** How long a call rings. */
 const CALL_RING_DURATION_MS = 45_000;
-/** How long to wait for the answer of a page, because a busy page may need a moment. */
+/** How long to wait for a page to answer a message of the service worker. A busy page may need a moment. */
 const PAGE_ANSWER_TIMEOUT_MS = 2_000;
-/** How long the next notification waits until the browser has shown this one. */
+/** Notifications are shown one after the other. Each one waits at most this long until the browser has shown the one before. */
 const MAX_WAIT_FOR_NOTIFICATION_MS = 1_000;
 const NOTIFICATION_ICON = '/icon-192.png';
 
@@ -51,10 +51,7 @@ export type NotificationsDeps = {
   setBadge(): Promise<unknown> | undefined;
   contacts: Contacts;
   inbox: Pick<Inbox, 'add'>;
-  /**
-   * Makes the texts of a notification. It comes from a separate script that the host can replace, and is missing if that could not be
-   * loaded.
-   */
+  /** Makes the texts of a notification by a separate script, which the host can replace. Missing if that script could not be loaded. */
   buildCopy?(input: CopyInput): Partial<NotificationCopy> | undefined;
 };
 
@@ -64,10 +61,7 @@ const isAppPage = ({ url }: AppWindow) => ['/', '/index.html'].includes(new URL(
 
 export function createNotifications(deps: NotificationsDeps) {
   const { windows, fetch, contacts, inbox } = deps;
-  /**
-   * Notifications are shown and listed one after the other, because Chromium loses a notification if all are listed while it is being
-   * shown.
-   */
+  /** Showing notifications and listing them take turns, because Chromium loses a notification if all are listed while it is being shown. */
   const runInQueue = createQueues();
   function show(...notification: Parameters<typeof deps.show>): Promise<void> {
     return new Promise((resolve, reject) => {
@@ -100,8 +94,8 @@ export function createNotifications(deps: NotificationsDeps) {
   }
 
   /**
-   * Tells all windows, and returns whether one in front has answered. Without an answer it does not count as open, because browsers still
-   * list pages that are closing or frozen.
+   * Sends a message to all windows. Resolves to true if the window that the user is looking at has answered. A window that does not answer
+   * does not count as open, because browsers still list pages that are closing or frozen.
    */
   async function tellPageInFront(message: FromWorker): Promise<boolean> {
     const all = await windows().catch(() => []);
@@ -120,7 +114,7 @@ export function createNotifications(deps: NotificationsDeps) {
     });
   }
 
-  /** Finds the page that has the call. Only that one answers. */
+  /** Finds the page that has the call, which is the only one that answers. */
   const findPageWithCall = (pages: readonly AppWindow[], chatWith: string) =>
     new Promise<AppWindow | undefined>((resolve) => {
       setTimeout(resolve, PAGE_ANSWER_TIMEOUT_MS);
@@ -134,7 +128,10 @@ export function createNotifications(deps: NotificationsDeps) {
       }
     });
 
-  /** False if the same push was handled before. While a call rings, its pushes are repeated with a new number `p`, and each one counts. */
+  /**
+   * False if the same push was handled before. While a call rings, the gateway repeats its push with a new number `p`, and each of these
+   * counts as new.
+   */
   function isNewPush({ w, p }: PushPayload): boolean {
     if (typeof w !== 'string' || !w) return true;
     const key = typeof p === 'number' && p !== 0 ? `${w}:p${p}` : w;
@@ -234,7 +231,7 @@ export function createNotifications(deps: NotificationsDeps) {
       const chatWith = readText(did) || readText(threadId) || '';
       if (isCall === true && action === 'decline') {
         await closeAll(isCallTag);
-        // The declined call has ended long ago. If a call is ringing now, it is another one.
+        // The call of an old notification has ended long ago. If a call is ringing now, it is another one, which must not be declined.
         if (Date.now() - (readTime(dateOfArrival) ?? Date.now()) > CALL_RING_DURATION_MS) return;
         return tellAll({ type: 'DECLINE_CALL', chatWith });
       }

@@ -69,11 +69,16 @@ test.each(answers)('with a key of $service, only that service is asked, and redi
 
 const failures: [what: string, key: string, reply: Reply, logged: string][] = [
   ['a refusal that quotes the key', DEEPSEEK_KEY, quoting(DEEPSEEK_KEY), 'DeepSeek HTTP 401'],
-  ['a late answer', DEEPSEEK_KEY, late, 'DeepSeek time-out'],
-  ['a question that has waited long enough', GOOGLE_KEY, new DOMException('', 'TimeoutError'), 'Google API time-out'],
+  ['an answer after the time limit', DEEPSEEK_KEY, late, 'DeepSeek time-out'],
+  [
+    'a request that was aborted after the time limit',
+    GOOGLE_KEY,
+    new DOMException('', 'TimeoutError'),
+    'Google API time-out',
+  ],
   ['an error that quotes a header', GOOGLE_KEY, new TypeError(`bad value ${GOOGLE_KEY}`), 'Google API not reached'],
   ['an answer without a text', GOOGLE_KEY, { status: 200, body: { candidates: [] } }, 'Google 未返回有效文本'],
-  ['a page in place of an answer', DEEPSEEK_KEY, { status: 200, body: '<html>' }, 'DeepSeek 未返回有效内容'],
+  ['a web page instead of an answer', DEEPSEEK_KEY, { status: 200, body: '<html>' }, 'DeepSeek 未返回有效内容'],
 ];
 test.each(failures)(
   '%s counts as no answer, and the log names only the service and the kind of error',
@@ -86,14 +91,20 @@ test.each(failures)(
 
 const blocked = { status: 400, body: { error: { message: 'User location is not supported for the API use.' } } };
 const tests: [what: string, key: string, reply: Reply, success: boolean, message: string | RegExp][] = [
-  ['DeepSeek', DEEPSEEK_KEY, { status: 200, body: {} }, true, /^DeepSeek 大模型连通测试成功/],
-  ['Google', GOOGLE_KEY, { status: 200, body: {} }, true, /^Google Gemini 连通测试成功/],
+  ['a valid key for DeepSeek', DEEPSEEK_KEY, { status: 200, body: {} }, true, /^DeepSeek 大模型连通测试成功/],
+  ['a valid key for Google', GOOGLE_KEY, { status: 200, body: {} }, true, /^Google Gemini 连通测试成功/],
   ['a wrong key', DEEPSEEK_KEY, quoting(DEEPSEEK_KEY), false, 'Incorrect API key provided: …'],
   ['a refusal without a reason', GOOGLE_KEY, { status: 503, body: 'busy' }, false, 'HTTP 503'],
   ['a region that Google blocks', GOOGLE_KEY, blocked, false, /^⚠️ Google 官方限制/],
-  ['the same words from DeepSeek', DEEPSEEK_KEY, blocked, false, 'User location is not supported for the API use.'],
-  ['a late DeepSeek', DEEPSEEK_KEY, late, false, `DeepSeek 连接异常: ${late.message}`],
-  ['a late Google', GOOGLE_KEY, late, false, /^⚠️ 连接 Google API 超时/],
+  [
+    'the error text of a blocked region, but from DeepSeek',
+    DEEPSEEK_KEY,
+    blocked,
+    false,
+    'User location is not supported for the API use.',
+  ],
+  ['a timeout of DeepSeek', DEEPSEEK_KEY, late, false, `DeepSeek 连接异常: ${late.message}`],
+  ['a timeout of Google', GOOGLE_KEY, late, false, /^⚠️ 连接 Google API 超时/],
   ['no network', GOOGLE_KEY, new TypeError('Failed to fetch'), false, '网络连接异常: Failed to fetch'],
 ];
 test.each(tests)('the test of a key reports the right result: %s', async (_what, key, reply, success, message) => {

@@ -37,7 +37,7 @@ export function createAssistantLlmClient({ kv: store, fetch }: Deps = { kv, fetc
         method: 'POST',
         headers: { 'Content-Type': 'application/json', ...headers(key) },
         body: JSON.stringify(body),
-        // A redirect would send the key to another host.
+        // Redirects are refused, because they would send the key to another host.
         redirect: 'error',
         credentials: 'omit',
         referrerPolicy: 'no-referrer',
@@ -51,7 +51,7 @@ export function createAssistantLlmClient({ kv: store, fetch }: Deps = { kv, fetc
 
   const isConfigured = async (): Promise<boolean> => (await getApiKey()) !== '';
 
-  /** Rejects with an error whose message may be logged. */
+  /** If this rejects, the error's message contains nothing private, so it may be logged. */
   async function generateAnswer(
     prompt: string,
     locale: Locale,
@@ -85,7 +85,10 @@ export function createAssistantLlmClient({ kv: store, fetch }: Deps = { kv, fetc
       }
     },
 
-    /** Tests the given key, or otherwise the stored one. Stores nothing and never rejects. The message is shown to the user. */
+    /**
+     * Tests the given key, or the stored key if none is given. Stores nothing and never rejects. The message in the result is shown to the
+     * user.
+     */
     async testConnection(given?: string): Promise<ConnectionTest> {
       const key = (given ?? (await getApiKey())).trim();
       if (!key) return { success: false, message: translate('assistantKey.missing') };

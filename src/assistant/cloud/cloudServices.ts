@@ -22,11 +22,11 @@ type ServiceRow = {
 };
 
 const MAX_ANSWER_TOKENS = 2_048;
-const MAX_PING_ANSWER_TOKENS = 10;
+const MAX_KEY_TEST_ANSWER_TOKENS = 10;
 
 const { deepseekOrigin, deepseekModel, geminiOrigin, geminiModel } = buildSettings;
 
-/** Asks for plain text, because chats do not format Markdown, in which services like to answer. */
+/** The services like to answer in Markdown, which chats do not format. So this asks them for plain text. */
 const deepseekRole: Record<Locale, string> = {
   zh: '你是用户的私人助理，精通育儿心理、身心健康、职场沟通、理财规划与区块链技术。请用通俗、有条理的语言，给出有深度、专业、有依据、有温度且逻辑清晰的回答，直击问题本质，真正解决用户的问题，不说空话套话。只用纯文本，不用 Markdown 标记。',
   en: 'You are the user’s private personal assistant, versed in parenting psychology, physical and mental health, workplace communication, financial planning and blockchain technology. Answer in English, in plain and well-ordered language: deep, professional, well-founded, warm and logically clear. Go to the heart of the matter, solve the user’s problem, and avoid empty phrases. Use plain text without Markdown.',
@@ -61,7 +61,7 @@ export const cloudServices: Record<CloudService, ServiceRow> = {
         ],
         MAX_ANSWER_TOKENS,
       ),
-    ping: chat([{ role: 'user', content: 'Ping' }], MAX_PING_ANSWER_TOKENS),
+    ping: chat([{ role: 'user', content: 'Ping' }], MAX_KEY_TEST_ANSWER_TOKENS),
     answerText: (answer) => readFields(first(answer?.choices)?.message)?.content,
     answerLimitMs: 12_000,
     pingLimitMs: 6_000,
@@ -76,7 +76,10 @@ export const cloudServices: Record<CloudService, ServiceRow> = {
       contents: [{ parts: [{ text: `${geminiRole[locale]}\n\n${question}` }] }],
       generationConfig: { temperature: 0.7, maxOutputTokens: MAX_ANSWER_TOKENS },
     }),
-    ping: { contents: [{ parts: [{ text: 'Ping' }] }], generationConfig: { maxOutputTokens: MAX_PING_ANSWER_TOKENS } },
+    ping: {
+      contents: [{ parts: [{ text: 'Ping' }] }],
+      generationConfig: { maxOutputTokens: MAX_KEY_TEST_ANSWER_TOKENS },
+    },
     answerText: (answer) => first(readFields(first(answer?.candidates)?.content)?.parts)?.text,
     answerLimitMs: 4_500,
     pingLimitMs: 5_000,

@@ -1,6 +1,6 @@
 /**
- * The user's key for a cloud service. It is encrypted by another key that the browser does not reveal, and deleted when the user signs out.
- * An unencrypted key in local storage is encrypted and removed there.
+ * The user's key for a cloud service. It is stored encrypted by another key that the browser does not reveal, and deleted when the user
+ * signs out. If local storage has an unencrypted key, it is encrypted and then removed from local storage.
  */
 
 import { decryptStoredRecord, encryptRecord, generateWrapKey } from '../../crypto/recordCipher';
@@ -35,8 +35,8 @@ export function createStoredKey(kv: Kv, retired: Retired = buildSettings) {
 
   async function encryptOldKey(plain: string): Promise<void> {
     const record = await encryptKey(plain.trim());
-    // Signing out clears local storage first and then the database. So the key is only stored if it is still in local storage, or it would
-    // remain.
+    // The user may sign out during the encryption, which clears local storage first and then the database. So the encrypted key is only
+    // written if the unencrypted one is still in local storage. Otherwise it would stay on the device after signing out.
     await kv.update(ENCRYPTED_KEY_RECORD, () => (readLocal(AI_API_KEY_STORAGE_KEY) === plain ? record : undefined));
     removeLocal(AI_API_KEY_STORAGE_KEY);
   }
@@ -62,7 +62,7 @@ export function createStoredKey(kv: Kv, retired: Retired = buildSettings) {
       if (key && ((prefix && key.startsWith(prefix)) || isRetired(key, retired))) await clearApiKey();
       writeLocal(AI_KEY_CLEANUP_FLAG_KEY, '1');
     } catch {
-      // If the deletion of retired keys fails, the next start tries it again.
+      // If a key that the build settings list as retired could not be deleted, the next start tries it again.
     }
   }
 
@@ -85,14 +85,14 @@ export function createStoredKey(kv: Kv, retired: Retired = buildSettings) {
     },
 
     async setApiKey(key: string): Promise<void> {
-      // Retired keys are deleted first, because this must not affect the key that the user enters now.
+      // This deletes an old key if it is retired. It has to happen before the new key is stored, or the new key could be deleted as well.
       await runLegacyKeyCleanup();
       if (!key.trim()) return clearApiKey();
       try {
         await kv.put(ENCRYPTED_KEY_RECORD, await encryptKey(key.trim()));
         removeLocal(AI_API_KEY_STORAGE_KEY);
       } catch {
-        // Errors are ignored, because the caller reads the key again to find out whether it was stored.
+        // Errors are ignored, because the calling code reads the key again to find out whether it was stored.
       }
     },
   };

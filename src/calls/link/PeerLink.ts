@@ -1,6 +1,7 @@
 /**
- * A connection between two devices, for calls and meetings. It does not send anything to the gateway itself: the code that creates it
- * passes the descriptions and network addresses (candidates) on to the other device, in the order in which they are handed out.
+ * A connection between two devices, for calls and meetings. It does not send anything to the gateway itself. The code that creates it has
+ * to send the descriptions and network addresses (candidates) to the other device, in the order in which this file passes them to the
+ * callbacks.
  */
 import { createQueue } from '../../foundation/queues';
 import { remoteFingerprint, sdpFingerprint } from '../../gateway/certificates';
@@ -15,7 +16,7 @@ export type PeerLinkOptions = {
   iceServers: readonly RTCIceServer[];
   /** If both sides send an offer at the same moment, the side with this flag withdraws its own. It must be set on exactly one side. */
   withdrawsCrossingOffer: boolean;
-  /** Reserves room for this side's video from the start, so that the user can show a picture later without a new offer. */
+  /** Adds a video track to the first offer, so that the user can show a picture later without a new offer. */
   sendsVideo?: boolean;
   videoLimits?: VideoLimits;
   onCandidate(candidate: RTCIceCandidateInit): void;
@@ -45,7 +46,8 @@ export function createPeerLink(options: PeerLinkOptions) {
     end = done;
   });
   /**
-   * Runs a job after the earlier ones. A closed connection never settles its pending calls, so closing it resolves them with `ifClosed`.
+   * Runs a job after the earlier ones. If the connection is closed, the browser never settles the promises of unfinished jobs, so they
+   * resolve to `ifClosed` instead.
    */
   const enqueue = <T>(job: () => Promise<T>, ifClosed: T): Promise<T> =>
     queue(() => Promise.race([job(), closed.then(() => ifClosed)]));
@@ -81,7 +83,8 @@ export function createPeerLink(options: PeerLinkOptions) {
   };
   pc.oniceconnectionstatechange = () => {
     if (pc.iceConnectionState === 'disconnected') onState('unstable');
-    // The connection recovered before the browser reported it as lost.
+    // After "unstable", the connection works again. The browser reports no new `connectionState` if it never reported the connection as
+    // lost.
     else if (/^(connected|completed)$/.test(pc.iceConnectionState) && pc.connectionState === 'connected')
       onState('connected');
   };
@@ -128,7 +131,7 @@ export function createPeerLink(options: PeerLinkOptions) {
         return true;
       }, false),
 
-    /** Resolves to false if this side was not waiting for an answer. */
+    /** Handles the other side's answer to an offer. Resolves to false if this side was not waiting for an answer. */
     takeAnswer: (sdp: string): Promise<boolean> =>
       enqueue(async () => {
         if (pc.signalingState !== 'have-local-offer') return false;

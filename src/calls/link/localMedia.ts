@@ -4,11 +4,11 @@ import { acquireCallMedia, acquireScreen, stopStream } from './capture';
 
 type Options = {
   signal: AbortSignal;
-  /** Replaces the video that the others see. Null stops it. */
+  /** Replaces the video that the other participants see. Null stops it. */
   sendPicture(picture: MediaStreamTrack | null): Promise<void>;
   /** Called with the stream of the user's own picture, which shows the screen while it is shared. */
   onLocalStream(stream: MediaStream): void;
-  /** The user stopped sharing by the browser's own button. */
+  /** Called when the user stops sharing the screen by the browser's own button. */
   onScreenShareEnded(): void;
 };
 
@@ -16,7 +16,7 @@ export function createLocalMedia({ signal, sendPicture, onLocalStream, onScreenS
   let local: MediaStream | null = null;
   let screen: Awaited<ReturnType<typeof acquireScreen>> | null = null;
   let pendingScreenChoice: Promise<void> | null = null;
-  /** What the user chose by the buttons. Also applies to a microphone or camera that is opened later. */
+  /** What the user has switched on and off. Also applies to a microphone or camera that is opened later. */
   const userChoices = { muted: false, camOff: false };
 
   function applyUserChoices() {
@@ -24,7 +24,7 @@ export function createLocalMedia({ signal, sendPicture, onLocalStream, onScreenS
     for (const track of local?.getVideoTracks() ?? []) track.enabled = !userChoices.camOff;
   }
 
-  /** The stream that the others get: the microphone, and the shared screen or the camera. */
+  /** The stream that the other participants get: the microphone, and the shared screen or the camera. */
   const outgoing = () => {
     const pictures = screen ? [screen.picture] : (local?.getVideoTracks() ?? []);
     return new MediaStream([...(local?.getAudioTracks() ?? []), ...pictures]);

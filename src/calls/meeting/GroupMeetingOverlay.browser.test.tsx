@@ -99,7 +99,7 @@ test('a pinned participant stays enlarged until they leave the meeting', async (
   await expect.element(button('Speaker view')).toBeVisible();
 });
 
-test('"Leave" asks only the host for confirmation, and the small window of a meeting can open it and mute the user', async () => {
+test('"Leave" asks only the host for confirmation, and the small window of a meeting has buttons to enlarge it and to mute the user', async () => {
   const { meetings, change } = open({});
   await button('Leave').click();
   expect(meetings.leaveMeeting).toHaveBeenCalledOnce();
@@ -115,8 +115,8 @@ test('"Leave" asks only the host for confirmation, and the small window of a mee
   await button('Mute').click();
   expect(meetings.toggleMute).toHaveBeenCalledOnce();
   expect(await accessibilityFaults()).toEqual([]);
-  // A screen that opens by itself ignores taps at first, and this style makes that last for the whole test. A screen that the user opens
-  // must not ignore them.
+  // A screen that opens by itself ignores taps for a moment. This style extends that moment to the whole test, which shows that a screen
+  // that the user opens does not ignore taps.
   const { style } = document.documentElement;
   style.setProperty('--let-taps-pass', 'let-taps-pass 1000s');
   await button('Expand').click();

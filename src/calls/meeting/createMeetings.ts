@@ -64,7 +64,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     refuse: (text) => services.toast(text),
   });
 
-  /** Ends the meeting on this device and releases its devices, without telling the others. */
+  /** Ends the meeting on this device and closes its microphone, camera and connections, without telling the other participants. */
   function tearDown(meeting: Meeting) {
     meeting.end();
     if (meeting !== current) return;
@@ -155,13 +155,13 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     const myDid = me();
     const name = store.get().myIdentity?.nickname || translate('common.me');
     const unregister = services.whiteboardHub.registerTransport((message) => {
-      // The whiteboard of another group may still be open, and its strokes are not for this meeting.
+      // Skip strokes of other groups, because the whiteboard of another group may still be open.
       if (message.chatId === about.groupId) session?.broadcastWhiteboard(message);
     });
     signal.addEventListener('abort', unregister);
     signal.addEventListener('abort', services.whiteboardHub.boardOf(about.groupId).open());
     store.together(() => {
-      // Joining a meeting accepts the group, if a stranger added the user to it. The app tells such a group nothing before.
+      // If a stranger added the user to the group, joining its meeting accepts the group. Before that, the app sends nothing to the group.
       store.set('contacts', (all) => withAnswered(all, about.groupId));
       store.set('meetingUi', {
         ...aboutOf(about, myDid),
@@ -226,7 +226,8 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     const { groupId, meetingId, hostDid } = meeting.about;
     const banner = banners.get(groupId);
     if (others && banner?.meetingId === meetingId) {
-      // If the last participant who leaves is not the host, the banner is removed: its host may have closed the page and would never do it.
+      // If the user is the last participant to leave and not the host, remove the banner. The host removes it by ending the meeting, but
+      // may have closed the page instead.
       if (!others.length && !sameDid(hostDid, me())) banners.removeWhere((one) => one === banner);
       else banners.put({ ...banner, participantCount: others.length, countsMe: false });
     }

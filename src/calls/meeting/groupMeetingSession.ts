@@ -11,20 +11,20 @@ import { createPeerLink, type LinkState, type PeerLink } from '../link/PeerLink'
 import type { WhiteboardSyncMessage } from './whiteboard/whiteboardMessage';
 
 export const MAX_MEETING_REMOTE_PEERS = 4;
-const BOARD_CHANNEL = 'halvex-whiteboard';
-/** Lower than in a call, because the video is sent to each participant separately. */
+const WHITEBOARD_DATA_CHANNEL = 'halvex-whiteboard';
+/** The video quality is lower than in a call, because the video is sent to each participant separately. */
 const MEETING_VIDEO_LIMITS = { maxVideoKbps: 260, moderateVideoKbps: 150, poorVideoKbps: 80 };
 
 export type GroupMeetingHandlers = {
   onPeerStream(did: Did, stream: MediaStream): void;
   onPeerState(did: Did, state: LinkState): void;
-  /** The participant left or closed the page, which has no time to send a signal. */
+  /** Called when a participant leaves or closes the page. A closing page has no time to send a signal. */
   onPeerClosed(did: Did): void;
   onLocalIce(did: Did, candidate: RTCIceCandidateInit): void;
   onLocalStream(stream: MediaStream): void;
-  /** The user stopped sharing by the browser's own button. */
+  /** Called when the user stops sharing the screen by the browser's own button. */
   onScreenShareEnded(): void;
-  /** The participant can receive whiteboard messages from now on. */
+  /** Called when a participant can receive whiteboard messages. */
   onBoardOpen(did: Did): void;
   /** Called with each whiteboard message of a participant. */
   onBoardText(did: Did, text: string): void;
@@ -63,7 +63,7 @@ export function createGroupMeetingSession({ signal, iceServers, myDid, ...handle
       throw new Error(`Exceeded maximum allowed remote peers (${MAX_MEETING_REMOTE_PEERS})`);
     const link = createPeerLink({
       iceServers,
-      // Each offer gets its own connection, so two offers never meet in one.
+      // Each offer gets its own connection, so a connection never has an offer from both sides.
       withdrawsCrossingOffer: false,
       sendsVideo: true,
       videoLimits: MEETING_VIDEO_LIMITS,
@@ -86,7 +86,7 @@ export function createGroupMeetingSession({ signal, iceServers, myDid, ...handle
     };
     channel.onopen = () => handlers.onBoardOpen(did);
     channel.onerror = ({ error }) => {
-      // This error also occurs when a connection is closed normally, so it is not logged.
+      // This error also occurs when a data channel is closed normally, so it is not logged.
       if (error.errorDetail !== 'sctp-failure') console.warn('[DataChannel] error from', did, error);
     };
     channel.onclose = () => {
@@ -112,7 +112,7 @@ export function createGroupMeetingSession({ signal, iceServers, myDid, ...handle
     async createOfferForPeer(did: Did, send: SendDescription): Promise<void> {
       const peer = connect(did);
       peer.isOffering = true;
-      setupDataChannel(did, peer, peer.link.openChannel(BOARD_CHANNEL));
+      setupDataChannel(did, peer, peer.link.openChannel(WHITEBOARD_DATA_CHANNEL));
       await peer.link.offer(send);
       await showPicture(peer);
     },
@@ -139,7 +139,9 @@ export function createGroupMeetingSession({ signal, iceServers, myDid, ...handle
     removePeer,
 
     tellBoard,
-    /** Sends to all participants whose data channel is open. The others get the whole board when theirs opens. */
+    /**
+     * Sends a whiteboard message to all participants whose data channel is open. The others get the whole board when their channel opens.
+     */
     broadcastWhiteboard(message: WhiteboardSyncMessage): void {
       for (const did of peers.keys()) tellBoard(did, message);
     },

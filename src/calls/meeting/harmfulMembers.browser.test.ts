@@ -36,10 +36,10 @@ const say = (
   );
 
 test.each([
-  ['an hour ago', 3_600_000],
+  ['an hour earlier', 3_600_000],
   ['one millisecond earlier', 1],
 ])(
-  'a member who claims that their own meeting began %s cannot take over or end the running one',
+  'a member cannot take over or end a running meeting by claiming that their own began earlier: %s',
   async (_when, earlier) => {
     const { ada, ben, cal, eve } = start('ada', 'ben', 'cal', 'eve');
     await ada.meetings.startMeeting(TEAM, 'audio');
@@ -69,7 +69,7 @@ test.each([
   },
 );
 
-test('when a host ends their meeting again and again, its participants find the meeting that another member started', async () => {
+test('if a host ends their meeting again and again, the other members can meet in a meeting of another host', async () => {
   const { ada, ben, eve } = start('ada', 'ben', 'eve');
   await eve.meetings.startMeeting(TEAM, 'audio');
   await expect.poll(() => banner(ben)).toBeTruthy();
@@ -86,7 +86,7 @@ test('when a host ends their meeting again and again, its participants find the 
   await expect.poll(() => [ada, ben].map((one) => ui(one)?.participants.length)).toEqual([2, 2]);
 });
 
-test('after a minute without a signal of the host, another member’s meeting replaces it, unless the host is still there', async () => {
+test('a new meeting replaces one whose host closed the page, but not one whose host was only silent for a minute', async () => {
   const { ada, ben, cal, eve, world } = start('ada', 'ben', 'cal', 'eve');
   await ada.meetings.startMeeting(TEAM, 'audio');
   await expect.poll(() => banner(ben)?.hostDid).toBe(ada.did);

@@ -1,6 +1,6 @@
 /**
- * One meeting from the user's point of view, until they leave. When it ends, `signal` is aborted. Code that has waited for something checks
- * it before it goes on.
+ * One meeting from the user's point of view, until they leave. When it ends, `signal` is aborted. Code that has awaited something has to
+ * check `signal` before it goes on.
  */
 import type { Services, Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
@@ -13,7 +13,10 @@ import type { MeetingBanner } from './meetingState';
 import { forgetLeaveSignal, storeLeaveSignal } from './storedLeaveSignal';
 
 const GROUP_SIGNAL_RETRY_MS = 2_000;
-/** A member may open this many connections to the user within this time, because browsers allow only a few hundred per page. */
+/**
+ * The number of connections that one member may open to the user within this time. It is limited because browsers allow only a few hundred
+ * connections per page.
+ */
 const [MAX_CONNECTIONS_PER_MEMBER, CONNECTION_LIMIT_WINDOW_MS] = [5, 10_000];
 /** Signals that the user has left, or ended the meeting, are retried for at most this long. */
 const LEAVE_SIGNAL_RETRY_LIMIT_MS = 60_000;
@@ -40,7 +43,7 @@ export function createMeeting(about: MeetingBanner, myDid: Did, { store, service
   const joinedAt = new Map<Did, number>();
   let lastStamp = 0;
 
-  /** Each signal gets a later time than the one before, so that the others can tell to which connection it belongs. */
+  /** Each signal gets a later time than the one before, so that the other participants can tell to which connection a signal belongs. */
   function nextTimestamp(): number {
     lastStamp = Math.max(lastStamp + 1, now());
     return lastStamp;
@@ -89,7 +92,7 @@ export function createMeeting(about: MeetingBanner, myDid: Did, { store, service
     /** Sends a connection offer or answer to one participant. */
     sendDescription(did: Did, action: 'offer' | 'answer', sdp: string): void {
       meeting.tellPeer(did, action, { sdp });
-      // A newcomer did not get the signal that the user shares their screen.
+      // A participant who has just joined missed the signal that the user shares their screen, so it is sent again.
       if (store.get().meetingUi?.isScreenSharing) meeting.tellPeer(did, 'screen_share', { isSharingScreen: true });
     },
 
@@ -124,6 +127,6 @@ export function createMeeting(about: MeetingBanner, myDid: Did, { store, service
   return meeting;
 }
 
-/** The id consists of the end of the group's id, the time and a random part. */
+/** The id of a new meeting: the end of the group's id, the time and a random part. */
 export const newMeetingId = (groupId: GroupId, now: number): string =>
   `meet-${groupId.slice(-8)}-${now}-${Math.random().toString(36).slice(2, 8)}`;

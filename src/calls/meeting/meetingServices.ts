@@ -13,7 +13,7 @@ export type MeetingArrival = Pick<Arrival, 'senderDid' | 'threadDid' | 'fromMe' 
 export type Meetings = {
   startMeeting(groupId: GroupId, mode: CallMode): Promise<void>;
   joinMeeting(banner: MeetingBanner): Promise<void>;
-  /** Leaves the meeting, which goes on for the others. Resolves when they have been told, or after a timeout. */
+  /** Leaves the meeting, which goes on for the other participants. Resolves when they have been told, or after a timeout. */
   leaveMeeting(): Promise<void>;
   endMeetingForEveryone(): void;
   toggleMute(): void;

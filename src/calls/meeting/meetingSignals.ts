@@ -21,9 +21,12 @@ import type { MeetingArrival, Meetings } from './meetingServices';
 import { type MeetingBanner, type MeetingParticipant, withoutScreenOf } from './meetingState';
 
 const MAX_REMEMBERED_MEETINGS = 1_000;
-/** An older "start" may be about a meeting that is over. A host who is still there repeats it for each newcomer. */
+/**
+ * If a host has sent no "start" signal for this long, their meeting may be over. While a meeting runs, its host repeats the signal for each
+ * new participant.
+ */
 const MAX_MEETING_START_SIGNAL_AGE_MS = 60_000;
-/** Keeps a list of meetings short by dropping its oldest entry. */
+/** Limits a list of remembered meetings by dropping its oldest entry. */
 function dropOldest(all: Map<string, unknown> | Set<string>) {
   if (all.size > MAX_REMEMBERED_MEETINGS) all.delete(all.keys().next().value!);
 }
@@ -79,7 +82,7 @@ export function createMeetingSignals(
     const isBlockedHost = (did: Did) => isBlocked(store.get().blockedPeers, did);
     if (known && !sameDid(known.hostDid, hostDid)) {
       if (isBlockedHost(hostDid)) return;
-      // A banner without known times was stored by an earlier page, so it counts as the oldest.
+      // If it is unknown when the shown banner was announced, it was stored before this page was opened, so it counts as the oldest.
       const former = announced.get(known.meetingId) ?? noteAnnounced(known.meetingId, { first: 0, last: 0 });
       const isReplaced = first < former.first || (!heard && at - former.last > MAX_MEETING_START_SIGNAL_AGE_MS);
       const isInUse = known.participantCount > 0 && !isBlockedHost(known.hostDid) && !isReplaced;
@@ -102,7 +105,7 @@ export function createMeetingSignals(
     else enqueueParticipantSignal(meeting, { ...signal, action: 'leave' });
   }
 
-  /** After the host has left, "leave" signals are the only source for the number of participants. */
+  /** Updates the number of participants that the banner shows. After the host has left, only "leave" signals tell it. */
   function handleLeave({ groupId, participants }: MeetingSignal): void {
     const banner = banners.get(groupId);
     if (!participants || !banner) return;

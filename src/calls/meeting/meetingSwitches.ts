@@ -5,7 +5,7 @@ import { isScreenShareSupported } from '../link/capture';
 import type { Meeting } from './meeting';
 import { type MeetingUi, withoutScreenOf } from './meetingState';
 
-/** Errors that browsers report when the user cancels the choice of a screen. */
+/** The names of errors that browsers report when the user cancels the choice of a screen to share. */
 const USER_CANCELLED_ERRORS = ['NotAllowedError', 'AbortError'];
 
 type Deps = {
@@ -18,7 +18,7 @@ type Deps = {
 export function createMeetingSwitches({ store, current, change, refuse }: Deps) {
   const ui = () => store.get().meetingUi;
 
-  /** Shows on this device, and tells the others, whether the user shares their screen. */
+  /** Shows on this device, and tells the other participants, whether the user shares their screen. */
   function tellScreen(meeting: Meeting, isSharingScreen: boolean): void {
     if (meeting !== current()) return;
     const me = store.get().myIdentity?.did ?? '';
@@ -62,7 +62,7 @@ export function createMeetingSwitches({ store, current, change, refuse }: Deps) 
       }
       try {
         await session.startScreenShare();
-        // After a double click, the first click has already told the others.
+        // After a double click, this runs twice, and the first run has already told the other participants.
         if (!ui()?.isScreenSharing) tellScreen(meeting, true);
       } catch (error) {
         const { name, message } = error instanceof Error ? error : { name: '', message: String(error) };

@@ -119,7 +119,7 @@ test('members who start a meeting at the same moment end up in the same one, eve
   await sees(eve, 'av', ...first);
   await sees(ada, 'a', ben, cal, dee, eve);
   expect(ui(ada)?.participants.map(({ mode }) => mode)).toEqual(['audio', 'audio', 'audio', 'audio', 'video']);
-  // When one of several hosts ends the meeting, it goes on for the members who started one themselves.
+  // Several members have started this meeting. When one of them ends it, it goes on for the others who started it.
   ada.meetings.endMeetingForEveryone();
   await sees(eve, 'av', ben, cal, dee);
   await expect.poll(() => banner(ada)?.participantCount).toBe(4);
@@ -152,7 +152,7 @@ test('members are notified once of a new meeting, even if several members starte
   expect([late.notes, dee.notes.length]).toEqual([[], 2]);
 });
 
-test('a member who waits in a meeting without its host is connected to members who start another one', async () => {
+test('a member who waits in a meeting that its host has left is connected to a member who starts a new meeting', async () => {
   const { ada, ben, cal, world } = start('ada', 'ben', 'cal');
   await ada.meetings.startMeeting(TEAM, 'audio');
   await expect.poll(() => banner(ben)?.participantCount).toBe(1);
@@ -169,7 +169,7 @@ test('a member who waits in a meeting without its host is connected to members w
   expect(ui(ben)).toMatchObject({ muted: true, mode: 'audio' });
 });
 
-test('if the host closes the page and starts the meeting again, the remaining participants are connected to it', async () => {
+test('if the host closes the page and starts the meeting again, the remaining participants are connected to the host again', async () => {
   const people = start('ada', 'ben', 'cal');
   const { ben, cal } = people;
   await people.ada.meetings.startMeeting(TEAM, 'audio');
@@ -186,7 +186,7 @@ test('if the host closes the page and starts the meeting again, the remaining pa
   await expect.poll(() => [ben, cal].map(ui)).toEqual([null, null]);
 });
 
-test('a host who closed the page during a meeting is no longer counted after opening the app again', async () => {
+test('a host who closed the page during a meeting is no longer counted as a participant after opening the app again', async () => {
   const people = start('ada', 'ben');
   const { ben } = people;
   await people.ada.meetings.startMeeting(TEAM, 'audio');
@@ -340,7 +340,7 @@ test('a screen shared in a voice meeting is also seen by members who join later,
     ['audio', false],
     ['video', true],
   ]);
-  // If two members share their screens, the last one is shown, and the other one again when that ends.
+  // If two members share their screens, the screen that was shared last is shown. When its sharing ends, the other screen is shown again.
   await ada.meetings.toggleScreenShare();
   await expect.poll(() => [ben, cal].map((one) => ui(one)?.screenSharingDid)).toEqual([ada.did, ada.did]);
   await ada.meetings.toggleScreenShare();

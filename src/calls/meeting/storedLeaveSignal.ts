@@ -1,6 +1,6 @@
 /**
- * A page that closes during a meeting has no time to send "leave", and the others would go on counting this user. So the signal is stored,
- * and the next page sends it.
+ * A page that closes during a meeting has no time to send "leave", so the other participants would go on counting this user. So the signal
+ * is stored, and the next page sends it.
  */
 import { readLocal, removeLocal, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
@@ -20,7 +20,7 @@ export function forgetLeaveSignal(groupId: GroupId): void {
   if (parseFields(readLocal(LEAVE_SIGNAL_KEY) ?? '')?.groupId === groupId) removeLocal(LEAVE_SIGNAL_KEY);
 }
 
-/** Sends the stored signal. Not while the user hides their presence, because the group would learn when they are back. */
+/** Sends the stored signal, unless the user hides their presence: the signal would show the group that they are online. */
 export function sendStoredLeaveSignal(me: Did, groupKeys: Pick<Services['groupKeys'], 'sendGroupMeta'>): void {
   const stored = readLocal(LEAVE_SIGNAL_KEY);
   const fields = parseFields(stored ?? '');

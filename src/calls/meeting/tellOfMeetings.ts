@@ -15,7 +15,7 @@ type Deps = Pick<MeetingRoom, 'store' | 'now' | 'banners'> & {
   services: { incoming: Pick<Services['incoming'], 'met'> };
 };
 
-/** Returns a function to call when a group shows a different meeting than before. */
+/** Returns the function that notifies the user of a meeting. It is called when a group shows another meeting than before. */
 export function createTellOfMeetings({ store, services, now, banners }: Deps) {
   const waiting = new Set<GroupId>();
 

@@ -11,12 +11,12 @@ import type { MeetingParticipant, MeetingUi } from './meetingState';
 export type Seat = MeetingParticipant & {
   isSelf: boolean;
   isHost: boolean;
-  /** Only known for the user, because the others do not say if they are muted. False for all others. */
+  /** Whether the user is muted. False for all other participants, because their apps do not tell. */
   isMuted: boolean;
   isSpeaking: boolean;
   isSharing: boolean;
   isCamOn: boolean;
-  /** The stream with their camera or shared screen. Null if they send no picture. */
+  /** The stream with the participant's camera or shared screen. Null if they send no picture. */
   picture: MediaStream | null;
 };
 export type Waiting = { did: Did; name: string };

@@ -31,7 +31,7 @@ export function watchMeetings(deps: Deps): () => void {
     const meeting = current();
     if (!meeting) return;
     const { groupId } = meeting.about;
-    // The app has no record of a group that the user has left.
+    // If the user has left the group, the app has no record of it any more.
     if (!findGroup(store.get().groups, groupId) || isRemoved(groupId, me)) return tearDown(meeting);
     for (const { did } of meetingUi?.participants ?? [])
       if (!sameDid(did, me) && (isRemoved(groupId, did) || isBlocked(blockedPeers, did)))
@@ -50,7 +50,8 @@ export function watchMeetings(deps: Deps): () => void {
       checkPeople();
     }
     const meeting = current();
-    // Another participant's shared screen covered the user's and has ended, so the user's own is announced again.
+    // Another participant shared their screen, which replaced the user's shared screen. That has ended, so the user's screen is announced
+    // again.
     if (meeting && meetingUi?.isScreenSharing && !meetingUi.screenSharingDid) tellScreen(meeting, true);
     if (callUi === last.callUi) return;
     const voice = voiceOfCall();

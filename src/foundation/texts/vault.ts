@@ -1,14 +1,14 @@
 import { MAX_HANDLE_LENGTH, MIN_HANDLE_LENGTH } from '../handle';
 import type { Rows } from './rows';
 
-const HANDLE_LENGTH = `${MIN_HANDLE_LENGTH}-${MAX_HANDLE_LENGTH}`;
+const HANDLE_LENGTH_RANGE = `${MIN_HANDLE_LENGTH}-${MAX_HANDLE_LENGTH}`;
 
 /** Texts for opening, creating and restoring the account on this device. */
 export const vault = {
   copiedMnemonic: ['助记词已复制到剪贴板', 'Mnemonic copied to clipboard'],
   copyMnemonic: ['复制全部 12 个词', 'Copy all 12 words'],
   scanInvalidPayload: ['二维码内容无效', 'Invalid QR payload'],
-  quorIdPlaceholder: [`${HANDLE_LENGTH} 位小写字母或数字`, `${HANDLE_LENGTH} lowercase letters or numbers`],
+  quorIdPlaceholder: [`${HANDLE_LENGTH_RANGE} 位小写字母或数字`, `${HANDLE_LENGTH_RANGE} lowercase letters or numbers`],
   quorIdTaken: ['这个 QuorID 已被注册', 'This QuorID is already registered'],
   switchAccountOrRestore: ['切换账号或恢复', 'Switch account or restore'],
   passwordPlaceholder: ['输入 6 位 PIN 或密码', 'Enter 6-digit PIN or password'],

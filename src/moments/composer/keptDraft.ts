@@ -15,18 +15,18 @@ export type Draft = {
   photos: readonly ChosenPhoto[];
   location: string;
   visibility: MomentVisibility;
-  /** The friends whom the user selected. Depending on `visibility`, only they may see the post, or only they may not. */
+  /** The friends whom the user selected. Depending on `visibility`, the post is shown only to them, or to everybody but them. */
   selectedDids: readonly Did[];
   reminderDids: readonly Did[];
 };
 
 const DRAFT_TEXT_KEY = 'halvex_moments_draft_v1';
 const DRAFT_PHOTOS_KEY = 'halvex_moments_draft_photos_v1';
-const MAX_CHOSEN_FRIENDS = 5_000;
+const MAX_FRIENDS_CHOSEN_FOR_POST = 5_000;
 
 type DraftWithoutPhotos = Omit<Draft, 'photos'>;
 
-const readDids = (value: unknown): readonly Did[] => readList(value, MAX_CHOSEN_FRIENDS, readDid) ?? [];
+const readDids = (value: unknown): readonly Did[] => readList(value, MAX_FRIENDS_CHOSEN_FOR_POST, readDid) ?? [];
 
 export function loadDraftText(): DraftWithoutPhotos {
   const fields = readFields(readLocalJson(DRAFT_TEXT_KEY));

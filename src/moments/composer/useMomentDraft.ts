@@ -23,7 +23,7 @@ const asPhoto = (file: File): ChosenPhoto => ({ id: `photo ${++lastPhoto}`, file
 export function useMomentDraft() {
   const { momentsActions } = useServices();
   const [draft, setDraft] = useState<Draft>(() => ({ ...loadDraftText(), photos: [] }));
-  /** False until the stored photos are loaded. Saving before that would overwrite them. */
+  /** Whether the stored photos of the draft are loaded. Saving the draft before that would overwrite them. */
   const [arePhotosThere, setPhotosThere] = useState(false);
   const [isPublishing, setPublishing] = useState(false);
   const [error, setError] = useState('');
@@ -54,7 +54,7 @@ export function useMomentDraft() {
     try {
       for (const { file } of draft.photos) images.push(await momentsActions.addPhoto(file));
       await momentsActions.publish({ ...draft, images });
-      // The draft is also deleted from storage here, because the feed may have been closed meanwhile.
+      // Publishing clears the draft on the screen. Delete the stored draft here as well, because the feed may have been closed meanwhile.
       deleteDraft();
       change({ text: '', photos: [] });
       return true;

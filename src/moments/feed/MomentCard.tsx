@@ -14,7 +14,7 @@ import styles from './MomentCard.module.css';
 import { MomentPhotoGrid } from './MomentPhotoGrid';
 import { PersonAvatar, useNames } from './people';
 
-const COLLAPSE_TEXT_BEYOND = { characters: 140, lines: 5 };
+const COLLAPSE_POST_TEXT_BEYOND = { characters: 140, lines: 5 };
 
 export type CardActions = {
   toggleActions(post: MomentPost): void;
@@ -36,7 +36,7 @@ export const MomentCard = memo(function MomentCard({ post, areActionsOpen, actio
   const showAuthor = () => actions.filterAuthor(authorDid, name);
   return (
     <article className={styles.card} aria-label={name} data-post={post.id}>
-      {/* Hidden from screen readers, because the author's name next to it does the same. */}
+      {/* Hidden from screen readers, because a click on the author's name does the same. */}
       <button type="button" className={styles.avatar} tabIndex={-1} aria-hidden="true" onClick={showAuthor}>
         <PersonAvatar did={authorDid} name={name} photo={authorAvatar} size={42} />
       </button>
@@ -57,7 +57,8 @@ export const MomentCard = memo(function MomentCard({ post, areActionsOpen, actio
 function Text({ text }: { text: string }) {
   const t = useT();
   const [isOpen, setOpen] = useState(false);
-  const isLong = text.length > COLLAPSE_TEXT_BEYOND.characters || text.split('\n').length > COLLAPSE_TEXT_BEYOND.lines;
+  const isLong =
+    text.length > COLLAPSE_POST_TEXT_BEYOND.characters || text.split('\n').length > COLLAPSE_POST_TEXT_BEYOND.lines;
   return (
     <>
       <p className={styles.text} dir="auto" data-cut={(isLong && !isOpen) || undefined}>

@@ -40,7 +40,7 @@ function Photos({ images, initialIndex }: Props) {
     addEventListener('keydown', listener, true);
     return () => removeEventListener('keydown', listener, true);
   }, []);
-  // Photos that are normally loaded by a tap are loaded immediately here.
+  // Photos that elsewhere are only loaded when they are tapped are loaded immediately here.
   useEffect(() => {
     if (view.status === 'onRequest') view.load();
   }, [view]);

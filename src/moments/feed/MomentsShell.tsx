@@ -31,7 +31,10 @@ import { useMomentsSync } from './useMomentsSync';
 
 /** When the page is scrolled by more than this, the header has left the cover picture and gets its own background. */
 const COVER_HIDDEN_AT_SCROLL_PX = 130;
-/** Posts are drawn in small steps, because each one can load nine photos. `ahead` is in pixels. */
+/**
+ * How many posts are drawn at first, and how many are added when the user comes within `ahead` pixels of the last one. The numbers are
+ * small, because each post can load nine photos.
+ */
 const POSTS_TO_DRAW = { first: 5, more: 4, ahead: 500 };
 
 /** The feed, which covers the app until it is closed. */
@@ -181,7 +184,7 @@ function usePosts(author: Author | null): readonly MomentPost[] {
 function useComment() {
   const { momentsActions } = useServices();
   const [target, setTarget] = useState<Target | null>(null);
-  /** The typed text with its post, so that it never appears under another post. */
+  /** The typed text, stored together with its post, so that it never appears under another post. */
   const [typed, setTyped] = useState<{ post: PostRef; text: string } | null>(null);
   const posts = useApp((state) => state.moments.posts);
   // The post may have been deleted while the user was writing a comment.

@@ -5,8 +5,8 @@ import { useT } from '../../foundation/LocaleProvider';
 import { selectFriends } from '../../messaging/contacts/selectFriends';
 import { useBriefly } from '../../ui';
 
-const MIN_SYNC_INTERVAL_MS = 8_000;
-const SYNC_ANIMATION_MS = 1_200;
+const MIN_FEED_SYNC_INTERVAL_MS = 8_000;
+const FEED_SYNC_ANIMATION_MS = 1_200;
 
 /** The DIDs of all friends as one text. Unlike the contact list, it does not change when a friend gets a new name. */
 const friendsKey = (state: Readonly<AppState>) =>
@@ -23,12 +23,12 @@ export function useMomentsSync(): { isSyncing: boolean; sync(): void } {
   const { momentsActions, toast } = useServices();
   const friends = useApp(friendsKey);
   const isConnected = useApp((state) => state.gatewayStatus === 'ok');
-  const [isSyncing, setSyncing] = useBriefly<object>(SYNC_ANIMATION_MS);
+  const [isSyncing, setSyncing] = useBriefly<object>(FEED_SYNC_ANIMATION_MS);
   const lastAt = useRef(Number.NEGATIVE_INFINITY);
 
   const request = useCallback(
     (isWanted: boolean) => {
-      if (!isWanted && performance.now() - lastAt.current < MIN_SYNC_INTERVAL_MS) return;
+      if (!isWanted && performance.now() - lastAt.current < MIN_FEED_SYNC_INTERVAL_MS) return;
       // Without friends nothing is requested, but a user who pressed the button still sees the animation.
       if (!momentsActions.requestMomentsSync(isWanted) && !isWanted) return;
       lastAt.current = performance.now();

@@ -11,8 +11,8 @@ import { translate } from '../../foundation/translate';
 import { createLiveRoomPolicy } from './liveRoomPolicy';
 import type { LiveRoomState } from './liveRoomState';
 
-/** The estimated number of listeners in a room that this device does not know yet. */
-const DEFAULT_AUDIENCE_COUNT = 5;
+/** The number of listeners that is shown for a room of which this device knows nothing yet. */
+const DEFAULT_LISTENER_COUNT = 5;
 
 type Mode = LiveRoomState['mode'];
 type Room = { groupId: GroupId; groupName: string; mode?: Mode };
@@ -32,7 +32,7 @@ async function capture(mode: Mode, signal: AbortSignal): Promise<MediaStream | n
 
 export function createLiveRoom({ store }: { store: Store }) {
   const policy = createLiveRoomPolicy();
-  /** Set while the browser asks the user for the microphone. */
+  /** True while the browser asks the user for the microphone. */
   let starting: AbortController | null = null;
 
   const getState = () => store.get().liveRoom;
@@ -89,7 +89,7 @@ export function createLiveRoom({ store }: { store: Store }) {
     },
 
     joinBroadcast({ mode = 'audio', ...room }: Listener): Outcome {
-      const known = getState()?.audienceCount ?? DEFAULT_AUDIENCE_COUNT;
+      const known = getState()?.audienceCount ?? DEFAULT_LISTENER_COUNT;
       const permission = policy.canJoinAudience(known);
       if (!permission.allowed) {
         Haptics.warning();

@@ -22,7 +22,7 @@ test('only the live room that was started last hears the user, and leaving it cl
 
   expect(await room.startBroadcast({ ...host, isGroupOwner: false })).toMatchObject({ success: false });
   await room.startBroadcast(host);
-  // With two starts at the same time, the first one is cancelled.
+  // If two live rooms are started at the same time, the first start is cancelled.
   const [early, late] = await Promise.all([room.startBroadcast(host), room.startBroadcast(host)]);
   expect([early.success, late.success, live().length]).toEqual([false, true, 1]);
   room.toggleMute();

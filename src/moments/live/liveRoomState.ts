@@ -10,7 +10,7 @@ export type LiveRoomState = {
   isHost: boolean;
   isActive: true;
   mode: 'audio' | 'screen';
-  /** An estimate, because the devices in a room do not know each other yet. */
+  /** The estimated number of listeners. It is not counted, because the devices in a room do not know each other yet. */
   audienceCount: number;
   /** True if the host's microphone is muted. Always true for listeners. */
   isMuted: boolean;

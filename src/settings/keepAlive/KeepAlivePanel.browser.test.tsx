@@ -50,7 +50,7 @@ test('an outdated answer of the phone does not turn off the switch of the backgr
   expect(late).not.toEqual([]);
   await service.click();
   await expect.element(service).toBeChecked();
-  // The phone answers the latest questions first.
+  // The phone answers the latest request first, so the earlier answers are outdated.
   for (const answer of answers.splice(0)) answer({ ...stopped, wsConnected: true });
   await expect.element(page.getByText('Connected to the gateway')).toBeVisible();
   for (const answer of late) answer(stopped);

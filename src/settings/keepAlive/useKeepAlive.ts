@@ -73,7 +73,7 @@ export function useKeepAlive() {
       isSwitching.current = false;
       const now = isDone ? isRunning : !isRunning;
       switched.current = { isRunning: now, until: performance.now() + SERVICE_SWITCH_DELAY_MS };
-      // Answers to requests from before the switch are outdated.
+      // Ignore answers to requests that were sent before the user pressed the switch.
       answered.current = asked.current + 1;
       setState((old) => old && { ...old, isRunning: now });
       void refresh();

@@ -7,9 +7,9 @@ import { gatewayHostLabel } from './gatewayHostLabel';
 import styles from './lab.module.css';
 import type { GatewayTestResult } from './useMeshMetrics';
 
-/** Higher latencies are not shown, because a gateway that was never measured has 9999. */
+/** Latencies above this are not shown, because 9999 stands for a gateway that was never measured. */
 const MAX_SHOWN_LATENCY_MS = 9_000;
-const SCORE_LOSS_PER_FAILURE = 30;
+const GATEWAY_SCORE_LOSS_PER_FAILURE = 30;
 
 type Props = {
   activeGatewayUrl: string;
@@ -45,7 +45,7 @@ export function GatewayCandidatePanel(props: Props) {
   );
 }
 
-/** Without `onSetPrimary`, the gateway is the active one and cannot be chosen. */
+/** One gateway of the list. Without `onSetPrimary`, it is the active gateway and has no button to choose it. */
 function Node({ node, onSetPrimary }: { node: GatewayNode; onSetPrimary?(): void }) {
   const t = useT();
   const { wsUrl, isAlive, latencyMs, consecutiveFails } = node;
@@ -56,7 +56,7 @@ function Node({ node, onSetPrimary }: { node: GatewayNode; onSetPrimary?(): void
       <div>
         <strong>{gatewayHostLabel(wsUrl)}</strong> {!onSetPrimary && <Tag tone="accent">ACTIVE</Tag>}
         <p>
-          <span>{t('lab.score', { n: Math.max(0, 100 - SCORE_LOSS_PER_FAILURE * consecutiveFails) })}</span>
+          <span>{t('lab.score', { n: Math.max(0, 100 - GATEWAY_SCORE_LOSS_PER_FAILURE * consecutiveFails) })}</span>
           <span>{t('lab.latency', { ms })}</span>
           {consecutiveFails > 0 && <span data-tone="danger">{t('lab.fails', { n: consecutiveFails })}</span>}
         </p>
@@ -88,7 +88,7 @@ function AddGateway({ onAddGateway, isTesting, testResult }: Props) {
         autoComplete="off"
         spellCheck={false}
         placeholder="https://gateway.example.com"
-        // A disabled field would lose the keyboard focus.
+        // Read-only instead of disabled, because a disabled field would lose the keyboard focus.
         readOnly={isTesting}
         value={typed}
         onChange={setTyped}

@@ -24,7 +24,7 @@ const DEVELOPER_TOOLS: readonly Entry[] = [
     ...{ title: 'lab.quorSync', text: 'lab.quorSyncText' },
   },
 ];
-/** Finished sheets that no other screen of the app opens. */
+/** Sheets that only this menu opens. */
 const SHEETS_WITHOUT_OTHER_ENTRY: readonly Entry[] = [
   { sheet: 'auditLog', Icon: ScrollText, title: 'lab.auditLog' },
   { sheet: 'vaultArchive', Icon: Archive, title: 'lab.vaultArchive' },

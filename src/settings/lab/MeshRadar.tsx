@@ -5,7 +5,7 @@ import { drawRadar, RADAR_HEIGHT, RADAR_WIDTH } from './drawRadar';
 import styles from './lab.module.css';
 import type { MeshMetricsSnapshot } from './useMeshMetrics';
 
-const SWEEP_RADIANS_PER_MS = 1.2 / 1_000;
+const RADAR_SWEEP_RADIANS_PER_MS = 1.2 / 1_000;
 
 /** The animated radar. It keeps turning when the data changes, and stops while it is hidden or the user prefers reduced motion. */
 export function MeshRadar({ snapshot }: { snapshot: MeshMetricsSnapshot }) {
@@ -30,7 +30,7 @@ export function MeshRadar({ snapshot }: { snapshot: MeshMetricsSnapshot }) {
       !calm.matches && !document.hidden && layers.depth() === ownDepth && layers.canClose() && canvas.current !== null;
     const draw = () => canvas.current && drawRadar(canvas.current, shown.current, angle);
     function step(now: number) {
-      angle += (lastAt && now - lastAt) * SWEEP_RADIANS_PER_MS;
+      angle += (lastAt && now - lastAt) * RADAR_SWEEP_RADIANS_PER_MS;
       lastAt = now;
       draw();
       frame = mayMove() ? requestAnimationFrame(step) : 0;

@@ -19,7 +19,10 @@ type Props = {
 type Live = {
   pointerId: number;
   stroke: Pick<WhiteboardStroke, 'tool' | 'color' | 'size'>;
-  /** How the stroke looks while it is drawn. An eraser cannot erase on the lower canvas yet, so it paints with the background color. */
+  /**
+   * How the stroke looks while it is drawn. It is drawn on the upper canvas, where an eraser cannot erase the finished strokes below. So
+   * the eraser paints with the background color.
+   */
   sketch: Pick<WhiteboardStroke, 'tool' | 'color' | 'size'>;
   points: WhiteboardPoint[];
 };

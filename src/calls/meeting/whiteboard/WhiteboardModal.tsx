@@ -18,7 +18,7 @@ type Props = Sheets['whiteboard'] & { onClose(): void };
 
 /**
  * The whiteboard of a group. It stays open when the meeting ends. While the user is on another screen, it is hidden and still receives the
- * strokes of the others.
+ * strokes of other members.
  */
 export function WhiteboardModal({ onClose, ...about }: Props) {
   const t = useT();
@@ -31,7 +31,7 @@ export function WhiteboardModal({ onClose, ...about }: Props) {
     store.set('hasDrawing', hasDrawing);
     return () => store.set('hasDrawing', false);
   }, [store, hasDrawing]);
-  // A whiteboard that is opened later must not start hidden.
+  // Reset this when the whiteboard closes, or the next whiteboard would be hidden from its start.
   useEffect(() => () => store.set('isBoardAside', false), [store]);
   const isForgotten = isAside && !isMeeting && !hasDrawing;
   useEffect(() => {
@@ -89,7 +89,7 @@ function Whiteboard({ chatId, chatName, board: { engine, whoDraws, hasDrawing } 
     setSending(true);
     try {
       const picture = await renderToPng(engine.getElements(), sharedNow());
-      // If nothing can be sent, the user was told why, and the board stays open.
+      // If the drawing cannot be sent, the user has been told why, and the board stays open.
       if (!(await attachments.send(chatId, [picture]))) return;
       toast(t('whiteboard.sentToast'));
       close();

@@ -1,6 +1,7 @@
 /**
- * The strokes on the board of one group, kept while its meeting or its screen is open. Members send all of them to a member who joins later
- * or reconnects. Each stroke has an id and a time, so all devices show the same strokes in the same order.
+ * The strokes on the whiteboard of one group. They are kept while the group's meeting or the whiteboard screen is open. Members send all
+ * strokes to a member who joins later or reconnects. Each stroke has an id and a time, so all devices show the same strokes in the same
+ * order.
  */
 import type { Did, GroupId } from '../../../foundation/records';
 import { splitIntoStrokes } from './strokePoints';
@@ -8,15 +9,15 @@ import type { WhiteboardStroke, WhiteboardSyncMessage } from './whiteboardMessag
 
 /** Limits for the strokes of one author, so that nobody can fill the memory of the other devices. */
 const MAX_STROKES_PER_AUTHOR = 5_000;
-const MAX_POINTS_PER_AUTHOR = 250_000;
+const MAX_STROKE_POINTS_PER_AUTHOR = 250_000;
 
 export type WhiteboardUser = {
-  /** The user's current name. */
+  /** Returns the user's current name and DID. */
   getMe(): { did: Did; name: string };
   now(): number;
 };
-/** Messages with a time further in the future are ignored, because the strokes after them could not get a later time. */
-const MAX_CLOCK_SKEW_MS = 86_400_000;
+/** Messages whose time is further in the future than this are ignored. Otherwise all later strokes would have to get an even later time. */
+const MAX_STROKE_TIME_IN_FUTURE_MS = 86_400_000;
 
 function timeOf(message: WhiteboardSyncMessage): number {
   if (message.action === 'stroke_add') return message.stroke.createdAt;
@@ -37,7 +38,7 @@ export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
   let elements: readonly WhiteboardStroke[] = [];
   /** Strokes from before this time stay deleted, even if another member sends them again. */
   let clearedAt = -1;
-  /** How many places use the board: the meeting and the open screen. */
+  /** How many parts of the app use the board now: its group's meeting, the open whiteboard screen, or both. */
   let users = 0;
   let stopHearing = () => {};
   const listeners = new Set<() => void>();
@@ -49,7 +50,7 @@ export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
     const others = known ? elements.filter((element) => element !== known) : elements;
     const own = others.filter(({ authorDid }) => authorDid === stroke.authorDid);
     const points = own.reduce((sum, element) => sum + element.points.length, stroke.points.length);
-    if (own.length >= MAX_STROKES_PER_AUTHOR || points > MAX_POINTS_PER_AUTHOR) return elements;
+    if (own.length >= MAX_STROKES_PER_AUTHOR || points > MAX_STROKE_POINTS_PER_AUTHOR) return elements;
     const at = others.findLastIndex(({ createdAt }) => createdAt <= stroke.createdAt) + 1;
     return [...others.slice(0, at), stroke, ...others.slice(at)];
   }
@@ -58,7 +59,7 @@ export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
   const nextTime = () => Math.max(now(), clearedAt + 1, (elements.at(-1)?.createdAt ?? 0) + 1);
 
   function applyMessage(message: WhiteboardSyncMessage) {
-    if (timeOf(message) > now() + MAX_CLOCK_SKEW_MS) return;
+    if (timeOf(message) > now() + MAX_STROKE_TIME_IN_FUTURE_MS) return;
     if (message.action === 'stroke_add') elements = withStroke(message.stroke);
     else if (message.action === 'stroke_clear') {
       clearedAt = Math.max(clearedAt, message.createdAt);
@@ -102,8 +103,8 @@ export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
     },
 
     /**
-     * Adds what the user drew from pressing the pointer to releasing it. Returns false, and sends nothing, if the user's share of the board
-     * is full.
+     * Adds what the user drew from pressing the pointer to releasing it. Returns false, and sends nothing, if the user has reached the
+     * limit of strokes for one author.
      */
     addElement({ tool, color, size, points }: Pick<WhiteboardStroke, 'tool' | 'color' | 'size' | 'points'>): boolean {
       const me = getMe();

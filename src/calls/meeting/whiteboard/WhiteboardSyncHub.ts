@@ -1,4 +1,6 @@
-/** Has the whiteboard of each group, and connects them to the running meeting, which sends strokes to the other members. */
+/**
+ * Holds the whiteboards of all groups, and passes their messages to and from the running meeting, which sends them to the other members.
+ */
 import type { GroupId } from '../../../foundation/records';
 import { createWhiteboardSync, type WhiteboardSync, type WhiteboardUser } from './WhiteboardSync';
 import type { WhiteboardSyncMessage } from './whiteboardMessage';
@@ -50,10 +52,10 @@ export function createWhiteboardSyncHub(user: WhiteboardUser) {
       };
     },
 
-    /** Passes on a message from another member of the meeting. */
+    /** Passes a message from another member of the meeting to the whiteboard of its group. */
     dispatchRemote,
 
-    /** Sends a message to all boards, including the one of this page. */
+    /** Applies a message of the user to the whiteboard on this page, and sends it to the other members. */
     broadcastLocal(message: WhiteboardSyncMessage): void {
       dispatchRemote(message);
       tell(broadcastHandlers, message, 'transport');

@@ -30,7 +30,7 @@ type Props = {
   onExport: (() => void) | null;
 };
 
-/** On a phone there is only room for the icon before the name. */
+/** The label of a tool: an icon and a name. On a phone there is only space for the icon. */
 function ToolLabel({ text }: { text: string }) {
   const [sign, name] = text.split(' ');
   return (

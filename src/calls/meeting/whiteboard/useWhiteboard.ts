@@ -8,7 +8,8 @@ import { useBriefly } from '../../../ui';
 
 const DRAWING_NOTICE_DURATION_MS = 2_500;
 /**
- * For older strokes, the app does not say that their author is drawing: they come from a member who sends the whole board after connecting.
+ * When a stroke arrives, the app shows for a moment that its author is drawing. It does not do so for older strokes, because those come
+ * from a member who sends the whole board after connecting.
  */
 const MAX_LIVE_STROKE_AGE_MS = 10_000;
 

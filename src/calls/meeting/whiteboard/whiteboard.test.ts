@@ -90,7 +90,7 @@ test('a member who joins late or reconnects gets the same board as the others, a
   reconnect(CAL);
   expect([ada, ben, cal].map(shown)).toEqual([[4], [4], [4]]);
 
-  // The meeting and the open screen each keep the board.
+  // The board is kept as long as the meeting or the whiteboard screen uses it.
   const closeScreen = cal.open();
   closeScreen();
   expect(shown(cal)).toEqual([4]);
@@ -125,23 +125,26 @@ const good = {
   createdAt: 10,
 };
 const refused: [what: string, message: object][] = [
-  ['in the name of somebody else', { stroke: { ...good, authorDid: ADA } }],
-  ['of another group', { stroke: good, chatId: 'did:quor:group:e6e6e6e6e6e6e6e6' }],
-  ['with a point that is no number', { stroke: { ...good, points: [...good.points, { x: '5', y: null }] } }],
-  ['without points', { stroke: { ...good, points: undefined } }],
-  ['of too many points', { stroke: { ...good, points: Array(6_000).fill({ x: 1, y: 1 }) } }],
-  ['in a colour that is none', { stroke: { ...good, color: 'url(https://example.com)' } }],
-  ['wider than the board', { stroke: { ...good, size: 5_000 } }],
-  ['with a tool that nobody has', { stroke: { ...good, tool: 'spray' } }],
-  ['that is none', { stroke: 'pen' }],
+  ['a stroke in the name of another member', { stroke: { ...good, authorDid: ADA } }],
+  ['a stroke for the whiteboard of another group', { stroke: good, chatId: 'did:quor:group:e6e6e6e6e6e6e6e6' }],
+  [
+    'a stroke with a point that is not a number',
+    { stroke: { ...good, points: [...good.points, { x: '5', y: null }] } },
+  ],
+  ['a stroke without points', { stroke: { ...good, points: undefined } }],
+  ['a stroke with too many points', { stroke: { ...good, points: Array(6_000).fill({ x: 1, y: 1 }) } }],
+  ['a stroke with an invalid color', { stroke: { ...good, color: 'url(https://example.com)' } }],
+  ['a stroke that is wider than the board', { stroke: { ...good, size: 5_000 } }],
+  ['a stroke with an unknown tool', { stroke: { ...good, tool: 'spray' } }],
+  ['a text instead of a stroke', { stroke: 'pen' }],
 ];
-test.each(refused)('a stroke %s is not drawn', (_what, message) => {
+test.each(refused)('an invalid stroke is not drawn: %s', (_what, message) => {
   const { ada, ben, say } = meeting();
   say(CAL, JSON.stringify({ action: 'stroke_add', chatId: GROUP, ...message }));
   expect([...ada.getElements(), ...ben.getElements()]).toEqual([]);
 });
 
-test('a member cannot change the strokes of another one, or fill the memory of the others', () => {
+test('a member cannot change another member’s strokes, or fill the memory of the other devices', () => {
   const { ada, ben, say } = meeting();
   ada.addElement({ ...look, tool: 'pen', points: way(2, (i) => [i, i]) });
   const [drawn] = ben.getElements();
@@ -160,7 +163,7 @@ test('a member cannot change the strokes of another one, or fill the memory of t
   ada.addElement({ ...look, tool: 'pen', points: way(2, (i) => [i, i]) });
   expect(ben.getElements().at(-1)?.authorDid).toBe(ADA);
 
-  // If a user's own share of the board is full, the new stroke is refused and not sent.
+  // If a user has reached the limit of strokes for one author, their next stroke is refused and not sent.
   const scribble = { ...look, tool: 'pen', points: way(5_000, (i) => [i / 10, (i % 2) * 700]) } as const;
   let drawnNow = 0;
   while (drawnNow < 100 && ada.addElement(scribble)) drawnNow++;
