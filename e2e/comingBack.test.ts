@@ -150,7 +150,7 @@ test('while the friends of a user who signs in are still loading, the lists say 
   await expectFriends(page, 'sent late', ben.name);
 });
 
-test('if the gateway has no copy of the account, the app asks for the password and uploads one', async () => {
+test('if the gateway has no copy of the account, the app asks for the password and uploads a copy', async () => {
   const { page, name } = await app.newUser('cal_m');
   const change = (missing: readonly string[]) =>
     page.evaluate((missing) => {
@@ -209,7 +209,7 @@ test('after signing out and in, blocked friends are still blocked, and muted, pi
   }
 });
 
-test('friends who were added, blocked or muted on the phone are so on the laptop, whether it stayed signed in or signs in again', async () => {
+test('a friend who was added, blocked or muted on the phone is so on the laptop, too, whether the laptop stayed signed in or signs in again', async () => {
   const [[ada, ben], cal, dee, eve] = await Promise.all([
     app.twoUsers(),
     ...['cal_m', 'dee_o', 'eve_p'].map((name) => app.newUser(name)),
@@ -225,7 +225,7 @@ test('friends who were added, blocked or muted on the phone are so on the laptop
   await inMenuOf(phone.page, ben.name, 'Block');
   await phone.page.getByRole('alertdialog').getByRole('button', { name: 'Block' }).click();
   await befriend(phone, dee!);
-  // The copy of the newest friend also contains all earlier changes.
+  // When the gateway's copy of the account contains the newest friend, it also contains all earlier changes.
   await waitForCopy(phone.page, words, dee!.name);
 
   // Any key press makes the laptop the device in use.
@@ -282,7 +282,7 @@ test('if another page blocks a database during sign-up, the app asks to close th
   await isIn;
 });
 
-test('if the start fails, the app shows the reason and a button to try again; it asks for the password only if that helps', async () => {
+test('if the start fails, the app shows the reason and a button to try again, and asks for the password only if that helps', async () => {
   const { page, context } = await app.newUser('fay_w');
   await context.addInitScript(() => {
     const { getAllKeys } = IDBObjectStore.prototype;

@@ -49,7 +49,7 @@ const reopen = async ({ page }: Person) => {
   await page.getByRole('heading', { name: /^Chats/ }).waitFor();
 };
 
-test('on a full device the app still works and says so; messages that could not be stored arrive when there is room again', async () => {
+test('on a full device the app still works and says so; messages that could not be stored arrive when there is space again', async () => {
   const [ada, ben] = await app.twoUsers();
   const [adaDid, benDid] = [await didOf(ada), await didOf(ben)];
   await (await appIn(ben.page)).evaluate(async ({ services }, size) => {

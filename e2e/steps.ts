@@ -12,7 +12,7 @@ const settleOffers = (page: Page) =>
     localStorage.setItem('halvex_backup_nudge_dismissed_at', String(Date.now() + 30 * 86_400_000));
   });
 
-/** Continues from the welcome screen. On a slow machine, the app may have done so by itself. */
+/** Opens the form for a new account from the welcome screen, unless the app has already done so. */
 export async function passWelcome(page: Page): Promise<void> {
   await settleOffers(page);
   const enter = page.getByRole('button', { name: 'Create your identity' });
@@ -23,8 +23,8 @@ export async function passWelcome(page: Page): Promise<void> {
 }
 
 /**
- * Reloads after the app has removed closed layers from the browser's history. That is a step back, and would cancel a reload at the same
- * moment.
+ * Reloads the page, but only after the app has removed closed layers from the browser's history. Removing them is a step back in the
+ * history, which would cancel a reload at the same moment.
  */
 export async function reload(page: Page): Promise<void> {
   const hasSettled = ({ store, services }: AppInPage) => {
@@ -73,7 +73,7 @@ export async function signUp(page: Page, quorId: string, password = PASSWORD): P
   await register(page, quorId, password);
   // A sheet may cover the list of chats, if the user came by an invite link.
   await page.locator('h1', { hasText: /^Chats/ }).waitFor();
-  // Repeat this, because a new account starts without the answers of the former one.
+  // Mark the offers as answered again, because a new account does not inherit the former answers.
   await settleOffers(page);
 }
 

@@ -17,7 +17,7 @@ const LARGE_ENVELOPE_BYTES = 8_192;
 
 type Deps = {
   store: Store;
-  /** Several gateways on one database note how each envelope changes the used room. This adds the changes up. */
+  /** Several gateways on one database note how each envelope changes the used space. This adds the changes up. */
   addUp(): Promise<unknown>;
   sources: Sources;
   chores: Chores;
@@ -33,7 +33,7 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
   const { query } = store;
   const known = new Map<Did, Usage>();
   const changed = new Map<Did, Usage>();
-  /** People whose used room was changed in the database, so it has to be read again. */
+  /** People whose used space was changed in the database, so it has to be read again. */
   const changedInDatabase = new Set<Did>();
 
   /** Writes all changes in one statement, because one for each would cost as much as storing an envelope. */
@@ -66,7 +66,7 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
       if (!usage) continue;
       const before = usage.bytes;
       usage.bytes = bytes + usage.unsaved;
-      // Mostly envelopes that were read at other gateways. This gives their room back to the sender's address, too.
+      // Mostly envelopes that were read at other gateways. This gives their space back to the sender's address, too.
       sources.add(did, usage.bytes - before);
     }
     if (known.size > MAX_CACHED_ACCOUNTS) known.clear();
@@ -111,7 +111,7 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
       return false;
     },
     /**
-     * Writes a change of the used room with the `query` that stores the data, so that both are committed together. Call `use` afterwards.
+     * Writes a change of the used space with the `query` that stores the data, so that both are committed together. Call `use` afterwards.
      */
     note: (ask: Query, did: Did, bytes: number) => noteAll(ask, [[did, bytes]]),
     /** `bytes` is negative when data was deleted. `isNoted`: the change is already in the database. Otherwise the next `save` writes it. */

@@ -1,5 +1,5 @@
 /**
- * Measures the free room on the disk, and decides what may still be stored. Some room always stays free, because on a full disk not even
+ * Measures the free space on the disk, and decides what may still be stored. Some space always stays free, because on a full disk not even
  * delivered envelopes could be deleted.
  */
 import { existsSync, type StatsFs, statfsSync } from 'node:fs';
@@ -14,10 +14,10 @@ import { storedLimits } from './storedLimits';
 /** Which share of `reservedBytes` has to be free for each kind of data to be accepted. */
 const requiredShares = {
   files: 1,
-  /** Envelopes for people who are offline. Free room inside the database counts, too, because delivered envelopes leave it there. */
+  /** Envelopes for people who are offline. Free space inside the database counts, too, because delivered envelopes leave it there. */
   mail: 1 / 8,
   /**
-   * Envelopes for people who are online. They receive them at once, so these hardly use the disk. The database's journal needs this room,
+   * Envelopes for people who are online. They receive them at once, so these hardly use the disk. The database's journal needs this space,
    * too.
    */
   live: 1 / 16,
@@ -48,7 +48,7 @@ type WatchDeps = {
   /** The name of the disk in the log. */
   name: string;
   settings: Settings;
-  /** Free room inside the database file. */
+  /** Free space inside the database file. */
   spareBytes(): number;
   allowances: Pick<Allowances, 'heaviest'>;
   say(line: string): void;
@@ -78,7 +78,7 @@ function watchRoom({ name, settings, spareBytes, allowances, say }: WatchDeps) {
       freeBytes = bytes;
       const count = (free: number) => troubles.filter(([what]) => !hasRoomFor(what, free)).length;
       const before = named;
-      // The disk only counts as better with a tenth more room. Otherwise each envelope that comes or goes could cause a line in the log.
+      // The disk only counts as better with a tenth more space. Otherwise each envelope that comes or goes could cause a line in the log.
       named = Math.max(count(bytes), Math.min(named, count(bytes / 1.1)));
       // While the disk stays full, this is logged again each day.
       if (named === before && !(named && performance.now() - saidAt >= DAY_MS)) return;

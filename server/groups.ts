@@ -37,7 +37,7 @@ const COMMIT_COST_IN_FRAMES = 100;
 /** Clients that need more commits ask again, from the last one that they got. */
 const MAX_COMMITS_PER_ANSWER = 100;
 const MAX_COMMIT_HEX_DIGITS_PER_ANSWER = 1024 * 1024;
-/** Has room for the next commit even after the longest one, because each answer begins with the last commit that the client knows. */
+/** Has space for the next commit even after the longest one, because each answer begins with the last commit that the client knows. */
 const MAX_COMMIT_HEX_DIGITS_PER_SHORT_ANSWER = MAX_COMMIT_HEX_DIGITS + 1;
 /** The commits of a log are judged in parts of this size, because judging more at once would hold up everybody. */
 const COMMIT_HEX_DIGITS_CHECKED_AT_ONCE = 131_072;

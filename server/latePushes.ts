@@ -15,7 +15,7 @@ import { storedLimits } from './storedLimits';
 
 /**
  * `phone` is a hash of the phone's endpoint at the push service `host`. `thread` is the conversation, and `letter` the mailbox number of
- * its last envelope. `wake` is the wake id in the push. `sender` is the person who wrote the first waiting message, and whose room the
+ * its last envelope. `wake` is the wake id in the push. `sender` is the person who wrote the first waiting message, and whose space the
  * entry uses.
  */
 export type LatePush = {
@@ -172,13 +172,13 @@ export function createLatePushes(deps: Deps) {
 
   return {
     look,
-    /** Resolves when the push is stored, or when its sender has no room left. In that case, nobody wakes this phone for the message. */
+    /** Resolves when the push is stored, or when its sender has no space left. In that case, nobody wakes this phone for the message. */
     async add(
       { did, sender, phone, host, thread, wake, letter, isFriend }: LatePush,
       why: keyof typeof PAUSE_BEFORE_FIRST_RETRY_MS,
     ) {
       if (!disk.hasRoomFor('mail') || !allowances.hasRoom(sender, LATE_PUSH_BYTES)) return;
-      // Counts the room before writing, because parallel calls would otherwise all find the same room. If there was an entry already, the
+      // Counts the space before writing, because parallel calls would otherwise all find the same space. If there was an entry already, the
       // sum is corrected when it is read the next time.
       allowances.use(sender, LATE_PUSH_BYTES, true);
       await query(

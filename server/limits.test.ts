@@ -446,7 +446,7 @@ test('backups that are never finished use up room of their address', async () =>
   const first = begin();
   await expect.poll(() => sources.hasRoom('did:quor:b', 41_000)).toBe(false);
   expect(await begin().saved).toBe('no room left');
-  // If the phone changes its network during the upload, the room is given back to the former address.
+  // If the phone changes its network during the upload, the space is given back to the former address.
   sources.met('did:quor:a', '192.0.2.1');
   first.body.destroy(new Error('the line broke'));
   await expect(first.saved).rejects.toThrow('the line broke');

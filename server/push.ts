@@ -205,7 +205,7 @@ export async function createPush(deps: Deps) {
     if (letter === undefined) return (await sendTo(subscription, push)) === 'taken';
     const { host } = new URL(subscription.endpoint);
     const one = { did, sender, phone: phoneOf(subscription), host, thread, wake: body.w, letter, isFriend };
-    // Messages that were written while the database was away arrive over many connections and at several gateways. Their pushes are
+    // Messages that were written while the database was unavailable arrive over many connections and at several gateways. Their pushes are
     // collected in the database.
     if (performance.now() - (store.returnedAt?.() ?? Number.NEGATIVE_INFINITY) < DATABASE_CATCH_UP_MS) {
       await late.add(one, 'returning');

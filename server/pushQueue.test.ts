@@ -137,7 +137,7 @@ test('a friend’s push reaches a phone in spite of thousands of pushes from str
   for (let i = 0; i < 1_000; i++) add('ann', 'good');
   add('ann', 'good', 'friend');
   for (let i = 0; i < 1_000; i++) add('ann', 'good');
-  // Pushes of strangers beyond the limit were dropped.
+  // Pushes of strangers beyond the limit were discarded.
   expect(ended()).toBe(1 + 2_001 - 10 - 200);
   posts[0]!.answer();
   await settle();

@@ -6,7 +6,7 @@ import type { Did } from '../src/foundation/records';
 import { memoryLimits } from './memoryLimits';
 import { createTally } from './rates';
 
-/** Pushes with a higher rank are sent first, and dropped last. */
+/** Pushes with a higher rank are sent first, and discarded last. */
 const PUSH_RANKS = { call: 2, friend: 1, other: 0 } as const;
 
 type Job = {

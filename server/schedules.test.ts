@@ -1,6 +1,6 @@
 /**
  * People use a gateway while its host has all kinds of trouble, at random. Afterwards the stored data has to be right: each confirmed
- * message is there once or was read, the used room of each person is what they have stored, and nothing is left over. `SCHEDULES=100` runs
+ * message is there once or was read, the used space of each person is what they have stored, and nothing is left over. `SCHEDULES=100` runs
  * that many new schedules, `SEED=123` repeats one. Without these, the schedules are always the same.
  */
 import { randomBytes } from 'node:crypto';
@@ -187,7 +187,7 @@ const steps = {
     if (victim) compose(world, by, [victim], { twins: [twin] });
     await deliver(world, by);
   },
-  /** Sends signals and pieces of files, which are dropped first when a mailbox is full. */
+  /** Sends signals and pieces of files, which are discarded first when a mailbox is full. */
   async flood(world: World, by: Person, other: Person) {
     const frames = Array.from({ length: MAX_MAILBOX_ENVELOPES }, (): Frame => {
       const id = randomBytes(16).toString('base64url');
@@ -337,7 +337,7 @@ const userSteps = [
 ] as const;
 const hostSteps = ['kill', 'clock', 'trouble', 'restore', 'silence'] as const;
 
-/** Queries for each kind of database that find wrong data: what is there but should not be, and how much room is used. */
+/** Queries for each kind of database that find wrong data: what is there but should not be, and how much space is used. */
 type Room = { did: Did; bytes: number };
 const mailOf = {
   own: {
@@ -375,7 +375,7 @@ async function settle(world: World, what: string, findProblems: () => Promise<un
 
 async function checkBooks(world: World) {
   const { host, people } = world;
-  // The used room is written every ten seconds.
+  // The used space is written every ten seconds.
   await host.advanceClocks(10_000);
   await host.advanceClocks(10_000);
   const { query } = host.gateways[0]!.store;
@@ -429,11 +429,11 @@ async function checkTexts(world: World) {
   }
 }
 
-/** Checks that a mailbox has room for as many messages as in the beginning, after everything was read. */
+/** Checks that a mailbox has space for as many messages as in the beginning, after everything was read. */
 async function checkRoom(world: World) {
   const { host, people } = world;
   const dids = JSON.stringify(people.map(({ identity }) => identity.did));
-  // Waiting pushes use up room until they are deleted, which several gateways do a moment later.
+  // Waiting pushes use up space until they are deleted, which several gateways do a moment later.
   await settle(world, 'phones that are still to be woken for what was read', async () => {
     await host.advanceClocks(10_000);
     return host.gateways[0]!.store.query('SELECT did, host, next_at FROM late_pushes');

@@ -34,7 +34,7 @@ import { createVaultCopies } from './vaultCopies';
 
 const SHUTDOWN_TIMEOUT_MS = 2_000;
 
-/** Waits until the work is done, but only for a moment, because the database may be away when the gateway stops. */
+/** Waits until the work is done, but only for a moment, because the database may be unavailable when the gateway stops. */
 const withTimeout = (work: Promise<unknown>) =>
   Promise.race([work.catch(() => {}), new Promise((resolve) => setTimeout(resolve, SHUTDOWN_TIMEOUT_MS).unref())]);
 

@@ -57,7 +57,7 @@ export type Settings = {
   strangersPerAddress: number;
   /** Connections of one process. If there are more, some of the network with the most are closed. */
   connections: number;
-  /** Uploads and backups are refused when the disk has fewer free bytes than this, so that messages still find room. */
+  /** Uploads and backups are refused when the disk has fewer free bytes than this, so that messages still find space. */
   reservedBytes: number;
 };
 

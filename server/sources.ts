@@ -15,8 +15,8 @@ const MAX_REMEMBERED_ADDRESSES = 100_000;
 /** A school or a club has one address, so the limits of an address grow with the people there, but to no more than 50 times. */
 const MAX_ADDRESS_LIMIT_FACTOR = 50;
 /**
- * The part of an address's share that files, backups and large envelopes may fill. Short messages, keys and account copies find room beyond
- * that.
+ * The part of an address's share that files, backups and large envelopes may fill. Short messages, keys and account copies find space
+ * beyond that.
  */
 const MAX_DISK_SHARE_FOR_FILES = 4 / 5;
 /** A gateway tells the others how many bytes of files came from an address when it is at least this part of the address's share. */
@@ -25,7 +25,7 @@ const ADDRESS_USAGE_REPORT_INTERVAL_MS = 1_000;
 const GATEWAY_COUNT_INTERVAL_MS = 60_000;
 const MAX_TRIES_TO_FORGET_ADDRESS = 10;
 const STILL_COUNTED_AFTER_DISCONNECT_MS = 10 * 60_000;
-/** When a client replaces stored data, the new data may always be a little longer, even if there is no room. */
+/** When a client replaces stored data, the new data may always be a little longer, even if there is no space. */
 export const ALWAYS_ALLOWED_GROWTH_BYTES = 100;
 
 type Deps = {

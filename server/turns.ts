@@ -180,7 +180,7 @@ export function createTurns(flush: () => void) {
           line.last = then;
           if (!line.isWaiting) leave(line);
         },
-        /** Drops all frames of this client that still wait. */
+        /** Discards all frames of this client that still wait. */
         cut() {
           isCut = true;
           line.jobs = [];

@@ -308,7 +308,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
       const { did, handle, blob } = upload;
       const isProven = bearer === did;
       if (bearer !== undefined && !isProven) return 'unproven';
-      // An upload without a login does not use up the room of the account that it names. Such uploads are limited for each address.
+      // An upload without a login does not use up the space of the account that it names. Such uploads are limited for each address.
       const bytes = roomOf(blob);
       const hasRoom = !isProven || allowances.hasRoom(did, bytes);
       // Locks both the person and the handle, because all copies of this person may be deleted, and somebody else may take the handle at

@@ -49,7 +49,7 @@ const MAX_MESSAGES_AT_ONCE = 5;
 /** One message in 50 goes to the group. */
 const MESSAGES_PER_GROUP_MESSAGE = 50;
 const MAX_RECORDED_TROUBLES = 200;
-const MAX_SILENCE_MS = 30_000;
+const MAX_PAUSE_BETWEEN_ARRIVALS_MS = 30_000;
 /** About the size of a short encrypted message. */
 const ct = 'x'.repeat(800);
 
@@ -226,7 +226,8 @@ async function read(written: [Thread, number][]): Promise<Findings> {
         });
     });
   const startedAt = Date.now();
-  while (missing().length && Date.now() - Math.max(lastArrival, startedAt) < MAX_SILENCE_MS) await pause(250);
+  while (missing().length && Date.now() - Math.max(lastArrival, startedAt) < MAX_PAUSE_BETWEEN_ARRIVALS_MS)
+    await pause(250);
   found.troubles.push(...missing().slice(0, MAX_RECORDED_TROUBLES));
   for (const { client } of here) client.dispose();
   return found;

@@ -69,7 +69,8 @@ export async function newPhone({ random, gateway, reader, rooms, log }: Deps): P
           ({ text, status }) => texts.includes(text) && (status === 'delivered' || status === 'read'),
         );
         const { rows } = await reader.view(reader.tabs[0]!, room.didFor(reader));
-        // Former texts to a group whose ids lie in the future, because a clock was ahead, seem to be missing here. They come once more.
+        // Ignore earlier messages to a group whose ids are later than those of this test, because a clock was ahead. The new phone takes
+        // them for missing messages, and receives them once more.
         const firstId = sent.find(({ text }) => texts.includes(text))?.id ?? Infinity;
         const again = sent.filter(({ id, text }) => room.isGroup && id > firstId && !texts.includes(text));
         const isNew = (row: Row) => row.by === writer.did && !again.some(({ text }) => text === row.text);

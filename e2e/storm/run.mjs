@@ -39,7 +39,7 @@ let failed = 0;
 async function work() {
   let browser = await chromium.launch(launchOptions());
   while (next < first + runs) {
-    // It may have crashed in the last schedule.
+    // The browser may have crashed in the previous schedule.
     if (!browser.isConnected()) browser = await chromium.launch(launchOptions());
     const seed = next++;
     const file = createWriteStream(join(logs, `${seed}.log`));

@@ -8,7 +8,7 @@
 import { randomBytes } from 'node:crypto';
 import { memoryLimits } from '../memoryLimits';
 
-/** The share of all entries that the largest network loses at once. Finding this network takes longer than dropping an entry. */
+/** The share of all entries that the largest network loses at once. Finding this network takes longer than discarding an entry. */
 const SHARE_DROPPED_WHEN_FULL = 1 / 512;
 
 /** The entries of one network: the first and the last one, and how many there are. */

@@ -189,7 +189,7 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
     function fail(error: unknown) {
       report('a message could not be filed', error);
       // Without an answer, the app sends the envelope again on its next connection. If it fails there, too, it is refused, because the app
-      // would try for ever.
+      // would try forever.
       if (failures.take(item.key)) from.cut();
       else refuse();
     }
@@ -207,7 +207,7 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
         currentNotes.taken ??= [];
         addEntry(from, currentNotes.taken, [id, takenAt]);
       }
-      // Never gives back more than was charged, or a flood could go on for ever.
+      // Never gives back more than was charged, or a flood could go on forever.
       const left = Math.max(0, spent - costFor(news.length)) + (news.length ? 0 : DUPLICATE_REFUND_SHARE);
       if (left) from.giveBack(left);
       const isRefused = news.length > 0 && news.length === results.length && !news.some(([, { stored }]) => stored);

@@ -45,7 +45,7 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
     takenAt: accepted.find,
     add: (network: string, mark: string, takenAt: number) => void recent.push(accepted.add(network, mark, takenAt)),
     /**
-     * Also stores the fingerprint, so that the envelope is recognised after a restart. Without that, the recipient's app drops the
+     * Also stores the fingerprint, so that the envelope is recognised after a restart. Without that, the recipient's app discards the
      * duplicate.
      */
     keep(source: number, mark: string) {

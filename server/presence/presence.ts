@@ -40,7 +40,7 @@ const MAX_VISIBLE_PEOPLE_IN_MEMORY = getHeapStatistics().heap_size_limit / 4 / M
 const MAX_PEOPLE_PER_ROUND = 25;
 /** News from other gateways is collected for this long. */
 const GATEWAY_NEWS_DELAY_MS = 100;
-/** After the database was away, the other gateways get this time to store who is connected there. */
+/** After the database was unavailable, the other gateways get this time to store who is connected there. */
 const DATABASE_RECOVERY_DELAY_MS = 1_000;
 const STORE_LAST_SEEN_INTERVAL_MS = 900_000;
 const MAX_LAST_SEEN_STORED_AT_ONCE = 200;

@@ -37,7 +37,7 @@ export type Database = {
   files: Files;
   /** How far the clock of the database is ahead of this machine's. Several gateways use it, so that their dates agree. */
   clockAheadMs?(): Promise<number>;
-  /** Adds up how much room the envelopes of each person take. Only PostgreSQL needs this, because it notes each envelope separately. */
+  /** Adds up how much space the envelopes of each person take. Only PostgreSQL needs this, because it notes each envelope separately. */
   addUpRoom(): Promise<unknown>;
   openDisk(allowances: Allowances): Disk;
   openMailbox(deps: MailboxDeps): Mailbox | Promise<Mailbox>;

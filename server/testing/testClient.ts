@@ -15,7 +15,7 @@ const PKCS8_PREFIX = Buffer.from('302e020100300506032b657004220420', 'hex');
 /** The same seed creates the same identity. */
 export function createTestIdentity(seed = randomBytes(32)): TestIdentity {
   const privateKey = createPrivateKey({ key: Buffer.concat([PKCS8_PREFIX, seed]), format: 'der', type: 'pkcs8' });
-  // Not exported as JWK, because Node 20 sometimes hangs there for ever.
+  // Not exported as JWK, because Node 20 sometimes hangs there forever.
   const key = createPublicKey(privateKey).export({ type: 'spki', format: 'der' }).subarray(-32);
   return {
     did: `did:quor:${createHash('sha256').update(key).digest('hex').slice(0, 32)}`,

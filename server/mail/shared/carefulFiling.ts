@@ -56,7 +56,7 @@ export type FilingDeps = {
   report(event: string, error: unknown): void;
   /** There are new envelopes, up to this number, for a person who may be connected here. */
   onNews(recipient: Did, n: number): void;
-  /** These envelopes were removed to make room for others. */
+  /** These envelopes were removed to make space for others. */
   onGone(gone: readonly Gone[]): void;
 };
 

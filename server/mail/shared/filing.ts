@@ -1,6 +1,6 @@
 /**
  * Stores all envelopes of the last milliseconds together. Nearly always this takes one statement, because a mailbox with few envelopes has
- * room for more, and a new envelope is no duplicate. All others go to `carefulFiling`, which is slower. It has a queue of its own, so that
+ * space for more, and a new envelope is no duplicate. All others go to `carefulFiling`, which is slower. It has a queue of its own, so that
  * nobody else waits for a flood into one full mailbox.
  */
 import type { Did } from '../../../src/foundation/records';
@@ -214,7 +214,7 @@ export async function createFiling(deps: FilingDeps) {
       return results;
     } finally {
       for (const did of recipients) carefulPeople.get(did)!.envelopes--;
-      // If the sender has used up their own room, envelopes were refused for that reason, and the mailboxes need not be full.
+      // If the sender has used up their own space, envelopes were refused for that reason, and the mailboxes need not be full.
       if (allowances.hasRoom(sender, size))
         for (const [did, one] of results)
           if ('stored' in one && (one.dropped || !one.stored))
@@ -252,7 +252,7 @@ export async function createFiling(deps: FilingDeps) {
     return { results: all, news };
   };
 
-  /** Returns each envelope with only those recipients whose mailbox surely has room for everything in this batch. */
+  /** Returns each envelope with only those recipients whose mailbox surely has space for everything in this batch. */
   function chooseQuick(batch: readonly Filing[]): Filing[] {
     const most = mostInBox();
     const sums = new Map<Did, { count: number; bytes: number }>();

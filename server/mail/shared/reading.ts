@@ -170,7 +170,7 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
       }
       void readSoon();
     },
-    /** Drops the requests of a person who has disconnected before the database listed them. */
+    /** Discards the requests of a person who has disconnected before the database listed them. */
     forget(did: Did) {
       if (!sockets().isOnline(did)) unplaced.delete(did);
     },

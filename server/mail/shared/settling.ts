@@ -1,6 +1,6 @@
 /**
  * Removes envelopes that were read or have expired, many at once. This is not urgent: if a crash prevents it, the envelope is sent again,
- * and the app drops it.
+ * and the app discards it.
  */
 import type { Did } from '../../../src/foundation/records';
 import type { Allowances } from '../../allowances';
@@ -14,7 +14,7 @@ const ENVELOPE_REMOVAL_DELAY_MS = 50;
 const CLEANUP_INTERVAL_MS = 10_000;
 const PEOPLE_PER_CLEANUP = 5_000;
 /**
- * After this many removals, their room is made available for new envelopes. The database itself does so only once a minute, and would grow
+ * After this many removals, their space is made available for new envelopes. The database itself does so only once a minute, and would grow
  * meanwhile.
  */
 const REMOVALS_BEFORE_VACUUM = 2_000;

@@ -1,7 +1,7 @@
 /**
  * The mailboxes of several gateways with one PostgreSQL database. Storing an envelope locks the rows of its recipients in the table
- * `people`. So envelopes are numbered in the order in which they can be read, their room is counted in one place, and nobody who logs in at
- * that moment misses one.
+ * `people`. So envelopes are numbered in the order in which they can be read, their space is counted in one place, and nobody who logs in
+ * at that moment misses one.
  */
 import type { Did } from '../../../src/foundation/records';
 import type { Chores } from '../../chores';

@@ -8,7 +8,7 @@ import type { Did } from '../../../src/foundation/records';
 export const listOf = (values: readonly (string | number)[]) => `{${values.join(',')}}`;
 
 /**
- * What a sender gets back for removed envelopes: the free room in bytes, and the ids of envelopes to several people that have lost a
+ * What a sender gets back for removed envelopes: the free space in bytes, and the ids of envelopes to several people that have lost a
  * reader.
  */
 export type Gone = { sender: Did; bytes: number; letters: number[] | null };

@@ -183,7 +183,7 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
       }
       isKnown = true;
     }
-    // While the database was away, no gateway could report. So all of them get the full time again.
+    // While the database was unavailable, no gateway could report. So all of them get the full time again.
     const wasAway = performance.now() - seenAt > 2 * HEARTBEAT_INTERVAL_MS;
     seenAt = performance.now();
     if (wasAway) judgesFrom = seenAt + GATEWAY_TIMEOUT_MS;

@@ -24,7 +24,7 @@ const MAX_CONNECTIONS = 8;
 const RETRY_DELAY_MS = 250;
 /** If any query was answered this recently, a failed one is simply tried again. Otherwise it waits until the database is back. */
 const RECENT_ANSWER_MS = 1_000;
-/** There is a query every second, so a longer time without an answer means that the database was away. */
+/** There is a query every second, so a longer time without an answer means that the database was unavailable. */
 const MIN_OUTAGE_MS = 5_000;
 /** A query that still has no answer fails after this time. A restart of the database is faster, also on a slow machine. */
 const QUERY_TIMEOUT_MS = 60_000;
@@ -224,7 +224,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
     if (connected < MAX_CONNECTIONS) connected++;
     else await new Promise<void>((resolve) => lanes.add(kind, resolve));
     try {
-      // While the database does not answer, clients reconnect and ask again, so queries that are too old are dropped.
+      // While the database does not answer, clients reconnect and ask again, so queries that are too old are discarded.
       if (performance.now() - askedAt > QUERY_TIMEOUT_MS)
         throw new Error('timeout exceeded before the database had time');
       return await work();

@@ -43,7 +43,7 @@ export function openOwnDatabase({ durable, onLost, ...deps }: Deps): Database {
     openDisk(allowances) {
       const disk = createDisk({ ...deps, dataDir, sqlite, allowances });
       chores.every(CLEAR_JOURNAL_INTERVAL_MS, () => {
-        // On a full disk, the journal keeps its room, because there is no other left.
+        // On a full disk, the journal keeps its space, because there is no other left.
         if (disk.hasRoomFor('files')) sqlite.clearJournal();
       });
       return disk;

@@ -62,7 +62,7 @@ test('when the disk is full, nothing is confirmed that was not written', async (
   for (let i = 0; i < 10; i++) send(`large ${i}`, 'x'.repeat(100_000));
   await expect(sqlite.committed()).rejects.toThrow('full');
   expect(losses).toHaveLength(1);
-  // When there is room again, the sender sends the envelope again, and it must not count as a duplicate.
+  // When there is space again, the sender sends the envelope again, and it must not count as a duplicate.
   expect(itemsOf(bob).map(({ key }) => key)).toEqual(['small']);
   sqlite.read('PRAGMA max_page_count = 100000').one();
   expect(send('large 0', 'x'.repeat(100_000))).toMatchObject([[bob, { stored: true, dropped: 0 }]]);
