@@ -123,7 +123,10 @@ async function press(open: () => Promise<void>, key: string, clickCount: number)
   return (await clicks.evaluate(({ count }) => count)) - before;
 }
 
-/** The app's state and text, after they have not changed for this many animation frames. */
+/**
+ * The app's state and text, after they have not changed for this many animation frames. Times and ids are replaced, because they always
+ * differ.
+ */
 const outcome = (frames: number) =>
   stage.running.evaluate(async ({ store, services }, frames) => {
     const look = () => {

@@ -143,12 +143,12 @@ export function createBlobs(deps: Deps) {
 
   return {
     put,
-    /** Finds a file that somebody requests, and notes the date. Undefined if it is not here. */
+    /** Finds a file that a client requests, and notes the date of the request. Undefined if the file is not here. */
     async find(cid: string): Promise<StoredFile | undefined> {
       const file = await find(cid);
       if (!file) return undefined;
       const known = await one(query<{ asked_on: number }>('SELECT asked_on FROM files WHERE cid = ?', cid));
-      // The date is written once a day. That is enough, and reveals less about who looks at files when.
+      // The date of the last request is written at most once a day. That is enough, and reveals less about who looks at files when.
       if (known && known.asked_on < today()) await query('UPDATE files SET asked_on = ? WHERE cid = ?', today(), cid);
       return file;
     },

@@ -45,7 +45,7 @@ export type Disk = {
 export const unmeasuredDisk: Disk = { hasRoomFor: () => true, freeBytes: () => undefined };
 
 type WatchDeps = {
-  /** The name of the disk in the log. */
+  /** How log lines name this disk. */
   name: string;
   settings: Settings;
   /** Free space inside the database file. */
@@ -57,7 +57,7 @@ type WatchDeps = {
 /** Decides what may still be stored on a disk, and logs when that changes. */
 function watchRoom({ name, settings, spareBytes, allowances, say }: WatchDeps) {
   let freeBytes: number | undefined;
-  /** How many of the warnings in `troubles` the log has reported. */
+  /** How many of the warnings in `troubles` were logged. */
   let named = 0;
   let saidAt = 0;
 
@@ -78,9 +78,9 @@ function watchRoom({ name, settings, spareBytes, allowances, say }: WatchDeps) {
       freeBytes = bytes;
       const count = (free: number) => troubles.filter(([what]) => !hasRoomFor(what, free)).length;
       const before = named;
-      // The disk only counts as better with a tenth more space. Otherwise each envelope that comes or goes could cause a line in the log.
+      // A warning only ends when a tenth more space is free. Otherwise, each envelope that comes or goes could cause a log line.
       named = Math.max(count(bytes), Math.min(named, count(bytes / 1.1)));
-      // While the disk stays full, this is logged again each day.
+      // While the disk stays full, the warning is logged again each day.
       if (named === before && !(named && performance.now() - saidAt >= DAY_MS)) return;
       saidAt = performance.now();
       const trouble = troubles[named - 1];
@@ -103,7 +103,7 @@ type DiskStat = Pick<StatsFs, 'bavail' | 'bsize' | 'files' | 'ffree'>;
 
 /** Tells the host why nothing can be written to this folder. Undefined if the disk does not seem to be the reason. */
 export function explainFullDisk(error: unknown, folder: string): string | undefined {
-  // The folder may be what could not be created, so its parent is checked.
+  // Perhaps the folder itself could not be created. Then its parent is checked.
   if (!existsSync(folder)) return explainFullDisk(error, dirname(folder));
   const { bavail, bsize, files, ffree } = statfsSync(folder);
   const ending = 'Remove something from this disk, or use a larger one, and start again.';

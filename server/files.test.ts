@@ -81,7 +81,7 @@ test('uploading over many connections at once does not exceed the quota for file
   expect(answers().filter(({ event }) => event === 'BLOB_STORED')).toHaveLength(3);
 });
 
-test('uploads that fit into the memory limit disconnect nobody, even if more data follows', async () => {
+test('a client is not disconnected for uploads that fit into the memory limit, even if it sends more data afterwards', async () => {
   const gateway = await runGateway();
   const identity = createTestIdentity();
   const lines = await Promise.all(Array.from({ length: 20 }, () => connectTestClient(gateway.origin, { identity })));

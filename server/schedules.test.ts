@@ -29,7 +29,7 @@ type Text = {
   readers: readonly Person[];
   /** "maybe": the message was accepted by a database that has lost it since. */
   state: 'waiting' | 'taken' | 'refused' | 'maybe';
-  /** How many pushes each reader had got before this message. */
+  /** How many pushes each reader had already got when this message was written. */
   pushes: readonly number[];
 };
 type Person = {
@@ -71,7 +71,7 @@ async function login({ host, chance }: World, person: Person): Promise<TestClien
   }
 }
 
-/** The ids that the gateway refused, or undefined if the connection broke before its answer. */
+/** Returns the ids of the envelopes that the gateway refused, or undefined if the connection broke before its answer. */
 const receiptOf = (client: TestClient, saved: string[] = []) =>
   Promise.race([client.receipt(saved).then((refused) => refused ?? []), client.closed.then(() => undefined)]);
 
@@ -163,7 +163,7 @@ async function post(world: World, person: Person, path: string, body: unknown): 
       () => 500,
     );
     if (status !== 500 && status !== 401) return status;
-    // To a gateway whose clock is wrong, a token can seem expired.
+    // To a gateway whose clock is wrong, an access token can seem expired.
     if (status === 401) await leave(person);
     await pause(20);
   }
@@ -320,7 +320,7 @@ const steps = {
     if (await receiptOf(client)) by.bundle = numbers.at(-1);
   },
 };
-/** What people do. The other steps are accidents of the host. */
+/** The steps that people do. The other steps are accidents of the host. */
 const userSteps = [
   'write',
   'write',
@@ -337,7 +337,7 @@ const userSteps = [
 ] as const;
 const hostSteps = ['kill', 'clock', 'trouble', 'restore', 'silence'] as const;
 
-/** Queries for each kind of database that find wrong data: what is there but should not be, and how much space is used. */
+/** For each kind of database, queries that find wrong data: entries that should not exist, and wrong sums of used space. */
 type Room = { did: Did; bytes: number };
 const mailOf = {
   own: {
@@ -375,7 +375,7 @@ async function settle(world: World, what: string, findProblems: () => Promise<un
 
 async function checkBooks(world: World) {
   const { host, people } = world;
-  // The used space is written every ten seconds.
+  // The gateway writes the sums of used space every ten seconds.
   await host.advanceClocks(10_000);
   await host.advanceClocks(10_000);
   const { query } = host.gateways[0]!.store;
@@ -595,7 +595,7 @@ async function run(chance: Chance, log: string[]) {
 
 // Each schedule is a test of its own, so that its gateways stop before the next one starts.
 test.each(seedsToPlay(2))(
-  'stored data stays right through random crashes, wrong clocks, full disks and lost data: SEED=%i',
+  'stored data is correct after random crashes, wrong clocks, full disks and lost data: SEED=%i',
   { timeout: 600_000 },
   async (seed) => {
     const log: string[] = [];

@@ -27,7 +27,7 @@ export function createSendWindow(connection: Pick<Connection, 'ping' | 'backlog'
     },
     /** The number of bytes that may be sent now. At least 1, because a page always has at least one envelope. */
     room: () => Math.max(1, window - unansweredBytes),
-    /** `extra`: how many bytes may be on their way beyond the usual limit. */
+    /** `extra`: how many bytes may be on their way to the client beyond the usual limit. */
     isFull: (extra = 0) => unansweredBytes >= window + extra || connection.backlog() > MAX_BYTES_UNDER_WAY,
     /** Sends a ping that covers everything sent before it. There is only one at a time. */
     sendPing(then: () => void) {

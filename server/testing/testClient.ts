@@ -48,7 +48,7 @@ export const testEnvelope = (from: Did, to: Did, fields: Record<string, unknown>
 /** Opens a socket without logging in. */
 export function openTestSocket(origin: string, options: ClientOptions = {}) {
   const socket = new WebSocket(`${origin.replace(/^http/, 'ws')}/ws`, options);
-  /** All events that came, in order. */
+  /** All events that the client has received, in order. */
   const events: GatewayEvent[] = [];
   const waiting = new Set<() => void>();
   /** For each kind of event, how far `next` has already searched. */

@@ -22,7 +22,7 @@ test('after a crash, the database learns again who is connected, even if it cras
       },
     } as never,
   });
-  /** Answers queries until no more come. */
+  /** Answers the database queries of the gateway until no more come. */
   const settle = async () => {
     for (let quiet = 0; quiet < 5; quiet++) {
       await new Promise(setImmediate);

@@ -14,12 +14,13 @@ import { WITHOUT_DISK_WAIT_SQL } from './postgresStore';
 export const FILE_PIECE_BYTES = 1024 * 1024;
 /** How much of a piece is read at once. This much stays in memory while its reader is slow. */
 const BYTES_PER_READ = 256 * 1024;
-/** Each read takes one of the few database connections, which messages need, too. */
-const MAX_PARALLEL_READS = 2;
+/** Each read of a file takes one of the few database connections, which messages need, too. */
+const MAX_PARALLEL_FILE_READS = 2;
 /**
- * So many rounds of the event loop pass between two reads. Each round accepts one new connection, and decoding what was read takes long.
+ * So many rounds of the event loop pass between two reads of files. Each round accepts one new connection, and decoding what was read takes
+ * long.
  */
-const FREE_ROUNDS_BETWEEN_READS = 10;
+const EVENT_LOOP_ROUNDS_BETWEEN_FILE_READS = 10;
 /** A file that was begun longer ago than this will never be finished, because no request takes so long. */
 const MAX_UPLOAD_MS = 3_600_000;
 
@@ -48,7 +49,7 @@ export function createPostgresFiles({ store: { query, alone }, clock }: Deps): F
   const waiting = createFairQueue<() => void>();
   let reading = 0;
   async function readPart(id: string, at: number, reader: string) {
-    if (reading < MAX_PARALLEL_READS) reading++;
+    if (reading < MAX_PARALLEL_FILE_READS) reading++;
     else await new Promise<void>((resolve) => waiting.add(reader, resolve));
     try {
       // Files are read as Base64, because the driver takes twice as long for binary data.
@@ -67,7 +68,7 @@ export function createPostgresFiles({ store: { query, alone }, clock }: Deps): F
   }
 
   async function goOn() {
-    for (let i = 0; i < FREE_ROUNDS_BETWEEN_READS; i++) await nextRound();
+    for (let i = 0; i < EVENT_LOOP_ROUNDS_BETWEEN_FILE_READS; i++) await nextRound();
     const next = waiting.take();
     if (next) next();
     else reading--;
