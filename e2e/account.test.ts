@@ -133,7 +133,7 @@ test.concurrent('a new user can sign up offline; if the handle turns out to be t
   await app.newUser('fay_s');
   await context.setOffline(false);
   const question = page.getByRole('alertdialog', { name: '@fay_s belongs to somebody else' });
-  // A user who postpones the choice has no handle, because the one they typed belongs to somebody else.
+  // The typed handle belongs to somebody else. A user who postpones choosing another one has no handle.
   await question.getByRole('button', { name: 'Cancel' }).click();
   await page.getByRole('button', { name: 'Me', exact: true }).click();
   await page.getByRole('button', { name: 'Sign out' }).waitFor();

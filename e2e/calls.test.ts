@@ -149,7 +149,7 @@ test('two friends see and hear each other in a call, also after a change of netw
   await Promise.all(pages.map(leaveThread));
 });
 
-test('if the caller reloads the page while it rings or during the call, the call ends for the friend, too', async () => {
+test('if the caller reloads the page while the call rings or later, the call ends for the friend, too', async () => {
   const [ada, ben] = await app.twoUsers();
   await openThread(ada.page, ben.name);
   await openThread(ben.page, ada.name);

@@ -126,7 +126,8 @@ test('a recovery phrase brings all friends to an empty device, and so does every
   const last = await returnTo('last', (page) => restoreByHandle(page, ada.name, 'another one'));
   await expectFriends(last.page, 'found on both devices', ben.name, cal!.name, dee!.name, eve!.name);
 
-  // On the first device, the former password still opens the vault. The app asks for the new one when the sheet is closed.
+  // On the first device, the former password still opens the vault. The app asks for the new password when the sheet with the recovery
+  // phrase is closed.
   await openSettings(ada.page, 'Transfer & restore');
   await revealWords(ada.page);
   await ada.page.keyboard.press('Escape');
@@ -160,7 +161,7 @@ test('if the gateway has no copy of the account, the app asks for the password a
       return vault.copiedTo;
     }, missing);
   await expect.poll(() => change([])).toBe(`${app.origin} ${name}`);
-  // Simulate a handle that was changed on another device: the gateway has no copy under the new one.
+  // Simulate a handle that was changed on another device: the gateway has no copy of the account under the new handle.
   await change(['copy', 'copiedTo']);
   await page.route('**/quorid/vault/phrase?*', (route) => route.fulfill({ status: 404, json: { error: 'none' } }));
   await page.reload();
@@ -173,7 +174,7 @@ test('if the gateway has no copy of the account, the app asks for the password a
   await expect.poll(() => change([])).toBe(`${app.origin} ${name}`);
 });
 
-test('after signing out and in, blocked friends are still blocked, and muted, pinned and timed chats are unchanged', async () => {
+test('after signing out and in, blocked friends are still blocked, and chats are still muted or pinned, and keep their timers', async () => {
   const [[ada, ben], cal, dee] = await Promise.all([app.twoUsers(), app.newUser('cal_m'), app.newUser('dee_o')]);
   await befriend(ada, cal);
   await befriend(ada, dee);

@@ -54,7 +54,7 @@ test('messages go only to the device that the user has used last', async () => {
     await write(device.page, `from the ${device.name}`);
     await message(ben.page, `from the ${device.name}`).waitFor();
     const answers = Array.from({ length: 10 }, (_, i) => `${device.name} ${i}`);
-    // Send these directly, because the composer refuses so many messages at once.
+    // Send these messages directly, because the composer refuses so many messages at once.
     await (await appIn(ben.page)).evaluate(
       async ({ services }, { did, answers }) => {
         for (const body of answers) await services.messageSender.send(did, { body });

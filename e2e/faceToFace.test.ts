@@ -267,7 +267,7 @@ test.concurrent('messages of a friend during a move arrive on the device that th
   await tab.page.getByText('It is done once the new device confirms').waitFor();
   const before = (await textsOn(ada)).length;
   await gone.page.close();
-  // The new device was closed before it confirmed. It may have stored everything, so the app asks.
+  // The new device was closed before it confirmed. It may have stored everything, so the old device asks the user.
   const question = tab.page.getByRole('alertdialog', { name: 'Does the new device show your chats?' });
   await question.waitFor();
   expect((await textsOn(ada)).length).toBe(before);

@@ -100,7 +100,7 @@ test('a file arrives once and complete, though the connection broke and the page
   expect((await download).suggestedFilename()).toBe('contract.pdf');
 });
 
-/** Sends an empty file. Unlike pictures, its size does not change before it is sent. */
+/** Sends a file that contains only zeros. Unlike pictures, its size does not change before it is sent. */
 const sendFile = async ({ page }: Pick<Person, 'page'>, name: string, size: number, type = 'application/pdf') =>
   (await appIn(page)).evaluate(
     async ({ store, services }, { name, size, type }) => {

@@ -46,7 +46,7 @@ export async function passOnboarding(page: Page): Promise<void> {
   await card('You are ready to chat').getByRole('button', { name: 'Enter chat' }).click();
 }
 
-/** Creates an account. If the device already has one, a question follows. */
+/** Creates an account. If the device already has one, the app then asks a question, which is left open. */
 export async function makeAccount(page: Page, quorId: string, password = PASSWORD): Promise<void> {
   await page.getByLabel('QuorID Username').fill(quorId);
   await page.getByRole('button', { name: 'Next: name and password' }).click();
@@ -62,7 +62,7 @@ export const agreeToLink = (page: Page): Promise<void> =>
     .getByRole('button', { name: /^(Send request|Join Group)/ })
     .click();
 
-/** Signs up, up to the list of chats. After an invite link, its question is open there. */
+/** Signs up, and continues to the list of chats. If the user came by an invite link, the question about the invite is open there. */
 export async function register(page: Page, quorId: string, password = PASSWORD): Promise<void> {
   await passWelcome(page);
   await makeAccount(page, quorId, password);

@@ -294,7 +294,8 @@ export function createAlerts(deps: Deps) {
 
   async function wakeAll(absences: NeededAlert[]) {
     const wakes = await Promise.all(absences.map(prepare));
-    // Notes all messages in one statement, because a message to a group wakes hundreds of people, and its sender waits for that.
+    // Stores the wake ids of all messages in one statement, because a message to a group wakes hundreds of people, and its sender waits for
+    // that.
     const texts = wakes.filter(({ wake }) => !wake.call);
     const calls = wakes.flatMap((one) => {
       const { call } = one.wake;

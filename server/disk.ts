@@ -17,8 +17,8 @@ const requiredShares = {
   /** Envelopes for people who are offline. Free space inside the database counts, too, because delivered envelopes leave it there. */
   mail: 1 / 8,
   /**
-   * Envelopes for people who are online. They receive them at once, so these hardly use the disk. The database's journal needs this space,
-   * too.
+   * Envelopes for people who are online. They receive these envelopes at once, so the disk is hardly used. The database's journal needs
+   * this space, too.
    */
   live: 1 / 16,
 };

@@ -71,8 +71,8 @@ function onlyEnvelopeId({ envelope }: Fields): Fields {
 
 /**
  * Parses a frame with an envelope for one person, as nearly all frames are. Our apps write them all in the same way, so the envelope is the
- * text between a fixed beginning and end, and is passed on unchanged. Writing it again would be a tenth of the work. The text has to parse
- * on its own, so it is a single value.
+ * text between a fixed beginning and end, and is passed on unchanged. Encoding it again would take a tenth of the gateway's time. The text
+ * must be valid JSON by itself, so that it cannot contain further fields.
  */
 function readRelay(text: string): Frame | undefined {
   if (!text.startsWith(RELAY_FRAME_START)) return undefined;

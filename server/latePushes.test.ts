@@ -59,7 +59,7 @@ test('after a push service refused everything for ten minutes, all phones are wo
     })
     .toBe(2 * (PEOPLE_AWAY - 1));
   for (let i = 0; i < 10; i++) await gateway.advance(60_000);
-  // Each phone is woken once for each conversation, but not if its owner has read it. A call that is over does not ring.
+  // Each phone is woken once for each conversation, but not for one that its owner has read. A call that is over does not ring.
   expect(heard()).toEqual([...new Set(heard())]);
   expect(service.pushes.filter(({ to, body }) => to === '0' || body.c)).toEqual([]);
 });

@@ -1,6 +1,7 @@
 /**
- * Pushes that a push service did not accept are sent when it works again: to friends first, once for each conversation, and only if there
- * is something unread. They wait in the database, because an outage may be long, and this gateway may stop before it is over.
+ * Pushes that a push service did not accept are sent when it works again: first those about messages from friends, once for each
+ * conversation, and only if there is something unread. They wait in the database, because an outage may be long, and this gateway may stop
+ * before it is over.
  */
 import type { Did } from '../src/foundation/records';
 import type { Allowances } from './allowances';

@@ -91,7 +91,9 @@ test('after the clock was set back by an hour, rate limits still recover, and pe
   chores.stop();
 });
 
-/** Resolves when a slowed client gets answers again. It asks three times, because frames that arrived together are answered at once. */
+/**
+ * Resolves when a slowed client gets answers again. The client asks three times, because frames that arrived together are answered at once.
+ */
 async function waitForAnswers(client: TestClient) {
   for (let i = 0; i < 3; i++) await client.receipt();
 }
@@ -471,7 +473,7 @@ test('requests that are never finished cannot fill the memory', () => {
   expect(cut).toEqual(['long']);
   short.add(10 * MB);
   expect(cut).toEqual(['long', 'b4']);
-  // The network with the most bytes is cut first, even if it has many short requests and another one has a longer one.
+  // Requests from the network with the most bytes are aborted first, even if they are short, and another network has a longer one.
   for (let i = 0; i < 5; i++) open('c', `c${i}`).add((5 + i) * MB);
   expect(cut).toEqual(['long', 'b4', 'c3', 'c4']);
 });

@@ -25,7 +25,7 @@ const PEOPLE_PER_LOGIN_QUEUE = 10;
  * minutes.
  */
 const IDLE_CONNECTION_TIMEOUT_MS = 150_000;
-/** Connections that wait to be accepted. Clients that find no place among them try again after 1, 3 and 7 seconds. */
+/** How many connections can wait to be accepted. Clients that find no place among them try again after 1, 3 and 7 seconds. */
 const MAX_UNACCEPTED_CONNECTIONS = 4_096;
 
 type Deps = Services & {

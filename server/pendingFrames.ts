@@ -4,7 +4,7 @@ import type { Intake } from './intake';
 import { memoryLimits } from './memoryLimits';
 import type { createTally } from './rates';
 
-/** For each so many bytes of its length, a frame counts as one more unfinished frame, because a long list may touch thousands of rows. */
+/** A long frame counts as several unfinished frames, one for each so many bytes, because a long list may touch thousands of rows. */
 export const LONG_FRAME_BYTES = 8_192;
 const maxPendingFrames = ({ times }: Network) => memoryLimits.undone.most * times;
 

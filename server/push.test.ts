@@ -102,7 +102,7 @@ test('a push that the push service refuses is sent later, unless its reader has 
   await back.receipt([data.delivery_id!]);
   await back.close();
   await gateway.advance(4_000);
-  // One push stands for both messages to Bob.
+  // Both messages to Bob cause only one push.
   await expect.poll(() => service.pushes.map(({ to }) => to)).toEqual(['bob']);
   await gateway.advance(14_000);
   expect([await pushedTo('bob'), await pushedTo('cal')].map(({ length }) => length)).toEqual([1, 0]);
@@ -127,7 +127,7 @@ test('a push about a group message names the group only if its writer is a membe
   expect(threads.sort()).toEqual([group, group, ann.did].sort());
 });
 
-test('a phone gets pushes for the last account that subscribed it, until the push service says that the phone is gone', async () => {
+test('a phone gets pushes for the last account that subscribed it, until the push service says that the subscription has ended', async () => {
   const { gateway, service, ann, bob, pushedTo } = await start();
   const eve = await connectTestClient(gateway.origin);
   await eve.befriend(ann.did);

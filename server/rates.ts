@@ -31,7 +31,7 @@ export function createPace(perSecond: number, now: () => number) {
 
 /**
  * All clients at one address share a limit, and so do those in the networks around it. Accounts cost nothing, and thousands of clients that
- * each ask for little cause as much work as one that asks for all of it.
+ * each ask for little cause as much work as one client that asks for the same in total.
  */
 export function createSharedPaces(perSecond: number, now: () => number) {
   const paces = new Map<string, { pace: ReturnType<typeof createPace>; times: number; members: number }>();

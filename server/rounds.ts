@@ -1,6 +1,6 @@
 import { createFairQueue } from './fairQueue';
 
-const TIME_SLICE_MS = 2;
+const LONG_WORK_TIME_SLICE_MS = 2;
 /**
  * After each time slice, others get ten rounds of the event loop for each millisecond of the slice, but at most four times its duration.
  */
@@ -32,7 +32,7 @@ export function createRounds(mostFree = MAX_PAUSE_AS_MULTIPLE_OF_WORK_TIME) {
   function goOn(startedAt: number) {
     const now = performance.now();
     const tookMs = now - startedAt;
-    if (tookMs < TIME_SLICE_MS) next(startedAt);
+    if (tookMs < LONG_WORK_TIME_SLICE_MS) next(startedAt);
     else setImmediate(leaveRoundsFree, tookMs * FREE_EVENT_LOOP_ROUNDS_PER_MS, now + tookMs * mostFree);
   }
 

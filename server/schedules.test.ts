@@ -18,7 +18,7 @@ import { connectTestClient, createTestIdentity, type TestClient, type TestIdenti
 const HOUR_MS = 3_600_000;
 const DAY_MS = 24 * HOUR_MS;
 const STEPS_PER_SCHEDULE = 30;
-const CHECK_TIMEOUT_MS = Number(process.env.PATIENCE_MS ?? 60_000);
+const STORED_DATA_CHECK_TIMEOUT_MS = Number(process.env.PATIENCE_MS ?? 60_000);
 /** The limit is small, so that mailboxes get full. */
 const MAX_MAILBOX_ENVELOPES = 100;
 const FILE_QUOTA_BYTES = 6 * 16_384;
@@ -364,7 +364,7 @@ const miscounted = `
 
 /** Repeats a check until it finds no problems, because several gateways write some things a moment later. */
 async function settle(world: World, what: string, findProblems: () => Promise<unknown[]> | unknown[]) {
-  const until = performance.now() + CHECK_TIMEOUT_MS;
+  const until = performance.now() + STORED_DATA_CHECK_TIMEOUT_MS;
   for (;;) {
     const found = await findProblems();
     if (!found.length) return;

@@ -261,7 +261,7 @@ testWithPostgres('an attacker gets no more guesses at a password by using severa
   await bob.next('INCOMING_MESSAGE', () => textsOf(bob).includes('after'));
   expect(await open(1, 'right')).toBe(429);
 
-  // After the owner has signed in at one gateway, their earlier typos count at none.
+  // After the owner has signed in at one gateway, their earlier typos no longer count at any gateway.
   for (const { advance } of gateways) await advance(15 * 60_000);
   for (let i = 0; i < 9; i++) expect(await open(0, 'a typo')).toBe(401);
   expect(await open(1, 'right')).toBe(200);

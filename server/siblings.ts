@@ -38,7 +38,7 @@ export function noSiblings({ committed }: Pick<Store, 'committed'>): Siblings {
     async announce(_, topic, text) {
       committed().then(
         () => heard.get(topic)?.(text, ''),
-        // The data was not written. The code that writes it reports this.
+        // The data could not be written. The code that writes it reports the error.
         () => {},
       );
     },

@@ -27,7 +27,7 @@ const MIN_DISK_SHARE_TO_REPORT = 1 / 200;
 const ADDRESS_USAGE_REPORT_INTERVAL_MS = 1_000;
 const GATEWAY_COUNT_INTERVAL_MS = 60_000;
 const MAX_TRIES_TO_FORGET_ADDRESS = 10;
-const STILL_COUNTED_AFTER_DISCONNECT_MS = 10 * 60_000;
+const PEOPLE_COUNTED_AFTER_DISCONNECT_MS = 10 * 60_000;
 /** When a client replaces stored data, the new data may always be a little longer, even if there is no space. */
 export const ALWAYS_ALLOWED_GROWTH_BYTES = 100;
 
@@ -146,7 +146,7 @@ export function createSources(deps: Deps) {
     leftAt.delete(did);
   }
   chores.every(60_000, () => {
-    for (const [did, at] of leftAt) if (Math.abs(now() - at) >= STILL_COUNTED_AFTER_DISCONNECT_MS) forget(did);
+    for (const [did, at] of leftAt) if (Math.abs(now() - at) >= PEOPLE_COUNTED_AFTER_DISCONNECT_MS) forget(did);
   });
 
   return {

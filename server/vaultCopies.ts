@@ -28,7 +28,7 @@ export type VaultUpload = {
   nickname: unknown;
   authToken: string;
   blob: string;
-  /** When the password was set; 0 if the device does not know. */
+  /** When the password was set; 0 if the device that uploads the copy does not know. */
   passwordSetAt: number;
 };
 type Refusal = 'unproven' | 'taken' | 'another password' | 'no room left';

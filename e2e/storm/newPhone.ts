@@ -6,7 +6,7 @@ import type { StormGateway } from './gateway';
 import type { Room } from './rooms';
 
 const MESSAGE_COUNT = 30;
-const PHOTO_SHARE = 0.15;
+const SHARE_OF_PHOTOS = 0.15;
 const ARRIVAL_TIMEOUT_MS = 90_000;
 
 type Deps = {
@@ -24,7 +24,7 @@ export async function newPhone({ random, gateway, reader, rooms, log }: Deps): P
   const written = Array.from({ length: MESSAGE_COUNT }, (_, i) => {
     const room = oneOf(open);
     const writer = oneOf(room.people.filter((person) => person !== reader));
-    return { text: `since then ${i + 1}`, room, writer, isPhoto: random() < PHOTO_SHARE };
+    return { text: `since then ${i + 1}`, room, writer, isPhoto: random() < SHARE_OF_PHOTOS };
   });
   const writers = [...new Set(written.map(({ writer }) => writer))];
   const [killsAt, cutsAt, closesAfterMs] = [

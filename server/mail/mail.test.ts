@@ -320,7 +320,7 @@ test('expired envelopes free their space in a full mailbox at once, and people w
   expect(await eve.receipt()).toHaveLength(10);
 });
 
-test('a sender who has used up their storage can store nothing more until readers have fetched some of it', async () => {
+test('a sender who has used up their storage space can store nothing more until readers have fetched some of the messages', async () => {
   const said: string[] = [];
   const gateway = await runGateway({ textQuotaBytes: 100_000, log: (line) => said.push(line) });
   const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];

@@ -25,7 +25,10 @@ const MAX_RECIPIENTS_PER_ENVELOPE = 250;
 const RECIPIENTS_COSTING_ONE_FRAME = 10;
 /** If the gateway already has an envelope that is sent again, this share of the frame's cost is given back to the sender's rate limit. */
 const DUPLICATE_REFUND_SHARE = 0.9;
-/** A late invitation still becomes a notice about a missed call. Other signals of a call are useless later. */
+/**
+ * A call invitation is kept for longer than the other signals of a call, because a late invitation still becomes a notice about a missed
+ * call. The others are useless later.
+ */
 const CALL_INVITATION_KEPT_MS = 7 * 60_000;
 const CALL_SIGNAL_KEPT_MS = 60_000;
 /**
@@ -34,7 +37,7 @@ const CALL_SIGNAL_KEPT_MS = 60_000;
 const FLEETING_SIGNAL_KEPT_MS = 10_000;
 /** The most ids of envelopes in one answer to a heartbeat. Apps ask for an answer long before there are so many. */
 const MAX_IDS_PER_ANSWER = 10_000;
-/** The memory for the ids in an answer is counted in steps of this many. */
+/** The memory for the ids in an answer is counted in steps of this many ids. */
 const IDS_PER_MEMORY_UPDATE = 100;
 const MEMORY_PER_ID_BYTES = 500;
 const FAILED_ENVELOPE_REMEMBERED_MS = 3_600_000;
@@ -191,8 +194,8 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
 
     function fail(error: unknown) {
       report('a message could not be filed', error);
-      // Without an answer, the app sends the envelope again on its next connection. If it fails there, too, it is refused, because the app
-      // would try forever.
+      // Without an answer, the app sends the envelope again on its next connection. If storing the envelope fails there, too, it is
+      // refused, because otherwise the app would try forever.
       if (failures.take(item.key)) from.cut();
       else refuse();
     }
@@ -247,7 +250,10 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
       accept(from, data, (envelope) => [envelope.recipient_did], true, envelopeText),
     RelayFanout: (from, data) =>
       accept(from, data, () => (Array.isArray(data.recipients) ? data.recipients : []), false),
-    /** Takes the notes about everything since the last call. They are complete when all of these envelopes are stored. */
+    /**
+     * Returns the notes about all envelopes since the last call of this function, and forgets them. They are complete when all of these
+     * envelopes are stored.
+     */
     takeNotes(connection: Connection): Notes {
       const current = notesFor(connection);
       notes.delete(connection);

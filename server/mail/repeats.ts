@@ -8,7 +8,10 @@ import type { Sqlite } from '../store/sqlite/sqliteStore';
 import { createAcceptedEnvelopes } from './acceptedEnvelopes';
 
 const DAY_MS = 86_400_000;
-/** Rows that are read at once when the gateway starts, because a busy group leaves a hundred megabytes of them in a day. */
+/**
+ * How many rows are read at once when the gateway starts. A busy group leaves a hundred megabytes of them in a day, so they are not all
+ * read together.
+ */
 const ACCEPTED_ROWS_PER_READ = 1_000;
 
 type Deps = { sqlite: Sqlite; chores: Chores; clock: Pick<Clock, 'mailTime' | 'earliest'> };

@@ -1,7 +1,7 @@
 /**
  * Limits how many bytes are on their way to one client. A WebSocket ping is answered after everything that was sent before it. So the
- * answers show how fast the connection is, even if the app confirms nothing. Sending more than that only fills buffers, and the next
- * message has to wait behind it.
+ * answers show how fast the connection is, even if the app confirms nothing. Sending more than the connection can carry only fills buffers,
+ * and the next message has to wait behind that.
  */
 import type { Connection } from '../connection';
 import { memoryLimits } from '../memoryLimits';

@@ -27,8 +27,8 @@ import { createLists } from './lists';
 import { createSights, type Person, type Told } from './sights';
 
 /**
- * For the rate limit, as much as one more frame counts: so many changed entries of a list, so many people who are told of a change, or so
- * many entries that are sent.
+ * For the rate limit, each of these counts as one more frame: this many changed entries of a list, people who are told of a change, or
+ * entries that are sent.
  */
 const CHANGED_ENTRIES_COSTING_ONE_FRAME = 50;
 const TOLD_PEOPLE_COSTING_ONE_FRAME = 10;
@@ -48,7 +48,7 @@ const PRESENCE_FROM_OTHER_GATEWAYS_DELAY_MS = 100;
 /** After the database was unavailable, the other gateways get this time to store who is connected there. */
 const DATABASE_RECOVERY_DELAY_MS = 1_000;
 const STORE_LAST_SEEN_INTERVAL_MS = 900_000;
-const MAX_LAST_SEEN_STORED_AT_ONCE = 200;
+const MAX_LAST_SEEN_TIMES_STORED_AT_ONCE = 200;
 /**
  * How many people's lists are written at the same time. Few, because the database needs time for messages when everybody reconnects at
  * once.
@@ -360,7 +360,7 @@ export function createPresence(deps: Deps) {
     const before = now() - STORE_LAST_SEEN_INTERVAL_MS;
     const staying = [...people.values()]
       .filter(({ did, notedAt }) => notedAt <= before && !arrivals.has(did))
-      .slice(0, MAX_LAST_SEEN_STORED_AT_ONCE);
+      .slice(0, MAX_LAST_SEEN_TIMES_STORED_AT_ONCE);
     for (const person of staying) person.notedAt = now();
     if (staying.length) await lists.noteSeen(staying.map(({ did }) => did));
   });

@@ -125,7 +125,7 @@ export async function connectTestClient(
   }
   /**
    * Resolves when everything sent so far is stored or delivered, with the ids of the envelopes that were refused. `saved` are the ids of
-   * deliveries to confirm. Like an app, it confirms all that came by default.
+   * deliveries to confirm. By default, these are all that came since the last call, as in an app.
    */
   async function receipt(saved = newDeliveries()) {
     const client_timestamp = Math.random();

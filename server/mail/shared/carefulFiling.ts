@@ -180,7 +180,7 @@ export function createCarefulFiling(deps: Deps) {
         const takenAt = known.get(mark) ?? entries.get(mark)?.acceptedAt;
         const place = placeOf(people.get(recipient)!);
         const isThere = place !== 'away';
-        // This envelope was not sent again: it was stored just before the connection to the database was lost.
+        // This envelope is no duplicate: it was stored just before the connection to the database was lost.
         if (isAgain && takenAt === cameAt && !entries.has(mark)) {
           found.add(recipient);
           return [recipient, { stored: true, dropped: 0, place: isThere ? 'elsewhere' : 'away', n: 0 }];

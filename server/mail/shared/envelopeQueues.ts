@@ -18,7 +18,7 @@ export function createEnvelopeQueue<T extends Waiting>(): EnvelopeQueue<T> {
   return { add: (envelope) => add(envelope.sender, envelope), take };
 }
 
-/** Deliveries for which the gateway looks up at once whether the sender is a friend. */
+/** For how many deliveries the gateway looks up in one query whether the sender is a friend. */
 const MAX_DELIVERIES_PER_LOOKUP = 3_000;
 
 /**

@@ -39,7 +39,7 @@ const MIN_LARGE_ENVELOPE_BYTES = 16_384;
 const SLOW_ENVELOPE_BATCH_MS = 20;
 const MAX_PAUSE_AFTER_SLOW_ENVELOPE_BATCH_MS = 1_000;
 /** While more is waiting than can be stored at once, envelopes to more recipients than this also go into the queue for large ones. */
-const MANY_RECIPIENTS = 50;
+const MAX_RECIPIENTS_IN_FAST_QUEUE = 50;
 /**
  * For connected people, a mailbox counts as nearly empty up to this share, because their apps keep reading and confirm only now and then.
  */
@@ -405,13 +405,16 @@ export async function createFiling(deps: FilingDeps) {
   }
   const small = createBatchQueue(createEnvelopeQueue(), MAX_DELIVERIES_PER_BATCH, fileQuick);
   const large = createBatchQueue(createEnvelopeQueue(), MAX_DELIVERIES_PER_BATCH, fileQuick, pauseAfterSlowBatch);
-  /** The queue in which envelopes for each person are waiting. Later ones join it, so that none overtakes another. */
+  /**
+   * For each person, the queue in which envelopes for them are waiting. Later envelopes join the same queue, so that none overtakes
+   * another.
+   */
   const places = new Map<Did, { queue: typeof small; envelopes: number }>();
   let underWay = 0;
 
   return async (filing: Filing): Promise<Results> => {
     const { size, recipients } = filing;
-    const isMuch = underWay > MAX_DELIVERIES_PER_BATCH && recipients.length > MANY_RECIPIENTS;
+    const isMuch = underWay > MAX_DELIVERIES_PER_BATCH && recipients.length > MAX_RECIPIENTS_IN_FAST_QUEUE;
     const usual = size >= MIN_LARGE_ENVELOPE_BYTES || isMuch ? large : small;
     hasOthers ||= usual === small;
     underWay += recipients.length;

@@ -79,6 +79,7 @@ export function createPieces() {
     all: () => Buffer.from(texts.join('')),
   };
 }
+/** The place of an empty text. PostgreSQL counts characters and bytes from 1. */
 export const NO_PIECE = { from: 1, length: 0 };
 /** SQL that cuts a text out of a column of bytes. `from` and `length` are names of columns. */
 export const pieceOf = (bytes: string, from: string, length: string) =>

@@ -11,7 +11,7 @@ import { createLoop, listOf, WITHOUT_DISK_WAIT_SQL } from './statements';
 const OTHER_GATEWAYS_WAKE_AFTER_MS = 20_000;
 const MISSED_WAKES_CHECK_INTERVAL_MS = 5_000;
 const MAX_MISSED_WAKES_PER_CHECK = 500;
-/** A gateway that takes longer to wake somebody has ended. */
+/** A gateway that takes longer than this to wake somebody has ended. */
 const MAX_WAKING_MS = 60_000;
 /**
  * SQL for a time that is far from now in either direction. The time can be in the future if a clock was ahead and has been corrected since.
@@ -35,9 +35,9 @@ type Deps = {
 
 export function createWakes({ postgres, own, chores, clock, sockets, absent, report }: Deps) {
   const { now } = clock;
-  // Wakes people for envelopes about which no gateway wakes them any more: it ended before it did so, or they disconnected at that moment.
-  // If a gateway had already begun, they are woken even while they are connected, because their app was not responding, and the gateway
-  // where they are connected tries only once.
+  // Wakes people whom no gateway has woken for an envelope, because the gateway that had to do so has ended, or because they disconnected
+  // at that moment. If a gateway had already begun, they are woken even while they are connected: their app was not responding, and the
+  // gateway where they are connected tries only once.
   chores.every(MISSED_WAKES_CHECK_INTERVAL_MS, async () => {
     const rows = await postgres.query<{ recipient: Did; n: number; wake: string }>(
       `WITH unseen AS (

@@ -13,7 +13,7 @@ import { WITHOUT_DISK_WAIT_SQL } from './postgresStore';
 /** The largest upload fits into one piece. */
 export const FILE_PIECE_BYTES = 1024 * 1024;
 /** How much of a piece is read at once. This much stays in memory while its reader is slow. */
-const BYTES_PER_READ = 256 * 1024;
+const BYTES_PER_FILE_READ = 256 * 1024;
 /** Each read of a file takes one of the few database connections, which messages need, too. */
 const MAX_PARALLEL_FILE_READS = 2;
 /**
@@ -24,7 +24,7 @@ const EVENT_LOOP_ROUNDS_BETWEEN_FILE_READS = 10;
 /** A file that was begun longer ago than this will never be finished, because no request takes so long. */
 const MAX_UPLOAD_MS = 3_600_000;
 
-/** Cuts the same bytes into pieces of equal size. */
+/** Divides the bytes of all chunks into pieces of equal size. */
 export async function* inPieces(chunks: Iterable<Uint8Array> | AsyncIterable<Uint8Array>): AsyncGenerator<Buffer> {
   let waiting: Uint8Array[] = [];
   let size = 0;
@@ -55,7 +55,7 @@ export function createPostgresFiles({ store: { query, alone }, clock }: Deps): F
       // Files are read as Base64, because the driver takes twice as long for binary data.
       return await one(
         query<{ text: string }>(
-          `SELECT encode(substring(bytes FROM CAST(? AS INTEGER) FOR ${BYTES_PER_READ}), 'base64') AS text
+          `SELECT encode(substring(bytes FROM CAST(? AS INTEGER) FOR ${BYTES_PER_FILE_READ}), 'base64') AS text
            FROM pieces WHERE content = ? AND n = ?`,
           (at % FILE_PIECE_BYTES) + 1,
           id,
@@ -75,7 +75,7 @@ export function createPostgresFiles({ store: { query, alone }, clock }: Deps): F
   }
 
   async function* read(id: string, size: number, reader = '') {
-    for (let at = 0; at < size; at += BYTES_PER_READ) {
+    for (let at = 0; at < size; at += BYTES_PER_FILE_READ) {
       const part = await readPart(id, at, reader);
       if (!part) throw new Error('the file was removed while somebody read it');
       yield Buffer.from(part.text, 'base64');

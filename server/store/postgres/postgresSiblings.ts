@@ -20,7 +20,7 @@ type Deps = {
   report(event: string, error: unknown): void;
 };
 
-const CHANNEL_TO_ALL = 'halvex';
+const CHANNEL_TO_ALL_GATEWAYS = 'halvex';
 /** PostgreSQL refuses notifications of 8,000 bytes or more. */
 const MAX_NOTIFICATION_LENGTH = 7_500;
 const GATEWAY_HEARTBEAT_INTERVAL_MS = 2_000;
@@ -132,7 +132,7 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
     });
     try {
       await next.connect();
-      await next.query(`LISTEN ${CHANNEL_TO_ALL}; LISTEN ${own}`);
+      await next.query(`LISTEN ${CHANNEL_TO_ALL_GATEWAYS}; LISTEN ${own}`);
     } catch (error) {
       next.end().catch(() => {});
       throw error;
@@ -183,7 +183,7 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
       }
       isKnown = true;
     }
-    // While the database was unavailable, no gateway could report. So all of them get the full time again.
+    // While the database was unavailable, no gateway could show that it is running. So all of them get the full time again.
     const wasAway = performance.now() - seenAt > 2 * GATEWAY_HEARTBEAT_INTERVAL_MS;
     seenAt = performance.now();
     if (wasAway) judgesFrom = seenAt + GATEWAY_TIMEOUT_MS;
@@ -205,7 +205,7 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
 
   const siblings: Siblings = {
     own,
-    tell(topic, text, to = CHANNEL_TO_ALL) {
+    tell(topic, text, to = CHANNEL_TO_ALL_GATEWAYS) {
       const news = unsent.get(to);
       if (news) news.push([topic, text]);
       else unsent.set(to, [[topic, text]]);
@@ -213,7 +213,7 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
     },
     async announce(within, topic, text) {
       const notification = `${own} ${++notifications} ${ANNOUNCEMENT} ${asciiJson([[topic, text]])}`;
-      await within('SELECT pg_notify(?, ?)', CHANNEL_TO_ALL, notification);
+      await within('SELECT pg_notify(?, ?)', CHANNEL_TO_ALL_GATEWAYS, notification);
     },
     hear: (topic, run) => void heard.set(topic, run),
     onGap: (run) => void gaps.push(run),

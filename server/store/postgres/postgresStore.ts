@@ -59,8 +59,8 @@ const types = {
 /** Whether an error means that the database could not be reached, and not that the query was wrong. */
 export function isAway(error: unknown): boolean {
   const { code = '', message = '' } = error as { code?: string; message?: string };
-  // These codes mean: it is starting or shutting down; it is read-only, as after a failover; its disk is full or no connection is free; the
-  // connection is broken; a name server did not answer (EAI_AGAIN). Errors of Node itself begin with "ERR_" and do not count.
+  // These codes mean: the database is starting or shutting down; it is read-only, as after a failover; its disk is full or no connection is
+  // free; the connection is broken; a name server did not answer (EAI_AGAIN). Errors of Node itself begin with "ERR_" and do not count.
   return (
     /^(57P0|53|25|08|(E|EAI_)[A-Z]+$)/.test(code) ||
     /^(Connection terminated|timeout exceeded|Query read timeout|Client (has encountered|was closed))/.test(message)
@@ -325,8 +325,8 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
           return [before, found, machineNow()] as const;
         }),
       );
-      // The database read its clock at some moment between these two times of this machine. So the clocks surely differ only if its answer
-      // is outside of them.
+      // The database read its clock between these two times of this machine. So the clocks are only known to differ if its answer is not
+      // between them.
       return Math.min(0, row!.ms - askedAt) + Math.max(0, row!.ms - answeredAt);
     },
     async close() {

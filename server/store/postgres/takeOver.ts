@@ -96,7 +96,7 @@ async function copyAll(query: Query, db: Database, folder: string): Promise<Take
   await query('DELETE FROM text_changes');
   for (const [table, rows] of mailRows(db)) await copyRows(query, table, rows);
   const { files, bytes } = await copyFiles(query, folder);
-  // Files were written without waiting for the disk, so the end of the transaction has to wait for it.
+  // Files were written without waiting for the disk, so the end of the transaction has to wait for the disk.
   await query('SET LOCAL synchronous_commit = on');
   const accounts = await one(query<{ count: number }>('SELECT count(*) AS count FROM bundles'));
   const letters = await one(query<{ count: number }>('SELECT count(*) AS count FROM mail'));
