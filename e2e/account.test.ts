@@ -29,13 +29,13 @@ async function didOf(page: Page): Promise<string> {
 }
 
 /** What stays in local storage after signing out: the locked vault, and settings of the device. */
-const KEPT_KEYS = [
+const KEYS_LEFT_AFTER_SIGNING_OUT = [
   'halvex_vault_v2',
   'halvex_clock_correction_v1',
   'halvex_push_prompt_done',
   'halvex_onboarding_done',
   'halvex_current_device_v1',
-  // These are only hashes of public keys.
+  // This entry contains only hashes of public keys.
   'halvex_published_keys_v1',
 ];
 
@@ -93,7 +93,7 @@ test.concurrent('signing out reaches every tab and deletes all data but the lock
   const other = await context.newPage();
   await other.goto(app.origin);
   await chats(other).waitFor();
-  // Browsers draw a background tab only once a second.
+  // Bring this tab to the front, because browsers draw a background tab only once a second.
   await page.bringToFront();
 
   await openThread(page, ben.name);
@@ -104,7 +104,8 @@ test.concurrent('signing out reaches every tab and deletes all data but the lock
   await signOut(page);
   await other.getByRole('heading', { name: /Unlock Halvex/ }).waitFor();
   const { local, databases, ...rest } = await page.evaluate(readStorage);
-  const isKept = (key: string) => KEPT_KEYS.includes(key) || key.startsWith('halvex_device_roster_v1_');
+  const isKept = (key: string) =>
+    KEYS_LEFT_AFTER_SIGNING_OUT.includes(key) || key.startsWith('halvex_device_roster_v1_');
   expect(local.filter((key) => !isKept(key))).toEqual([]);
   // The app's own files stay in the cache, so that it still starts without a network.
   expect(rest).toEqual({ session: [], caches: ['halvex-cache-v59'] });
@@ -132,7 +133,7 @@ test.concurrent('a new user can sign up offline; if the handle turns out to be t
   await app.newUser('fay_s');
   await context.setOffline(false);
   const question = page.getByRole('alertdialog', { name: '@fay_s belongs to somebody else' });
-  // A user who postpones the choice has no handle, because the one they typed belongs to somebody else.
+  // The typed handle belongs to somebody else. A user who postpones choosing another one has no handle.
   await question.getByRole('button', { name: 'Cancel' }).click();
   await page.getByRole('button', { name: 'Me', exact: true }).click();
   await page.getByRole('button', { name: 'Sign out' }).waitFor();

@@ -120,7 +120,7 @@ test('while the privacy shield covers a chat, it names the friend who will get a
   await expect.poll(async () => (await filesAt(ben.page)).at(-1)).toBe('elsewhere.txt');
 });
 
-test('a voice note reaches the friend for whom it was recorded, even if another chat opens meanwhile; sliding up or left cancels it', async () => {
+test('a voice note reaches the friend for whom it was recorded, even if another chat opens meanwhile; sliding up or left cancels a recording', async () => {
   const { page } = ada;
   const talk = page.getByRole('button', { name: 'Hold to talk' });
   const press = async () => {
@@ -205,7 +205,7 @@ test('the gallery counts all shared files, and downloads a video only when it is
   await gallery.getByRole('tab', { name: /Photos & Videos\s*43/ }).waitFor();
   await gallery.getByRole('tab', { name: /Files\s*7/ }).waitFor();
   await expect.poll(() => gallery.locator('img').count()).toBeGreaterThan(25);
-  // The video's pieces, to tell their downloads from those of photos.
+  // The hashes of the video's pieces, by which the test tells their downloads from those of photos.
   const pieces = await (await appIn(page)).evaluate(({ store }) => {
     const messages = Object.values(store.get().conversations).flat();
     return messages.find(({ text }) => text.includes('film.mp4'))!.text.match(/[0-9a-f]{64}/g)!;

@@ -299,7 +299,7 @@ test('a user with many messages is reminded of backups until they have saved one
   await reminder.getByRole('button', { name: 'Remind me later' }).click();
   await reminder.waitFor({ state: 'detached' });
   await fill(page, friend, 101);
-  // Simulate the next day, when the reminder may show again.
+  // Simulate the next day, when the app may show the reminder again.
   await forget('halvex_backup_nudge_dismissed_at');
   await fill(page, friend, 102);
   await reminder.getByText('You have about 102 messages.').waitFor();

@@ -29,7 +29,7 @@ const watchConnections = (page: Page) =>
     };
   });
 
-/** The ICE names of both ends of the connection. They change when it finds a new network path. */
+/** The ICE names of both ends of the connection. They change when the connection finds a new network path. */
 const networkPathOf = (page: Page) =>
   page.evaluate(() => {
     const nameIn = (text?: string) => /a=ice-ufrag:(\S+)/.exec(text ?? '')?.[1];
@@ -116,7 +116,7 @@ test('two friends see and hear each other in a call, also after a change of netw
   await message(ada.page, 'look at this').waitFor();
   expect(await sound.evaluate((one) => one?.isConnected && !one.paused)).toBe(true);
   await hearsMore(ada.page);
-  // Pressing the button again during a call returns to that call.
+  // Pressing the call button again during a call returns to that call.
   await ada.page.getByRole('button', { name: 'Video call' }).click();
   await isConnected(ada.page);
 
@@ -149,13 +149,16 @@ test('two friends see and hear each other in a call, also after a change of netw
   await Promise.all(pages.map(leaveThread));
 });
 
-test('if the caller reloads the page while it rings or during the call, the call ends for the friend, too', async () => {
+test('if the caller reloads the page while the call rings or later, the call ends for the friend, too', async () => {
   const [ada, ben] = await app.twoUsers();
   await openThread(ada.page, ben.name);
   await openThread(ben.page, ada.name);
   const call = () => ada.page.getByRole('button', { name: 'Voice call' }).click();
   const accept = ben.page.getByRole('button', { name: 'Accept' });
-  /** Shorter than the timeout after which a call ends without the other person. */
+  /**
+   * Less than the time after which an app ends a call by itself if the other person is gone. So the test fails if the call only ends that
+   * way.
+   */
   const isOver = { state: 'detached', timeout: 15_000 } as const;
   const rows = ben.page.getByRole('log').getByText(/ call/);
 

@@ -126,7 +126,8 @@ test('a recovery phrase brings all friends to an empty device, and so does every
   const last = await returnTo('last', (page) => restoreByHandle(page, ada.name, 'another one'));
   await expectFriends(last.page, 'found on both devices', ben.name, cal!.name, dee!.name, eve!.name);
 
-  // On the first device, the former password still opens the vault. The app asks for the new one when the sheet is closed.
+  // On the first device, the former password still opens the vault. The app asks for the new password when the sheet with the recovery
+  // phrase is closed.
   await openSettings(ada.page, 'Transfer & restore');
   await revealWords(ada.page);
   await ada.page.keyboard.press('Escape');
@@ -150,7 +151,7 @@ test('while the friends of a user who signs in are still loading, the lists say 
   await expectFriends(page, 'sent late', ben.name);
 });
 
-test('if the gateway has no copy of the account, the app asks for the password and uploads one', async () => {
+test('if the gateway has no copy of the account, the app asks for the password and uploads a copy', async () => {
   const { page, name } = await app.newUser('cal_m');
   const change = (missing: readonly string[]) =>
     page.evaluate((missing) => {
@@ -160,7 +161,7 @@ test('if the gateway has no copy of the account, the app asks for the password a
       return vault.copiedTo;
     }, missing);
   await expect.poll(() => change([])).toBe(`${app.origin} ${name}`);
-  // Simulate a handle that was changed on another device: the gateway has no copy under the new one.
+  // Simulate a handle that was changed on another device: the gateway has no copy of the account under the new handle.
   await change(['copy', 'copiedTo']);
   await page.route('**/quorid/vault/phrase?*', (route) => route.fulfill({ status: 404, json: { error: 'none' } }));
   await page.reload();
@@ -173,7 +174,7 @@ test('if the gateway has no copy of the account, the app asks for the password a
   await expect.poll(() => change([])).toBe(`${app.origin} ${name}`);
 });
 
-test('after signing out and in, blocked friends are still blocked, and muted, pinned and timed chats are unchanged', async () => {
+test('after signing out and in, blocked friends are still blocked, and chats are still muted or pinned, and keep their timers', async () => {
   const [[ada, ben], cal, dee] = await Promise.all([app.twoUsers(), app.newUser('cal_m'), app.newUser('dee_o')]);
   await befriend(ada, cal);
   await befriend(ada, dee);
@@ -209,7 +210,7 @@ test('after signing out and in, blocked friends are still blocked, and muted, pi
   }
 });
 
-test('friends who were added, blocked or muted on the phone are so on the laptop, whether it stayed signed in or signs in again', async () => {
+test('a friend who was added, blocked or muted on the phone is so on the laptop, too, whether the laptop stayed signed in or signs in again', async () => {
   const [[ada, ben], cal, dee, eve] = await Promise.all([
     app.twoUsers(),
     ...['cal_m', 'dee_o', 'eve_p'].map((name) => app.newUser(name)),
@@ -225,7 +226,7 @@ test('friends who were added, blocked or muted on the phone are so on the laptop
   await inMenuOf(phone.page, ben.name, 'Block');
   await phone.page.getByRole('alertdialog').getByRole('button', { name: 'Block' }).click();
   await befriend(phone, dee!);
-  // The copy of the newest friend also contains all earlier changes.
+  // When the gateway's copy of the account contains the newest friend, it also contains all earlier changes.
   await waitForCopy(phone.page, words, dee!.name);
 
   // Any key press makes the laptop the device in use.
@@ -282,7 +283,7 @@ test('if another page blocks a database during sign-up, the app asks to close th
   await isIn;
 });
 
-test('if the start fails, the app shows the reason and a button to try again; it asks for the password only if that helps', async () => {
+test('if the start fails, the app shows the reason and a button to try again, and asks for the password only if that helps', async () => {
   const { page, context } = await app.newUser('fay_w');
   await context.addInitScript(() => {
     const { getAllKeys } = IDBObjectStore.prototype;

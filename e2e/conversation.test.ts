@@ -168,7 +168,7 @@ test("after the device's time zone has changed, messages show their time in the 
   );
   for (const timeZone of ['Asia/Shanghai', 'Pacific/Honolulu']) {
     await devtools.send('Emulation.setTimezoneOverride', { timezoneId: timeZone });
-    // Open the chat again, because an open one updates its times only once a minute.
+    // Open the chat again, because an open chat updates its times only once a minute.
     await leaveThread(page);
     await openThread(page, ben.name);
     const time = new Date(written).toLocaleTimeString('en-US', { timeZone, hour: '2-digit', minute: '2-digit' });

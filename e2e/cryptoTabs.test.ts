@@ -54,7 +54,8 @@ const untilRows = (page: Page, count: number) =>
   until(`${count} texts`, async () => (await rows(page)).length >= count, ELEMENT_TIMEOUT_MS);
 
 /**
- * Waits less than the ten seconds after which a silent tab is replaced. Doesn't count the time in which a busy machine delays the checks.
+ * Waits for less than the ten seconds after which another tab replaces a silent one. Doesn't count the time by which a busy machine delays
+ * the checks.
  */
 async function until(what: string, holds: () => boolean | Promise<boolean>, limitMs = 9_000): Promise<void> {
   for (let [waitedMs, last] = [0, Date.now()]; !(await holds()); ) {

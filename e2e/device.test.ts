@@ -20,7 +20,7 @@ afterAll(async () => {
   rmSync(appDir, { recursive: true, force: true });
 });
 
-test('the app asks to turn a phone that is held sideways, but not one whose keyboard makes the screen wide', async () => {
+test('the app asks the user to turn a phone that is held sideways, but not when only the keyboard makes the screen wide', async () => {
   const { page, context } = await app.newUser('ada_l', { hasTouch: true, isMobile: true });
   const screen = await context.newCDPSession(page);
   const hold = (width: number, height: number, type: 'portraitPrimary' | 'landscapePrimary') =>
@@ -61,7 +61,7 @@ test('with screen protection on, the page prints nothing; chats keep the chosen 
   expect(await page.getByLabel('Message…').evaluate((field) => getComputedStyle(field).fontSize)).toBe('17px');
 });
 
-test('an update is offered when it is fully downloaded; it then works without the gateway, and keeps an unfinished message', async () => {
+test('the app offers an update when it is fully downloaded; the updated app works without the gateway, and keeps an unfinished message', async () => {
   const { page } = await app.newUser('ada_l');
   const buildHere = () =>
     page.evaluate(() => JSON.parse(document.querySelector<HTMLMetaElement>('meta[name=halvex-build]')!.content).build);

@@ -31,7 +31,7 @@ const publishedKeys = () =>
     data.bundle ? [`${did} ${(data.bundle as { prekey: string }).prekey}`] : [],
   );
 
-test("messages go to the device that the user has used last, and an unused device doesn't take them", async () => {
+test('messages go only to the device that the user has used last', async () => {
   const [[laptop, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
   const name = laptop.name;
   const did = await (await appIn(laptop.page)).evaluate(({ store }) => store.get().myIdentity!.did);
@@ -54,7 +54,7 @@ test("messages go to the device that the user has used last, and an unused devic
     await write(device.page, `from the ${device.name}`);
     await message(ben.page, `from the ${device.name}`).waitFor();
     const answers = Array.from({ length: 10 }, (_, i) => `${device.name} ${i}`);
-    // Send these directly, because the composer refuses so many messages at once.
+    // Send these messages directly, because the composer refuses so many messages at once.
     await (await appIn(ben.page)).evaluate(
       async ({ services }, { did, answers }) => {
         for (const body of answers) await services.messageSender.send(did, { body });
@@ -113,7 +113,7 @@ test('an unused device marks the chats that continue on the other device, and sh
   const goesOn = (name: string) => row(eli.page, name).getByText('More on your other device').waitFor();
   const unread = () => eli.page.getByRole('img', { name: /unread/ }).count();
 
-  // The phone is offline, so the message stays at the gateway, and it is open which device will read it.
+  // The phone is offline, so the message stays at the gateway, and either device may read it later.
   await phone.page.close();
   await eli.page.getByText('Your account is online on 2 devices').waitFor({ state: 'detached' });
   await openThread(fin.page, eli.name);
@@ -140,13 +140,13 @@ test('an unused device marks the chats that continue on the other device, and sh
     await leaveThread(page);
     await write(fin.page, `to ${name}`);
     await row(page, fin.name).getByText(`to ${name}`).waitFor();
-    // Wait until this device has sent everything. Any later signal would direct the next message to it.
+    // Wait until this device has sent everything, because friends send their next message to the device from which the last signal came.
     await fin.page.locator('[data-msg-id]').last().getByRole('img', { name: 'Delivered' }).waitFor();
   }
   await goesOn(fin.name);
 });
 
-test('a user whose online status is hidden stays hidden on a new device, and no friend sees it come online', async () => {
+test('a user whose online status is hidden stays hidden on a new device, and no friend sees that device come online', async () => {
   const [eve, fay] = await Promise.all([app.newUser('eve_p'), app.newUser('fay_w')]);
   await befriend(eve, fay);
   await openSettings(eve.page, 'Online status');
@@ -183,7 +183,7 @@ async function openPairing(page: Page) {
 }
 const pairedOf = (page: Page) => dialogOf(page).getByRole('listitem').getByRole('strong').allInnerTexts();
 
-test('the list of devices shows all of them; two devices can be paired, and a removed one does not return', async () => {
+test('the list of devices is complete; two devices can be paired, and a removed device does not return', async () => {
   const { page, context } = await app.newUser('dee_o');
   await page.evaluate(() => {
     const old = {

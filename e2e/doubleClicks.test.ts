@@ -6,19 +6,20 @@ import { clickAt, signOut } from './steps';
 import { startAppForFile } from './testApp';
 
 const app = await startAppForFile();
-// Without a service worker, because it could reload the page despite the route that prevents this.
+// Block the service worker. It could reload the page, although `stay` prevents reloads.
 const { page } = await signInWithExamples(app, { viewport: { width: 390, height: 800 }, serviceWorkers: 'block' });
 const devTools = await page.context().newCDPSession(page);
 page.on('filechooser', () => {});
 page.context().on('page', (other) => void other.close());
 
-/** Sends a new message first, because the test of the last button deletes it. */
+/** Prepares the app for a round of tests. Sends a new message, because the buttons that are tested last delete it. */
 async function begin() {
   const running = await appIn(page);
   await page.waitForFunction(({ store }) => store.get().gatewayStatus === 'ok', running);
   const did = await running.evaluate(async ({ store, services }) => {
     const { did } = store.get().contacts.find(({ isGroup }) => !isGroup)!;
-    // So long that it covers the place in which the list of chats was clicked before.
+    // The message is long enough to cover the place where the list of chats was clicked. So the second click of a double click hits the
+    // message.
     await services.messageSender.send(did, { body: Array(40).fill('Or coffee?').join('\n') });
     return did;
   });
@@ -50,7 +51,7 @@ let stage: Awaited<ReturnType<typeof stay>>;
 /** Buttons that delete the message or friend for which their sheet was opened. They are tested last. */
 const DELETING_BUTTONS = /Unsend|Delete \(this device\)|Remove ben_k/;
 
-/** Restores the remembered state, opens a screen, and removes questions that the last click still causes. */
+/** Restores the remembered state, and opens a screen. Closes questions that the previous click still causes. */
 async function show(open: () => Promise<void>): Promise<void> {
   const { running, before } = stage;
   const silence = await running.evaluateHandle(({ services: { overlays } }) => {
@@ -85,8 +86,8 @@ const TOGGLING_CONTROLS =
 type Control = { key: string; name: string; counts: boolean; x: number; y: number };
 
 /**
- * Finds all controls on the top layer that a mouse can reach. With `only`, it scrolls to the control with that key, the second one in a
- * list. So when a row disappears, another one moves under the mouse.
+ * Finds all controls on the top layer that a mouse can reach. With `only`, it returns only the control with that key, and scrolls to it. If
+ * a list has several such controls, it takes the middle one: when that row disappears, another one moves under the mouse.
  */
 const controls = (only?: string) =>
   page.evaluate(
@@ -122,7 +123,10 @@ async function press(open: () => Promise<void>, key: string, clickCount: number)
   return (await clicks.evaluate(({ count }) => count)) - before;
 }
 
-/** The app's state and text after some frames without a change. Times and ids are replaced, because they always differ. */
+/**
+ * The app's state and text, after they have not changed for this many animation frames. Times and ids are replaced, because they always
+ * differ.
+ */
 const outcome = (frames: number) =>
   stage.running.evaluate(async ({ store, services }, frames) => {
     const look = () => {
@@ -162,7 +166,7 @@ async function difference(open: () => Promise<void>, key: string): Promise<strin
 }
 
 /** Stop after this many faults, because each one takes a long time to confirm. */
-const MAX_FAULTS = 8;
+const MAX_REPORTED_FAULTS = 8;
 
 async function walk(screens: readonly Screen[], lastOne = 0): Promise<number> {
   const known = new Set<string>();
@@ -174,8 +178,8 @@ async function walk(screens: readonly Screen[], lastOne = 0): Promise<number> {
       if (known.has(key)) continue;
       known.add(key);
       const look = async () => {
-        if (faults.length === MAX_FAULTS) return;
-        // Skip the comparison if the second click reached nothing, because then it did no harm.
+        if (faults.length === MAX_REPORTED_FAULTS) return;
+        // Skip the comparison if the second click reached no element, because then it did no harm.
         if ((await press(open, key, 2)) < 2 || counts) return;
         const found = await difference(open, key);
         if (found) faults.push(`${screen}, ${name}: ${found}`);

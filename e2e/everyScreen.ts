@@ -129,7 +129,7 @@ export async function everyScreen(page: Page, locale: Locale): Promise<Screen[]>
     app.evaluate(({ store }, state) => {
       for (const [name, value] of Object.entries(state)) store.set(name as keyof AppState, value as never);
     }, state);
-  /** Text of the messages that `fillLists` adds and removes. The examples must not include them. */
+  /** The text of the messages that `fillLists` adds and removes. Sheets must not be opened for these messages, because they come and go. */
   const WAITING_TEXT = 'from the tunnel';
   const { said, ...people } = await app.evaluate(({ store }, WAITING_TEXT) => {
     const { contacts, conversations, myIdentity } = store.get();
@@ -257,7 +257,7 @@ export async function everySignInScreen(page: Page, locale: Locale): Promise<Scr
     ({ ...gateTexts, ...vaultTexts })[text][locale === 'zh' ? 0 : 1];
   const button = (name: string) => page.getByRole('button', { name });
 
-  /** Opens the sign-in screen, or the welcome screen if `isNewCommit`. */
+  /** Opens the sign-in screen or, if `isNew`, the welcome screen. */
   async function start(isNew: boolean) {
     await page.evaluate(
       ([kept, isNew]) => {

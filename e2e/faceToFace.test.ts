@@ -68,7 +68,7 @@ test.concurrent('an account moves only to the device that its user confirms, and
   await cal.page.getByText('The connection ended before everything was stored').waitFor();
   expect(await accountOn(cal)).toEqual(stranger);
 
-  // Each code asks for the password again, because somebody else may have picked up the unlocked phone.
+  // The app asks for the password before it shows each code, because somebody else may have picked up the unlocked phone.
   await ada.page.getByRole('button', { name: 'Make a new code' }).click();
   code = await confirmTransfer(ada.page);
   await scanTransferCode(cal.page, code);
@@ -174,7 +174,7 @@ test.concurrent('a user who signed in by password reads that the old messages ar
   await openThread(fresh.page, ben.name);
   await message(fresh.page, 'on the old phone').waitFor();
 
-  // With a friend added later, the app does not suggest another device.
+  // The empty chat with a friend who was added after the move does not refer to another device.
   const cal = await app.newUser('cal_m');
   await leaveThread(fresh.page);
   await befriend({ page: fresh.page, name: ada.name }, cal);
@@ -267,7 +267,7 @@ test.concurrent('messages of a friend during a move arrive on the device that th
   await tab.page.getByText('It is done once the new device confirms').waitFor();
   const before = (await textsOn(ada)).length;
   await gone.page.close();
-  // The new device was closed before it confirmed. It may have stored everything, so the app asks.
+  // The new device was closed before it confirmed. It may have stored everything, so the old device asks the user.
   const question = tab.page.getByRole('alertdialog', { name: 'Does the new device show your chats?' });
   await question.waitFor();
   expect((await textsOn(ada)).length).toBe(before);

@@ -100,7 +100,7 @@ test('a file arrives once and complete, though the connection broke and the page
   expect((await download).suggestedFilename()).toBe('contract.pdf');
 });
 
-/** Sends an empty file. Unlike pictures, its size does not change before it is sent. */
+/** Sends a file that contains only zeros. Unlike pictures, its size does not change before it is sent. */
 const sendFile = async ({ page }: Pick<Person, 'page'>, name: string, size: number, type = 'application/pdf') =>
   (await appIn(page)).evaluate(
     async ({ store, services }, { name, size, type }) => {
@@ -112,7 +112,7 @@ const sendFile = async ({ page }: Pick<Person, 'page'>, name: string, size: numb
 const uploads = () => app.gateway.frames.filter(({ action }) => action === 'PutBlob').length;
 const namesAt = async (person: Person) => (await filesOf(person)).map(({ name }) => name);
 
-test('if two tabs send a file each, and the tab that uploads is closed, both files arrive once', async () => {
+test('if two tabs send a file each, and the tab that uploads them is closed, both files arrive once', async () => {
   const second = await ada.context.newPage();
   await second.goto(app.origin);
   await openThread(second, ben.name);
@@ -155,7 +155,7 @@ test('a file that is unsent during its upload never arrives, and the upload stop
   expect([uploads() - before, await namesAt(ben)]).toEqual([3, expect.not.arrayContaining(['unsent.pdf'])]);
 });
 
-test('if the gateway has no room for a file, the app says so, and the user can send it again later', async () => {
+test('if the gateway has no space for a file, the app says so, and the user can send it again later', async () => {
   const { blobQuotaBytes } = app.gateway.settings;
   app.gateway.settings.blobQuotaBytes = 1_000_000;
   await sendFile(ada, 'plans.pdf', 2_000_000);
@@ -195,9 +195,9 @@ test('if the user chooses two profile photos offline, friends and other tabs see
     }, whose);
   const blue = { width: 256, isBlue: true };
   await expect.poll(() => photoAt(second, 'mine')).toEqual(blue);
-  // Announce the profile again, because an earlier announcement may still be on its way.
+  // This call resolves when the new photo was announced to friends, or when the app has planned to do so later.
   await (await appIn(ada.page)).evaluate(({ services }) => services.peerSignals.broadcastProfile());
-  // Skip ten minutes, the shortest interval between two announcements to friends.
+  // Skip ten minutes, the shortest interval between two announcements, so that a planned one is sent now.
   await ada.page.clock.fastForward(600_000);
   await expect.poll(() => photoAt(ben.page, 'adas')).toEqual(blue);
   await second.close();
@@ -292,7 +292,7 @@ test('a 700 kB file and a message arrive over a connection of 40 kB/s, without a
   line.slowDown(Number(process.env.SLOW_LINE ?? 40_000));
   await sendFile(cal, 'talk.webm', 700_000, 'audio/webm');
   await write(cal.page, 'are you there?');
-  // The file alone takes 18 seconds.
+  // Wait for long, because sending the file takes 18 seconds by itself.
   const timeout = 180_000;
   await dee.page.getByText('are you there?').first().waitFor({ timeout });
   await expect.poll(() => filesOf(dee), { timeout }).toMatchObject([{ name: 'talk.webm' }]);

@@ -19,7 +19,7 @@ test('two new users find each other and chat, and the gateway cannot read their 
 
   const { frames } = app.gateway;
   const envelopes = frames.map(({ data }) => data.envelope as { type?: string; action?: string } | undefined);
-  // A request that was sent again counts once.
+  // Count a friend request once, even if the app has sent it again.
   const requests = new Map(envelopes.map((one) => [JSON.stringify(one), one?.type === 'FRIEND_REQUEST' && one.action]));
   expect([...requests.values()].filter(Boolean)).toEqual(['req', 'accept']);
   expect(frames.filter((frame) => JSON.stringify(frame).includes('"Relay"')).length).toBeGreaterThan(3);

@@ -49,7 +49,7 @@ const reopen = async ({ page }: Person) => {
   await page.getByRole('heading', { name: /^Chats/ }).waitFor();
 };
 
-test('on a full device the app still works and says so; messages that could not be stored arrive when there is room again', async () => {
+test('on a full device the app still works and says so; messages that could not be stored arrive when there is space again', async () => {
   const [ada, ben] = await app.twoUsers();
   const [adaDid, benDid] = [await didOf(ada), await didOf(ben)];
   await (await appIn(ben.page)).evaluate(async ({ services }, size) => {
@@ -78,7 +78,7 @@ test('on a full device the app still works and says so; messages that could not 
   await expect.poll(() => textsOf(ben, adaDid)).toEqual(early);
   const statuses = async (last: number) =>
     new Set((await rowsOf(ada, benDid)).slice(-last).map(({ status }) => status));
-  // These messages could be stored, because the app has reserved some space for this.
+  // These messages could be stored, because the app keeps some space in reserve for a full disk.
   await expect.poll(() => statuses(early.length)).toEqual(new Set(['delivered']));
 
   // Now use up the reserved space, too.

@@ -51,7 +51,7 @@ test.concurrent('in a wide window the list of chats stays beside the open chat; 
   await chat(13).click();
   await isOpen(13);
   expect([await top(), await chat(13).getAttribute('aria-current')]).toEqual([before, 'true']);
-  // The arrow keys move through the list, and letters go to the open chat.
+  // The arrow keys move through the list, and typed letters go to the open chat.
   await chat(13).focus();
   for (const i of [12, 11]) {
     await page.keyboard.press('ArrowUp');

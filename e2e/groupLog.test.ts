@@ -38,7 +38,7 @@ async function thread(page: Page, groupId: string) {
   return { texts, unread: rows.filter(({ isUnread }) => isUnread).length };
 }
 
-/** Waits until the page is connected, because groups cannot be changed before. */
+/** Waits until the page is connected, because groups can only be changed online. */
 async function started(page: Page) {
   await page.getByRole('heading', { name: /^Chats/ }).waitFor();
   await page.waitForFunction(({ store }) => store.get().gatewayStatus === 'ok', await appIn(page));
@@ -59,7 +59,7 @@ test('a message reaches the members of a new group at once, and the gateway neve
   for (const { page } of [ben, cal]) await expect.poll(() => thread(page, lab)).toEqual({ texts: [secret], unread: 1 });
   const me = await didOf(ada);
   const sent = frames.slice(before).filter(({ did }) => did === me);
-  // Frames that were sent again count once.
+  // Count a frame once, even if the app has sent it again.
   for (const kind of ['GroupCommit', 'RelayFanout'])
     expect(new Set(sent.flatMap(({ action, data }) => (action === kind ? JSON.stringify(data) : []))).size).toBe(1);
   expect(JSON.stringify(frames)).not.toContain(secret);
@@ -82,7 +82,7 @@ test('a group that was created offline survives closing the page, and is created
     expect(await (await appIn(page)).evaluate(({ services }, id) => services.groupLogs.seqOf(id), club)).toBe(1);
 });
 
-test('if one tab adds a member while the other one receives that somebody left, both changes take effect', async () => {
+test('if one tab adds a member while the other tab learns that another member has left, both changes take effect', async () => {
   const dee = await app.newUser('dee_o');
   const trio = await found(ada.page, 'Trio', ben, cal);
   for (const { page } of [ben, cal]) await expect.poll(async () => (await group(page, trio))?.members.length).toBe(3);

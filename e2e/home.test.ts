@@ -9,7 +9,7 @@ import { startAppForFile } from './testApp';
 const app = await startAppForFile();
 
 const didOf = (digit: string) => `did:quor:${digit.repeat(32)}`;
-/** Adds friends directly to the list. */
+/** Adds friends directly to the list, without friend requests. */
 async function remember(page: Page, names: string[]): Promise<void> {
   const friends = names.map((name, i) => ({ did: didOf(String(i)), name }));
   await (await appIn(page)).evaluate(({ store }, friends) => store.set('contacts', friends), friends);
@@ -239,7 +239,7 @@ test.concurrent('a new display name stays in the directory when another tab take
 
   const nameThere = async () => (await appIn(connected)).evaluate(({ store }) => store.get().myIdentity?.nickname);
   await expect.poll(nameThere).toBe('Eve Peters');
-  // When the user returns to the other tab, it takes the lead, and connects again.
+  // When the user returns to the other tab, that tab takes the lead, and connects again.
   await page.waitForFunction(({ store }) => store.get().isCryptoLeader, await appIn(page));
   const registered = connected.waitForResponse('**/quorid/register');
   await connected.keyboard.press('Shift');

@@ -45,7 +45,7 @@ test('a scheduled message that was due while offline arrives once, and the app l
 
   goOffline();
   await page.evaluate(() => {
-    // Advance both clocks. If only the date changed, the app would suspect a wrongly set clock.
+    // Advance both the date and `performance.now`. If only the date changed, the app would suspect a wrongly set clock.
     for (const clock of [Date, performance]) {
       const now = clock.now.bind(clock);
       clock.now = () => now() + 1_801_000;
@@ -62,7 +62,7 @@ test('a scheduled message that was due while offline arrives once, and the app l
   expect(await received('Happy birthday!')).toBe(1);
 });
 
-test('waiting messages are counted and listed; after they were cleared, they are only sent if the user taps "Resend"', async () => {
+test('waiting messages are counted and listed; after the user has cleared the list, they are only sent by a tap on "Resend"', async () => {
   const { page } = ada;
   const photo = await page.screenshot();
   // Wait until the gateway has confirmed earlier messages. Otherwise they would be counted as waiting.

@@ -34,7 +34,7 @@ test('an incoming call rings in the tab that was opened last', async () => {
   await hangUp(second, ben.page);
 });
 
-test('a call can be made at once in the other tab, which keeps the lead until the call ends', async () => {
+test('a call can be started at once in a tab that is not leading; that tab then leads until the call ends', async () => {
   await openThread(first, ben.name);
   await call(first);
   await callOn(ben.page).getByRole('button', { name: 'Accept' }).click();
@@ -45,7 +45,7 @@ test('a call can be made at once in the other tab, which keeps the lead until th
   await hangUp(first, ben.page);
 });
 
-test('a call can still be answered if the other tab takes the lead while it rings', async () => {
+test('a call can still be answered if another tab takes the lead while the call rings', async () => {
   await call(ben.page);
   const accept = callOn(first).getByRole('button', { name: 'Accept' });
   await accept.waitFor();
@@ -56,7 +56,7 @@ test('a call can still be answered if the other tab takes the lead while it ring
   await hangUp(first, ben.page);
 });
 
-test('a file transfer keeps the lead in its tab, and continues in another tab when a call begins there', async () => {
+test('a tab keeps the lead during a file transfer; when a call begins in another tab, the transfer continues there', async () => {
   const size = 80_000_000;
   await (await appIn(ben.page)).evaluate(async ({ store, services }, size) => {
     const part = new Uint8Array(1_000_000);

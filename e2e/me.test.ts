@@ -49,7 +49,7 @@ const give = (page: Page, how: 'drop' | 'paste', type = 'image/png') =>
     [how, type],
   );
 
-test('in the Me tab only one section is open at a time, and all are accessible in both widths, languages and themes', async () => {
+test('in the Me tab only one section is open at a time, and all sections are accessible in both widths, languages and themes', async () => {
   const { page } = await app.newUser('cal_m', { serviceWorkers: 'block' });
   await lookForFaults(page);
   const looks = [
@@ -108,7 +108,7 @@ test('in the Me tab only one section is open at a time, and all are accessible i
   expect(reached.size).toBe(missed);
 });
 
-test('cancelling a sign-out deletes nothing; a real one signs out all tabs, and the password brings the chats back', async () => {
+test('cancelling a sign-out deletes nothing; signing out affects all tabs, and the password brings the chats back', async () => {
   const ada = await app.newUser('ada_l');
   const { page } = ada;
   await (await appIn(page)).evaluate(async ({ store, services }) => {
@@ -229,9 +229,9 @@ test('a profile photo can be dropped or pasted, but not while a dialog or the ap
     );
   const waits = async () => (await appIn(page)).evaluate(({ store }) => store.get().myWaitingPhoto !== null);
   await expect.poll(waits).toBe(false);
-  // Announce the profile again, because an earlier announcement may still be on its way.
+  // This call resolves when the new photo was announced to friends, or when the app has planned to do so later.
   await (await appIn(page)).evaluate(({ services }) => services.peerSignals.broadcastProfile());
-  // Skip ten minutes, the shortest interval between two announcements to friends.
+  // Skip ten minutes, the shortest interval between two announcements, so that a planned one is sent now.
   await page.clock.fastForward(600_000);
   await expect.poll(async () => (await seen()) === (await mine()) && Boolean(await mine())).toBe(true);
 });
@@ -287,7 +287,7 @@ test('if a new gateway does not answer, the app says so and keeps the current on
   await message(ben.page, 'still here').waitFor();
 });
 
-test('refused notifications and a nearly full device are reported, and large text stays after a reload', async () => {
+test('the Me tab reports refused notifications and a nearly full device, and the large text size stays after a reload', async () => {
   const ada = await app.newUser('ada_l');
   const { page } = ada;
   await openSettings(page, 'Notifications');

@@ -81,7 +81,7 @@ test('if two tabs write in turn and the connected one is closed, no message is l
   await expect.poll(lastTexts(ada.page, 27)).toEqual(whole);
 });
 
-test('sixty messages wait for an offline friend, who also receives that one was unsent; a clock that is ten minutes slow does no harm', async () => {
+test('an offline friend later receives sixty waiting messages and an unsending, though the clock of the sender is ten minutes slow', async () => {
   await ben.page.close();
   await send(ada.page, ...numbered('away', 60));
   // Wait until the message was sent. An unsent message that never left would not be announced to the reader.
@@ -163,7 +163,7 @@ test('if the clock is days ahead, or is corrected while writing, messages keep t
       .toEqual(['this one stays']);
 });
 
-test('a slow or failing disk, and a page that crashes while messages arrive, lose no messages', async () => {
+test('no message is lost on a slow or failing disk, or when the page crashes while messages arrive', async () => {
   const all = numbered('hard', 6);
   const unread = async () =>
     (await appIn(ben.page)).evaluate(({ store }) => Object.values(store.get().unreadByDid).reduce((a, b) => a + b, 0));
@@ -241,7 +241,8 @@ test('on a full disk messages arrive late, and the sender does not see them as r
   let read: string[];
   do {
     read = (await rows(ada.page)).slice(-3).flatMap(({ text, status }) => (status === 'read' ? [text] : []));
-    // Compare with a later state of the reader's page: a message missing there was reported as read too early.
+    // Read the reader's page after the writer's. If a message that its writer sees as read is still missing there, the read receipt came
+    // too early.
     expect(await texts(ben.page)).toEqual(expect.arrayContaining(read));
   } while (read.length < all.length);
   expect(await texts(ben.page)).toEqual([...before, ...all]);
@@ -285,7 +286,7 @@ test('messages that are sent too fast, or twice in a row, are refused with a not
   await type(...numbered('fast', 6));
   await ada.page.getByText('Sending too fast, please slow down').first().waitFor();
   await expect.poll(lastTexts(ada.page, 5)).toEqual(numbered('fast', 5));
-  // Retry, because the limit for fast messages applies at first.
+  // Retry, because the app still refuses these messages as too fast at first.
   await expect
     .poll(async () => {
       await type('again', 'again');

@@ -142,7 +142,7 @@ test('a deletion and a comment made offline reach friends after the next start',
   await ada.page.getByPlaceholder('Write a comment').fill('See you at 6');
   await ada.page.keyboard.press('Enter');
   await card(ada.page, 'See you at 6').waitFor();
-  // Tapping an own comment asks whether to delete it.
+  // Tapping one's own comment asks whether to delete it.
   await card(ada.page, 'Dinner?').getByRole('button', { name: 'See you at 6' }).click();
   await card(ada.page, 'Dinner?').getByRole('button', { name: 'Cancel' }).click();
   const waiting = () =>

@@ -1,4 +1,7 @@
-/** Checks that the built app uses no function that one of the oldest supported browsers lacks, unless it also works without. */
+/**
+ * Checks that the built app uses no function that one of the oldest supported browsers lacks, unless the app also works without that
+ * function.
+ */
 import { readdirSync, readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';

@@ -165,7 +165,7 @@ test('a friend whose app is closed gets a notification without any content, and 
 /** Delays the page's alerts, so that other tabs have time to report that the message is being read, even on a busy machine. */
 const ALERT_DELAY_MS = 10_000;
 
-/** Counts the notifications and sounds of a page. `isPresenceHidden` simulates a background tab. */
+/** Counts the notifications and sounds of a page. `isHidden` simulates a background tab. */
 async function watchAlerts(page: Page, isHidden: boolean) {
   await page.evaluate(
     ([hidden, pauseMs]) => {
@@ -218,7 +218,7 @@ test('with several tabs open, a message raises one alert, and none if it is bein
   expect(await total()).toEqual([1, 1]);
 });
 
-test("notifications can be turned off in one browser and stay on in another; the next user there gets none of the former user's", async () => {
+test("notifications can be turned off in one browser and stay on in another; the next user of a browser gets none of the former user's notifications", async () => {
   const [ada, one, two] = await Promise.all([sender('ada_l'), app.newUser('ben_k'), app.newUser('ben_k')]);
   const browsers = { one, two };
   for (const [name, person] of Object.entries(browsers)) {

@@ -83,7 +83,7 @@ test('a diagnostics report names the error but no people or texts, and only leav
   expect(boot).toBeDefined();
   expect(boot).not.toMatch(/host|href|pathname/);
 
-  // Measure that the page stays responsive while it reports many errors.
+  // Check that the page stays responsive while it reports many errors.
   const answerMs = await page.evaluate(async () => {
     const field = document.body.appendChild(document.createElement('input'));
     const waits: number[] = [];

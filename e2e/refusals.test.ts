@@ -51,7 +51,7 @@ const goHome = async () =>
   });
 
 await open();
-// Wait until the photo of the preparation is sent. Otherwise it would suffer from the first refusal.
+// Wait until the photo of the preparation is sent. Otherwise the first refusal would stop the photo, too.
 if (isLong) await vi.waitUntil(async () => (await findWrongStatuses(page, friend.page)).length === 0, 60_000);
 
 test.each(Object.entries(everydayTasks))(
@@ -59,7 +59,7 @@ test.each(Object.entries(everydayTasks))(
   async (_room, tasks) => {
     const faults: string[] = [];
     for (const [name, { prepare, act, end, done, without, refusal, isDone }] of Object.entries(tasks)) {
-      /** Does the task while something is refused. Returns everything for which it asked. */
+      /** Does the task while the page cannot use `refused`. Returns the names of everything that the task has tried to use. */
       async function actWithout(refused: string, word?: string): Promise<string[]> {
         await (isLong ? open() : goHome());
         await prepare?.(page, about);
@@ -74,7 +74,7 @@ test.each(Object.entries(everydayTasks))(
           const untrue = await vi.waitUntil(async () => (await look()).length === 0, 60_000).catch(look);
           if (untrue !== true) faults.push(`${message}: ${untrue}`);
         }
-        // The message may disappear within seconds, so look also at those that were recorded.
+        // Texts on the screen may disappear within seconds, so also look for this one among the recorded texts.
         const isTold = async (word: string) =>
           (await page.evaluate((word) => window.gate.said.some((text) => text.includes(word)), word)) ||
           page.getByText(word).first().isVisible();
@@ -91,9 +91,9 @@ test.each(Object.entries(everydayTasks))(
       }
       const asked = new Set(await actWithout(without, refusal));
       if (!isLong) continue;
-      // Name what was refused in the error, because without it the task may not even get to the last click.
+      // Say in the error what was refused, because the task may fail before its last click.
       const note = (one: string) => (error: Error) => void faults.push(`${name}, without ${one}: ${error.message}`);
-      // The list grows meanwhile, because a task that gets further may use more requests, frames or files.
+      // `asked` grows during this loop, because a task that gets further may use more requests, frames or files.
       for (const one of asked) for (const more of (await actWithout(one).catch(note(one))) ?? []) asked.add(more);
     }
     expect(faults).toEqual([]);
@@ -101,7 +101,10 @@ test.each(Object.entries(everydayTasks))(
   isLong ? 1_800_000 : undefined,
 );
 
-/** Resolves when the page shows these words, even for a moment. Waits longer than a click, so that a failed click is reported as such. */
+/**
+ * Resolves when the page shows these words, even for a moment. The timeout is longer than that of a click, so that a failed click is
+ * reported first.
+ */
 const whenSaid = (page: Page, words: string, what: string) =>
   page.evaluate(
     ([words, what, patienceMs]) =>

@@ -17,8 +17,8 @@ const DAY_MS = 86_400_000;
 const unfinished = `${peopleFolder}.unfinished`;
 
 /**
- * Signs up the test users once for each build, and again after a day. Deletes outdated ones before it does anything else, so that no test
- * uses them.
+ * Signs up the test users once for each build, and again after a day. Deletes outdated users before anything else, so that no test uses
+ * them.
  */
 export async function signUpPeople(): Promise<void> {
   const build = readFileSync(resolve(peopleFolder, '../.built'), 'utf8');

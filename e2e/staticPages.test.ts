@@ -31,7 +31,7 @@ describe('the splash', () => {
     ['en', 'Loading…'],
   ];
   test.each(cases)(
-    'with the stored language "%s" it says %s, whatever language the browser has',
+    'with the stored language "%s" the splash screen says %s, in a browser of any language',
     async (stored, title) => {
       const { page, refused, go } = await open('/', { stored });
       // Block the app's scripts, so that the splash screen stays.
@@ -101,7 +101,7 @@ describe('the security notes', () => {
     ['/security.html', undefined, 'fr-FR', 'Halvex security notes'],
   ];
   test.each(cases)(
-    '%s with the stored language "%s", in a browser that speaks %s, has the right title',
+    'the page %s has the right title with the stored language "%s" and the browser language %s',
     async (path, stored, locale, expected) => {
       const { page, refused, go } = await open(path, { stored, locale });
       await go();
@@ -111,7 +111,7 @@ describe('the security notes', () => {
     },
   );
 
-  test("changing the language of the security notes also changes the app's", async () => {
+  test('changing the language of the security notes also changes the language of the app', async () => {
     const { page, go } = await open('/security.html');
     await go();
     await page.getByRole('button', { name: '中文' }).click();
@@ -133,7 +133,7 @@ test('when opened over http from another machine, the app explains that it needs
   expect(await page.getByRole('textbox').count()).toBe(0);
 });
 
-test('each icon in the manifest has the size that is stated there', async () => {
+test('each icon has the size that the manifest states', async () => {
   const manifest = await (await fetch(`${gateway.origin}/manifest.json`)).json();
   expect(manifest.icons.length).toBeGreaterThan(1);
   for (const { src, sizes } of manifest.icons) {

@@ -12,7 +12,7 @@ const settleOffers = (page: Page) =>
     localStorage.setItem('halvex_backup_nudge_dismissed_at', String(Date.now() + 30 * 86_400_000));
   });
 
-/** Continues from the welcome screen. On a slow machine, the app may have done so by itself. */
+/** Opens the form for a new account from the welcome screen, unless the app has already done so. */
 export async function passWelcome(page: Page): Promise<void> {
   await settleOffers(page);
   const enter = page.getByRole('button', { name: 'Create your identity' });
@@ -23,8 +23,8 @@ export async function passWelcome(page: Page): Promise<void> {
 }
 
 /**
- * Reloads after the app has removed closed layers from the browser's history. That is a step back, and would cancel a reload at the same
- * moment.
+ * Reloads the page, but only after the app has removed closed layers from the browser's history. Removing them is a step back in the
+ * history, which would cancel a reload at the same moment.
  */
 export async function reload(page: Page): Promise<void> {
   const hasSettled = ({ store, services }: AppInPage) => {
@@ -46,7 +46,7 @@ export async function passOnboarding(page: Page): Promise<void> {
   await card('You are ready to chat').getByRole('button', { name: 'Enter chat' }).click();
 }
 
-/** Creates an account. If the device already has one, a question follows. */
+/** Creates an account. If the device already has one, the app then asks a question, which is left open. */
 export async function makeAccount(page: Page, quorId: string, password = PASSWORD): Promise<void> {
   await page.getByLabel('QuorID Username').fill(quorId);
   await page.getByRole('button', { name: 'Next: name and password' }).click();
@@ -62,7 +62,7 @@ export const agreeToLink = (page: Page): Promise<void> =>
     .getByRole('button', { name: /^(Send request|Join Group)/ })
     .click();
 
-/** Signs up, up to the list of chats. After an invite link, its question is open there. */
+/** Signs up, and continues to the list of chats. If the user came by an invite link, the question about the invite is open there. */
 export async function register(page: Page, quorId: string, password = PASSWORD): Promise<void> {
   await passWelcome(page);
   await makeAccount(page, quorId, password);
@@ -73,7 +73,7 @@ export async function signUp(page: Page, quorId: string, password = PASSWORD): P
   await register(page, quorId, password);
   // A sheet may cover the list of chats, if the user came by an invite link.
   await page.locator('h1', { hasText: /^Chats/ }).waitFor();
-  // Repeat this, because a new account starts without the answers of the former one.
+  // Mark the offers as answered again, because a new account does not inherit the former answers.
   await settleOffers(page);
 }
 

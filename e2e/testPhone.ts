@@ -26,7 +26,10 @@ const PHONE_OPERATIONS = [
   'saveAndShareFile',
 ];
 
-/** Takes effect at the next load of the page. Each load starts with the same phone; `changePhone` changes that of an open page. */
+/**
+ * Adds a simulated phone to the page, beginning with its next load. Each load starts with this same phone. `changePhone` changes the phone
+ * of a page that is already open.
+ */
 export const putIntoPhone = (page: Page, phone: Partial<TestPhone>): Promise<unknown> =>
   page.addInitScript(
     ([given, operations]) => {

@@ -139,7 +139,7 @@ test('a transfer file brings the whole account to a new phone; with a wrong pass
     await typeAnswer(page, /^Password of the account that moves here/, PASSWORD);
   });
   await chats(page).waitFor();
-  // The group's invite link appears after its log was read, so retry.
+  // The group's invite link appears only after the group's log was read, so retry.
   await expect.poll(() => stateOf(page)).toEqual(before);
   expect(await textsOf(page, friend.did)).toEqual(lines);
   await write(ben, me.did, 'is that you?');
@@ -218,7 +218,7 @@ test('a transfer file needs the password even if the vault is open, and the app 
   await context.close();
 });
 
-test('all friends are informed of the new phone, even if the page closes after the first one', async () => {
+test('all friends are informed of the new phone, even if the page closes after the first friend was informed', async () => {
   const names = ['ada_l', 'ben_k', 'cal_m', 'dee_o', 'eve_p', 'new_a'];
   const friends = await Promise.all(
     names.map(async (name) => {
@@ -241,7 +241,7 @@ test('all friends are informed of the new phone, even if the page closes after t
       return envelope?.type === 'SESSION_RESET' ? envelope.recipient_did : [];
     });
   const before = told().length;
-  // React immediately, because a fast machine informs all friends within a moment, and a slow one closes pages late.
+  // Cut the connection as soon as the first friend is informed. Closing the page instead could take so long that all friends are informed.
   async function cutAfterTheFirst() {
     await expect.poll(() => told().length, { interval: 5 }).toBeGreaterThan(before);
     app.gateway.switches.refuseConnections = true;
@@ -258,7 +258,7 @@ test('all friends are informed of the new phone, even if the page closes after t
   expect(told().length - before).toBeLessThan(friends.length);
   const next = await context.newPage();
   await next.goto(app.origin);
-  // Only the friend who was being informed may hear it twice.
+  // Only the friend who was being informed when the connection broke may be informed twice.
   await expect.poll(() => new Set(told().slice(before))).toEqual(new Set(friends.map(({ did }) => did)));
   expect(told().length - before).toBeLessThanOrEqual(friends.length + 1);
 });

@@ -9,7 +9,7 @@ export const answer = (page: Page, name: string): Promise<void> =>
   page.getByRole('alertdialog').getByRole('button', { name }).click();
 export const filePassword = (page: Page) => page.getByLabel('Password (min 8 characters)');
 
-/** Types an answer into a question of the app. */
+/** Types an answer into a dialog of the app. */
 export async function typeAnswer(page: Page, question: string | RegExp, text: string): Promise<void> {
   const asked = page.getByRole('alertdialog', { name: question });
   await asked.getByRole('textbox').fill(text);

@@ -7,7 +7,9 @@ import { copyPeopleInto } from './peopleInPostgres';
 import { attach, message, openThread, write } from './steps';
 import { startTestApp } from './testApp';
 
-test('when the gateway stops, users continue at the other one, in all tabs and after a reload', async ({ skip }) => {
+test('when one of two gateways stops, its users continue at the other one, in all tabs and after a reload', async ({
+  skip,
+}) => {
   const postgres = await startPostgres();
   if (!postgres && process.env.CI) throw new Error('PostgreSQL is missing');
   if (!postgres) return skip('PostgreSQL is not installed');

@@ -94,7 +94,8 @@ test('both releases work together while the page and the gateway are updated, an
   await openThread(ada, 'Lab');
   await write(ada, 'by the next release');
   await message(ben, 'by the next release').waitFor();
-  // This gateway does not understand the new group change. It must wait without blocking other messages.
+  // The gateway was not updated yet, so it does not understand the new kind of group change. This change has to wait without blocking other
+  // messages.
   await changeTopic(ada, 'Tea');
   await wave(ada);
   await write(ben, 'by this release');

@@ -377,7 +377,7 @@ test.each([
   }
 });
 
-test('none of the unfinished work reached other people or chats', async () => {
+test('after all these interruptions, no unfinished work has reached other people or chats', async () => {
   const outsideOfGroups = async ({ page }: typeof ada) =>
     (await appIn(page)).evaluate(({ store }) => {
       const { conversations, moments } = store.get();

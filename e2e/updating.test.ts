@@ -18,7 +18,7 @@ import { comeBackLater, message, openThread, write } from './steps';
 const buildOf = (page: Page) =>
   page.evaluate(() => document.querySelector<HTMLMetaElement>('meta[name=halvex-build]')!.content);
 
-test('while two gateways are updated, people can load the page and write; they get the new build when both have it', async ({
+test('while two gateways are updated, people can load the page and write; they get the new build when both gateways have it', async ({
   skip,
 }) => {
   const postgres = await startPostgres();

@@ -1,7 +1,7 @@
 /**
  * The contact list of an account, stored as one text that only its owner can decrypt. Each of the owner's devices reads it before it
- * writes, and names the version on which its change is based. An outdated version is refused, because it would undo what another device
- * wrote since.
+ * writes, and names the version that it has read. The gateway refuses a change of an outdated version, because it would undo what another
+ * device has written since.
  */
 import type { Did } from '../src/foundation/records';
 import { ALWAYS_ALLOWED_GROWTH_BYTES, type Sources } from './sources';

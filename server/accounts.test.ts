@@ -328,7 +328,7 @@ test('a class behind one address can sign in on new laptops, even if every pupil
   expect(await guess()).toBe(429);
 });
 
-test('typos at an own account give no further guesses at other accounts, even if the time window of the limit has restarted', async () => {
+test('after typos at their own account, an attacker gets no further guesses at other accounts, even if the time window of the limit has restarted', async () => {
   const gateway = await runGateway();
   const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const open = async (quor_id: string, auth_token: string) =>

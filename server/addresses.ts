@@ -46,7 +46,7 @@ export function createAddressReader(trustedProxies: readonly string[]) {
 
 /** An address or a network around it. Its limits are `times` as high as those of one address. */
 export type Network = { name: string; times: number };
-/** When the cache has reached this size, addresses that were not looked up for a while are forgotten. */
+/** When the cache of parsed addresses has reached this size, those that were not looked up for a while are deleted from it. */
 const MAX_CACHED_ADDRESSES = 20_000;
 let cachedNetworks = new Map<string, readonly Network[]>();
 let formerlyCachedNetworks = cachedNetworks;

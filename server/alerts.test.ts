@@ -47,7 +47,7 @@ test('thousands of messages from strangers to one phone need few database querie
   await Promise.all([...flood, write('a', 'b', count), write('a', 'c', count)]);
   expect(asked.length).toBeLessThan(500);
   expect(pushed.filter(({ isFriend }) => isFriend).map(({ did }) => did)).toEqual([didOf('b'), didOf('c')]);
-  // All other messages are marked as done, so nobody tries to wake the phone for them again.
+  // All other messages are marked as done, so no gateway tries to wake the phone for them again.
   expect(woken + pushed.length).toBe(5_002);
   // Strangers who write one after the other do not wake the phone again either.
   for (let i = 0; i < 100; i++) await write(`${i}`, 'b', count);

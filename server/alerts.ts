@@ -49,7 +49,7 @@ type Standing = {
   mayRing: boolean;
   hasPhone: boolean;
 };
-/** What a stranger may do with a recipient who has no phone and does not hide. */
+/** What a stranger may do if the recipient has no phone and does not hide. */
 const STRANGER_STANDING: Standing = {
   isFriend: false,
   mayHearOfAbsence: (isRequest = false) => isRequest,
@@ -58,16 +58,16 @@ const STRANGER_STANDING: Standing = {
 };
 type WakeRow = { thread: Did | GroupId; is_call: number; call_mode: string };
 
-const RING_INTERVAL_MS = 6_000;
+const PUSH_INTERVAL_WHILE_RINGING_MS = 6_000;
 /** Limits the calls that can ring from one network, because accounts cost nothing. */
-const MAX_CALLS_PER_NETWORK = 2_000;
+const MAX_RINGING_CALLS_PER_NETWORK = 2_000;
 /** Apps show an older call invitation as a missed call. */
 const CALL_RINGS_FOR_MS = 45_000;
 /** Characters of a wake id: 16 bytes in base64url. */
 const WAKE_ID_LENGTH = 22;
 /**
- * Envelopes whose recipients are looked up in one query. All envelopes between two commits of the database fit in. For an envelope that was
- * committed before its lookup, a second write would have to note that it wakes nobody.
+ * The gateway looks up whom to wake for this many envelopes in one query. That is enough for all envelopes between two commits of the
+ * database. If an envelope were committed before it was looked up, noting that it wakes nobody would need a second write.
  */
 const MAX_RECIPIENTS_PER_LOOKUP = 3_000;
 const MAX_FRIEND_PUSHES_PER_BATCH = 50;
@@ -97,7 +97,7 @@ export function createAlerts(deps: Deps) {
   const { store, siblings, settings, push, groups, sources, chores, sockets, clock, report } = deps;
   const { now } = clock;
   const { query } = store;
-  /** For each person who is away, the senders who were told so or may not be told. */
+  /** For each person who is away, the senders who were told that the person is away, or who may not be told. */
   const toldSenders = new Map<Did, Set<string>>();
   /** The number of all senders in `toldSenders`. */
   let toldCount = 0;
@@ -106,7 +106,7 @@ export function createAlerts(deps: Deps) {
     toldCount = 0;
   }
 
-  const calls = createQuota(MAX_CALLS_PER_NETWORK, CALL_RINGS_FOR_MS, now);
+  const calls = createQuota(MAX_RINGING_CALLS_PER_NETWORK, CALL_RINGS_FOR_MS, now);
   const strangers = createQuota(MAX_PUSHES_CAUSED_BY_STRANGERS, STRANGER_PUSHES_WINDOW_MS, now);
 
   const inTurnOf = createQueues();
@@ -128,7 +128,7 @@ export function createAlerts(deps: Deps) {
     const due = await query<Ringing>('SELECT * FROM ringing WHERE next_at <= ? AND ends_at > ?', now(), now());
     for (const { caller, recipient, call_id, pulse } of due) {
       const [mine] = await query<Ringing>(
-        `UPDATE ringing SET pulse = pulse + 1, next_at = next_at + ${RING_INTERVAL_MS}
+        `UPDATE ringing SET pulse = pulse + 1, next_at = next_at + ${PUSH_INTERVAL_WHILE_RINGING_MS}
          WHERE caller = ? AND recipient = ? AND call_id = ? AND pulse = ? RETURNING *`,
         caller,
         recipient,
@@ -171,7 +171,7 @@ export function createAlerts(deps: Deps) {
       `UPDATE ringing SET wake = ?, next_at = ?
        WHERE caller = ? AND recipient = ? AND call_id = ? AND wake = '' AND ends_at > ? RETURNING *`,
       wakeId,
-      now() + RING_INTERVAL_MS,
+      now() + PUSH_INTERVAL_WHILE_RINGING_MS,
       caller,
       recipient,
       call.id,
@@ -224,12 +224,16 @@ export function createAlerts(deps: Deps) {
   }
 
   const reportFailure = (error: unknown) => report('somebody away could not be woken', error);
-  /** Messages for which a phone is being woken. Another message of the same kind from the same sender needs no push of its own. */
+  /**
+   * Messages for which a phone is just being woken. While this lasts, another message of the same kind from the same sender needs no push
+   * of its own.
+   */
   const pendingPushes = new Set<string>();
   let unwoken = 0;
 
   /**
-   * Handles everything that arrived meanwhile in one batch, because that is faster. If it is too much for a batch, the senders take turns.
+   * Collects envelopes while `work` runs, and then passes all of them to `work` at once, because that is faster. If there are more than
+   * `most`, the senders take turns.
    */
   function inBatches<T extends MissedEnvelope>(most: number, work: (absences: T[]) => Promise<void>) {
     let news: T[] = [];
@@ -266,14 +270,17 @@ export function createAlerts(deps: Deps) {
     };
   }
 
-  /** Finds out which recipients can be woken, and wakes them. The batches let others come between in a flood to people without phones. */
+  /**
+   * Finds out which recipients can be woken, and wakes them. Works in batches, so that a flood of messages to people without phones does
+   * not delay others.
+   */
   const alertWhereNeeded = inBatches<MissedEnvelope>(MAX_RECIPIENTS_PER_LOOKUP, async (absences) => {
     const standings = await standingsOf([...new Set(absences.map(({ pair }) => pair))]).catch(reportFailure);
     for (const absence of absences) {
       const standing = standings?.(absence.pair);
       const { recipient, wake, woken, end } = absence;
       const tells = standing !== undefined && mustTellSender(absence, standing);
-      // The same rule decides whether an open app rings.
+      // Open apps decide by the same rule whether they ring.
       const rings = standing?.hasPhone && (!wake.call || standing.mayRing);
       if (standing?.isFriend && (tells || rings)) wakeForFriend({ ...absence, standing, tells });
       else if (standing && (tells || rings) && strangers.take(recipient))
@@ -287,7 +294,8 @@ export function createAlerts(deps: Deps) {
 
   async function wakeAll(absences: NeededAlert[]) {
     const wakes = await Promise.all(absences.map(prepare));
-    // Notes all messages in one statement, because a message to a group wakes hundreds of people, and its sender waits for that.
+    // Stores the wake ids of all messages in one statement, because a message to a group wakes hundreds of people, and its sender waits for
+    // that.
     const texts = wakes.filter(({ wake }) => !wake.call);
     const calls = wakes.flatMap((one) => {
       const { call } = one.wake;
@@ -297,7 +305,9 @@ export function createAlerts(deps: Deps) {
     for (const one of wakes) void Promise.resolve(send(one)).then(one.end);
   }
   const wakeForFriend = inBatches(MAX_FRIEND_PUSHES_PER_BATCH, wakeAll);
-  /** Strangers have a queue of their own. In a common one, thousands of free accounts would each have a turn before a friend. */
+  /**
+   * Messages of strangers have a queue of their own. In a shared queue, thousands of free accounts would each have a turn before a friend.
+   */
   const wakeForStranger = inBatches<NeededAlert>(MAX_STRANGER_PUSHES_PER_BATCH, wakeAll);
 
   /** Whether to tell the sender that the recipient is away. The sender is told once, until the recipient comes back. */
@@ -386,7 +396,7 @@ export function createAlerts(deps: Deps) {
      * nobody can be woken.
      */
     absent(recipient: Did, n: number, wake: Wake, noteWoken: () => void, isConnected = false): Promise<void> {
-      /** Noting it fails on a full disk, but others have to be woken anyway. */
+      /** On a full disk, it cannot be noted that this recipient was woken. That must not keep the gateway from waking others. */
       const woken = () => {
         try {
           noteWoken();

@@ -11,13 +11,13 @@ import type { Sources } from './sources';
 import { one, type Query, type Store } from './store/store';
 
 const MAX_CACHED_ACCOUNTS = 50_000;
-const USED_ROOM_REFRESH_INTERVAL_MS = 10_000;
+const USED_SPACE_REFRESH_INTERVAL_MS = 10_000;
 /** Messages that people type are shorter. Larger envelopes count as files. */
 const LARGE_ENVELOPE_BYTES = 8_192;
 
 type Deps = {
   store: Store;
-  /** Several gateways on one database note how each envelope changes the used room. This adds the changes up. */
+  /** Several gateways on one database note how each envelope changes the used space. This function adds up the changes. */
   addUp(): Promise<unknown>;
   sources: Sources;
   chores: Chores;
@@ -33,7 +33,7 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
   const { query } = store;
   const known = new Map<Did, Usage>();
   const changed = new Map<Did, Usage>();
-  /** People whose used room was changed in the database, so it has to be read again. */
+  /** People whose used space was changed in the database, so it has to be read again. */
   const changedInDatabase = new Set<Did>();
 
   /** Writes all changes in one statement, because one for each would cost as much as storing an envelope. */
@@ -57,7 +57,7 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
 
   async function refreshUsage() {
     const dids = JSON.stringify([...changedInDatabase]);
-    // Cleared before the query, so that people who are added meanwhile are read the next time.
+    // The set is cleared before the query, so that people who are added during the query are read the next time.
     changedInDatabase.clear();
     await addUp();
     const sums = 'SELECT did, bytes FROM text_usage WHERE did IN (SELECT value FROM json_each(?))';
@@ -66,16 +66,17 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
       if (!usage) continue;
       const before = usage.bytes;
       usage.bytes = bytes + usage.unsaved;
-      // Mostly envelopes that were read at other gateways. This gives their room back to the sender's address, too.
+      // Most of this difference comes from envelopes that were read at other gateways. Their space is given back to the sender's address,
+      // too.
       sources.add(did, usage.bytes - before);
     }
     if (known.size > MAX_CACHED_ACCOUNTS) known.clear();
   }
-  chores.every(USED_ROOM_REFRESH_INTERVAL_MS, refreshUsage);
+  chores.every(USED_SPACE_REFRESH_INTERVAL_MS, refreshUsage);
 
   let sweptUpTo = '';
   // Deletes empty rows, because accounts are free, and each would leave a row forever.
-  chores.every(USED_ROOM_REFRESH_INTERVAL_MS, async () => {
+  chores.every(USED_SPACE_REFRESH_INTERVAL_MS, async () => {
     const part = await one(
       query<{ last: Did | null }>(
         'SELECT max(did) AS last FROM (SELECT did FROM text_usage WHERE did > ? ORDER BY did LIMIT 5000) AS part',
@@ -87,7 +88,7 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
     if (part?.last) await query('DELETE FROM text_usage WHERE did > ? AND did <= ? AND bytes = 0', from, part.last);
   });
 
-  /** Begins with 0 for a person who was not looked up before, and adds the stored value a moment later. */
+  /** For a person who was not looked up before, the sum begins with 0, and the stored value is added a moment later. */
   function usageOf(did: Did): Usage {
     const found = known.get(did);
     if (found) return found;
@@ -111,7 +112,7 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
       return false;
     },
     /**
-     * Writes a change of the used room with the `query` that stores the data, so that both are committed together. Call `use` afterwards.
+     * Writes a change of the used space with the `query` that stores the data, so that both are committed together. Call `use` afterwards.
      */
     note: (ask: Query, did: Did, bytes: number) => noteAll(ask, [[did, bytes]]),
     /** `bytes` is negative when data was deleted. `isNoted`: the change is already in the database. Otherwise the next `save` writes it. */
@@ -131,7 +132,7 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
           GROUP BY did ORDER BY 2 DESC LIMIT 1`),
       ),
     save,
-    /** Forgets all sums after a failed commit, so that they are read from the database again. */
+    /** Forgets all sums after a failed commit of the database, so that they are read from the database again. */
     reload() {
       known.clear();
       changed.clear();

@@ -10,7 +10,7 @@ import type { Sources } from './sources';
 import type { Files, StoredFile } from './store/files';
 import { storedLimits } from './storedLimits';
 
-/** How many backups each person can keep, if all of them fit into the room for backups. */
+/** How many backups each person can keep, if all of them fit into the person's space for backups. */
 const { most: MAX_BACKUPS_PER_PERSON, bytes: BACKUP_OVERHEAD_BYTES } = storedLimits['backups/'];
 const TIMESTAMP_DIGITS_IN_FILE_NAME = 15;
 
@@ -33,8 +33,8 @@ export function createBackups({ disk, sources, noteRefusal, files, settings, clo
       const hash = sha256('');
       let size = 0;
       /**
-       * Counts the room of each chunk as it arrives, because parallel uploads would otherwise all find the same room. These functions give
-       * it back to the same address, even if the phone has changed networks since.
+       * Counts the space of each chunk as it arrives, because parallel uploads would otherwise all find the same space. The functions in
+       * this map give the space back to the same address, even if the phone has changed networks since.
        */
       const giveBack: (() => void)[] = [];
       let problem: Exclude<UploadedBackup, object> | undefined;

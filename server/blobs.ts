@@ -19,7 +19,7 @@ import type { Switches } from './switches';
 
 /** The size of one encrypted chunk of a file, including its authentication tag. */
 const MAX_FILE_BYTES = 768_016;
-/** A file that nobody has requested for 90 days can be deleted when its owner needs room. */
+/** A file that nobody has requested for 90 days can be deleted when its owner needs space. */
 const UNUSED_FILE_DAYS = 90;
 const DAY_MS = 86_400_000;
 
@@ -38,7 +38,7 @@ type Deps = {
 
 const dayOf = (time: number) => Math.floor(time / DAY_MS);
 const roomOf = (bytes: number) => Math.max(bytes, storedLimits.files.bytes);
-/** How many old files may be deleted to make room for an upload. It is more than the largest upload needs. */
+/** How many old files may be deleted to make space for an upload. It is more than the largest upload needs. */
 const MAX_FILES_DELETED_AT_ONCE = 200;
 
 const tryAgainLater = async (): Promise<GatewayEvent> => ({ event: 'RATE_LIMITED' });
@@ -51,7 +51,7 @@ export function createBlobs(deps: Deps) {
   const today = () => dayOf(clock.now());
   /** Uploads of one connection are answered in order. */
   const queues = new WeakMap<Connection, { length: number; last: Promise<void> }>();
-  /** Saves the files of one person one after the other, because parallel uploads would all find the same free room. */
+  /** Saves the files of one person one after the other, because parallel uploads would all find the same free space. */
   const inTurnOf = createQueues();
 
   const find = async (cid: string) => (/^[0-9a-f]{64}$/.test(cid) ? files.find(pathOf(cid)) : undefined);
@@ -59,7 +59,7 @@ export function createBlobs(deps: Deps) {
   const usedBy = async (did: Did) =>
     (await one(query<{ bytes: number }>('SELECT bytes FROM file_room WHERE did = ?', did)))?.bytes ?? 0;
 
-  /** Deletes old files of this person if they need the room, beginning with the one that was requested longest ago. */
+  /** Deletes old files of this person if they need the space, beginning with the one that was requested longest ago. */
   async function hasRoomFor(did: Did, bytes: number): Promise<boolean> {
     let excess = (await usedBy(did)) + roomOf(bytes) - settings.blobQuotaBytes;
     if (excess <= 0) return true;
@@ -136,19 +136,19 @@ export function createBlobs(deps: Deps) {
     const isFull = (queues.get(connection)?.length ?? 0) >= memoryLimits.uploads.most;
     if (isFull) return enqueue(connection, tryAgainLater, 0);
     const bytes = readText(data_b64)?.length ?? 0;
-    // The upload of a client that has disconnected is dropped, because its app sends it again. So reconnecting does not fill the memory.
+    // The upload of a client that has disconnected is discarded, because its app sends it again. So reconnecting does not fill the memory.
     const work = async () => (sockets().named(connection.name) ? save(connection, data_b64) : tryAgainLater());
     enqueue(connection, () => inTurnOf(connection.did, work), bytes);
   };
 
   return {
     put,
-    /** Finds a file that somebody requests, and notes the date. Undefined if it is not here. */
+    /** Finds a file that a client requests, and notes the date of the request. Undefined if the file is not here. */
     async find(cid: string): Promise<StoredFile | undefined> {
       const file = await find(cid);
       if (!file) return undefined;
       const known = await one(query<{ asked_on: number }>('SELECT asked_on FROM files WHERE cid = ?', cid));
-      // The date is written once a day. That is enough, and reveals less about who looks at files when.
+      // The date of the last request is written at most once a day. That is enough, and reveals less about who looks at files when.
       if (known && known.asked_on < today()) await query('UPDATE files SET asked_on = ? WHERE cid = ?', today(), cid);
       return file;
     },

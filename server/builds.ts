@@ -1,6 +1,6 @@
 /**
  * The builds of the page on this machine, newest first: each build contains the former one in a hidden folder. Several gateways may answer
- * behind one address, so people get the newest build that all of them have.
+ * behind one address, so people get the newest build that all these gateways have.
  */
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';

@@ -34,7 +34,7 @@ export function createBundles({ store: { query, committed }, disk, sources }: De
     );
     const old = known?.bytes ?? 0;
     const added = bytes - old + (known ? 0 : storedLimits.bundles.bytes);
-    // Replacing a bundle is allowed on a fuller disk than a first one, so that existing users stay reachable.
+    // Replacing a key bundle is allowed on a fuller disk than publishing a first one, so that existing users stay reachable.
     const isNew = added > old;
     if (
       added > Math.min(old, ALWAYS_ALLOWED_GROWTH_BYTES) &&

@@ -59,7 +59,7 @@ test('envelopes never get an earlier time than those before them, even if the cl
   }
 });
 
-test('a clock jump is doubted until it has held for hours: until then it deletes nothing, and the time never goes back', () => {
+test('a jump of the clock is doubted until it has held for hours: before that, it causes no deletions, and the time never goes back', () => {
   const { world, clock } = wrongClock();
   let passedMs = 0;
   const daysOff = (time: number) => Math.round((time - world.time - passedMs) / DAY_MS) + 0;
@@ -96,7 +96,7 @@ test.skipIf(inject('postgresUrl'))(
     const said: string[] = [];
     const gateway = await runGateway({ clock: () => Date.now() + ahead, log: (line) => void said.push(line) });
     const ann = await connectTestClient(gateway.origin);
-    /** By how many days the gateway's time is wrong, and whether it is in doubt, as the next answer to a heartbeat says. */
+    /** By how many days the gateway's time is wrong, and whether the gateway doubts it, according to the next answer to a heartbeat. */
     const hear = async () => {
       await ann.receipt();
       const pong = ann.events.filter((one) => one.event === 'HEARTBEAT_PONG').at(-1)!;

@@ -10,8 +10,8 @@ import type { GatewayTime } from '../src/foundation/clock';
 export const MIN_DOUBTED_CLOCK_JUMP_MS = 15 * 60_000;
 const CLOCK_JUMP_CONFIRMED_AFTER_MS = 6 * 3_600_000;
 /**
- * A machine without a battery for its clock starts with the time at which it was switched off. After ten minutes, it has asked a time
- * server.
+ * A machine without a battery for its clock starts with the time at which it was switched off. Ten minutes after its start, it has surely
+ * asked a time server.
  */
 const CLOCK_SYNCED_AFTER_BOOT_MS = 10 * 60_000;
 
@@ -34,8 +34,8 @@ export function createClock(machineNow: () => number, machineUpMs = CLOCK_SYNCED
   /** The last time that was not in doubt, and the value of `elapsed()` at that moment. */
   let trusted = { time: machineNow(), at: elapsed() };
   /**
-   * By how much the machine's clock differed from the trusted time when the doubt began. The difference may grow, because a machine that
-   * sleeps at night is later each day.
+   * By how much the machine's clock differed from the trusted time when the doubt began. The difference grows when the machine sleeps,
+   * because `elapsed` stands still meanwhile.
    */
   let doubt: { byMs: number; since: number } | undefined;
 
@@ -85,7 +85,7 @@ export function createClock(machineNow: () => number, machineUpMs = CLOCK_SYNCED
      * doubt. So the doubt is known wherever the time of an envelope is stored.
      */
     mailTime: (): number => Math.floor(now() / 2) * 2 + Number(isDoubted()),
-    /** The gateway's time as apps are told, which also delete old data by it. */
+    /** The gateway's time as it is sent to apps, which also decide by it when to delete old data. */
     tell(): GatewayTime {
       const { machine, counted } = look();
       const ts = Math.floor(Math.max(machine, counted));

@@ -82,7 +82,7 @@ export const BYTES_COUNTED_AS_FRAME = 65_536;
 export const ADDRESS_LIMIT_FACTOR = 10;
 /** A client that sends more before its login is disconnected. */
 const MAX_BYTES_BEFORE_LOGIN = 128 * 1024;
-const CHALLENGE_TIMEOUT_MS = 60_000;
+const LOGIN_CHALLENGE_TIMEOUT_MS = 60_000;
 export const MAX_MISSED_PONGS = 2;
 
 export type SocketState = {
@@ -91,7 +91,7 @@ export type SocketState = {
   openedAt: number;
   missedPongs: number;
   stream: Pick<Socket, 'bytesRead'>;
-  /** `bytesRead` at the last check, and whether a complete frame or a pong has arrived since. */
+  /** The value of `stream.bytesRead` at the last check, and whether a complete frame or a pong has arrived since. */
   bytesRead: number;
   isHeard: boolean;
   /** When the last check found that the client had sent a complete frame or a pong. */
@@ -162,7 +162,7 @@ function createReadingPace(
       take(1 + bytes / BYTES_COUNTED_AS_FRAME);
       if (bytes > LONG_FRAME_BYTES) crowd.take(bytes / LONG_FRAME_BYTES);
     },
-    /** What the current frame has cost the client so far, counted in frames. */
+    /** How much work the current frame has caused so far, counted in frames. */
     cost: () => cost,
     /** How much this client and others at its address have asked for lately, counted in frames. */
     taken: () => own.taken() + crowd.taken() / ADDRESS_LIMIT_FACTOR,
@@ -313,7 +313,8 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
   function login(data: unknown) {
     if (answered) return;
     answered = true;
-    const proof = now() - challenge.ts > CHALLENGE_TIMEOUT_MS ? { reason: 'too late' } : checkProof(challenge, data);
+    const proof =
+      now() - challenge.ts > LOGIN_CHALLENGE_TIMEOUT_MS ? { reason: 'too late' } : checkProof(challenge, data);
     if ('reason' in proof) return send({ event: 'AUTH_FAIL', reason: proof.reason });
     const connection = connect(proof, readText(readFields(data)?.device, 100));
     state.connection = connection;
@@ -335,9 +336,13 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
     if (answer) finishLater(answer, raw.length, pace.cost());
   }
 
-  /** Not 0 if a proxy has used the same connection for something else before, such as uploading photos. */
+  /**
+   * How many bytes had arrived before the connection became a WebSocket. A proxy may have used it for something else, such as uploading
+   * photos.
+   */
   const readBefore = state.stream.bytesRead;
-  // Added after the listener that takes the frames out of the stream, so it runs after it.
+  // This listener runs after the one that reads frames from the stream, because it is added later. So `isFinished` already says whether a
+  // frame is complete.
   stream.on('data', (chunk: Buffer) => {
     if (!isFinished) unfinished.add(chunk.length);
     isFinished = false;

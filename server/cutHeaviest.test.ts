@@ -2,11 +2,11 @@ import { expect, test } from 'vitest';
 import { cutHeaviest } from './cutHeaviest';
 
 test.each([
-  ['nobody while there is room', 'a3 a3 b4', 10, ''],
-  ['the largest of the network with the most, not the largest of all', 'a2 a3 a2 b6', 11, 'a3'],
-  ['of others, once they have more', 'a3 a3 b5 a1', 6, 'a3 b5'],
-  ['the first of those that are alike', 'b1 a1 a1 a1', 2, 'a1 a1'],
-])('too much data in memory disconnects %s', (_, all, most, expected) => {
+  ['nobody is disconnected before the limit is reached', 'a3 a3 b4', 10, ''],
+  ['the largest client of the largest network is disconnected, and not the largest of all', 'a2 a3 a2 b6', 11, 'a3'],
+  ['clients of another network are disconnected as soon as that one uses more', 'a3 a3 b5 a1', 6, 'a3 b5'],
+  ['the first of several equal clients is disconnected', 'b1 a1 a1 a1', 2, 'a1 a1'],
+])('if clients use too much memory, %s', (_, all, most, expected) => {
   const cut: string[] = [];
   cutHeaviest(all.split(' '), most, {
     amountOf: (part) => Number(part[1]),

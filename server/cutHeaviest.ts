@@ -1,13 +1,14 @@
 type Questions<T> = {
   amountOf(part: T): number;
-  /** The network that the part belongs to. All parts of one network count together. */
+  /** The network to which the part belongs. All parts of one network count together. */
   sourceOf(part: T): string;
   cut(part: T): void;
 };
 
 /**
- * If all parts together exceed the limit, cuts some until they fit: always the largest part of the network that has the most. The largest
- * part of all may be the only one of an honest user, so it is not chosen. Of equal parts, the first one is cut.
+ * Frees memory by removing parts, such as connections or lists. If all parts together exceed the limit, `cut` is called for some of them
+ * until the rest fits: always for the largest part of the network that uses the most. The largest part of all may belong to an honest user
+ * who is alone in a network, so it is not chosen for its size. If several parts are equal, the first one is cut.
  */
 export function cutHeaviest<T>(parts: readonly T[], most: number, { amountOf, sourceOf, cut }: Questions<T>) {
   let total = parts.reduce((sum, part) => sum + amountOf(part), 0);

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { explainFullDisk, freeBytesOf } from './disk';
 import { temporaryFolder } from './testing/runGateway';
 
-test('the free room of a disk is limited by its bytes and by its inodes', () => {
+test('the free space on a disk is limited by its bytes and by its inodes', () => {
   const free = { bavail: 1_000, bsize: 4_096 };
   const cases: [what: string, stat: { files: number; ffree: number }, bytes: number][] = [
     ['inodes for more than its bytes', { files: 65_536, ffree: 60_000 }, 4_096_000],

@@ -1,5 +1,5 @@
 /**
- * Measures the free room on the disk, and decides what may still be stored. Some room always stays free, because on a full disk not even
+ * Measures the free space on the disk, and decides what may still be stored. Some space always stays free, because on a full disk not even
  * delivered envelopes could be deleted.
  */
 import { existsSync, type StatsFs, statfsSync } from 'node:fs';
@@ -14,11 +14,11 @@ import { storedLimits } from './storedLimits';
 /** Which share of `reservedBytes` has to be free for each kind of data to be accepted. */
 const requiredShares = {
   files: 1,
-  /** Envelopes for people who are offline. Free room inside the database counts, too, because delivered envelopes leave it there. */
+  /** Envelopes for people who are offline. Free space inside the database counts, too, because delivered envelopes leave it there. */
   mail: 1 / 8,
   /**
-   * Envelopes for people who are online. They receive them at once, so these hardly use the disk. The database's journal needs this room,
-   * too.
+   * Envelopes for people who are online. They receive these envelopes at once, so the disk is hardly used. The database's journal needs
+   * this space, too.
    */
   live: 1 / 16,
 };
@@ -45,10 +45,10 @@ export type Disk = {
 export const unmeasuredDisk: Disk = { hasRoomFor: () => true, freeBytes: () => undefined };
 
 type WatchDeps = {
-  /** The name of the disk in the log. */
+  /** How log lines name this disk. */
   name: string;
   settings: Settings;
-  /** Free room inside the database file. */
+  /** Free space inside the database file. */
   spareBytes(): number;
   allowances: Pick<Allowances, 'heaviest'>;
   say(line: string): void;
@@ -57,7 +57,7 @@ type WatchDeps = {
 /** Decides what may still be stored on a disk, and logs when that changes. */
 function watchRoom({ name, settings, spareBytes, allowances, say }: WatchDeps) {
   let freeBytes: number | undefined;
-  /** How many of the warnings in `troubles` the log has reported. */
+  /** How many of the warnings in `troubles` were logged. */
   let named = 0;
   let saidAt = 0;
 
@@ -78,9 +78,9 @@ function watchRoom({ name, settings, spareBytes, allowances, say }: WatchDeps) {
       freeBytes = bytes;
       const count = (free: number) => troubles.filter(([what]) => !hasRoomFor(what, free)).length;
       const before = named;
-      // The disk only counts as better with a tenth more room. Otherwise each envelope that comes or goes could cause a line in the log.
+      // A warning only ends when a tenth more space is free. Otherwise, each envelope that comes or goes could cause a log line.
       named = Math.max(count(bytes), Math.min(named, count(bytes / 1.1)));
-      // While the disk stays full, this is logged again each day.
+      // While the disk stays full, the warning is logged again each day.
       if (named === before && !(named && performance.now() - saidAt >= DAY_MS)) return;
       saidAt = performance.now();
       const trouble = troubles[named - 1];
@@ -103,7 +103,7 @@ type DiskStat = Pick<StatsFs, 'bavail' | 'bsize' | 'files' | 'ffree'>;
 
 /** Tells the host why nothing can be written to this folder. Undefined if the disk does not seem to be the reason. */
 export function explainFullDisk(error: unknown, folder: string): string | undefined {
-  // The folder may be what could not be created, so its parent is checked.
+  // Perhaps the folder itself could not be created. Then its parent is checked.
   if (!existsSync(folder)) return explainFullDisk(error, dirname(folder));
   const { bavail, bsize, files, ffree } = statfsSync(folder);
   const ending = 'Remove something from this disk, or use a larger one, and start again.';

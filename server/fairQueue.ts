@@ -6,7 +6,8 @@ type Place<T> = { one: T; next?: Place<T> };
 type Lane<T> = { first: Place<T>; last: Place<T> };
 
 /**
- * A queue in which the names take turns, so that a flood under one name does not hold up others. Entries under the same name stay in order.
+ * A queue whose entries each have a name, such as that of a sender. The names take turns, so that a flood under one name does not hold up
+ * others. Entries under the same name stay in order.
  */
 export function createFairQueue<T>() {
   const lanes = new Map<string, Lane<T>>();

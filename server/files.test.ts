@@ -81,7 +81,7 @@ test('uploading over many connections at once does not exceed the quota for file
   expect(answers().filter(({ event }) => event === 'BLOB_STORED')).toHaveLength(3);
 });
 
-test('uploads that fit into the memory limit disconnect nobody, even if more data follows', async () => {
+test('a client is not disconnected for uploads that fit into the memory limit, even if it sends more data afterwards', async () => {
   const gateway = await runGateway();
   const identity = createTestIdentity();
   const lines = await Promise.all(Array.from({ length: 20 }, () => connectTestClient(gateway.origin, { identity })));
@@ -161,7 +161,7 @@ test('only its owner can read and replace a backup', async () => {
   for (const n of [3, 4, 5, 6]) expect(await upload(ann, backup(n, 50_000))).toBe(200);
   expect(await latest(ann)).toEqual(backup(6, 50_000));
   expect(await kept()).toBe(3);
-  // One backup may use all of the room for backups. The gateway says in advance how much that is.
+  // One backup may use all of the space for backups. The gateway says in advance how much that is.
   expect(await upload(ann, backup(7))).toBe(200);
   expect(await latest(ann)).toEqual(backup(7));
   expect(await kept()).toBe(1);

@@ -4,14 +4,42 @@ import { readFrame } from './frames';
 import { testEnvelope } from './testing/testClient';
 
 test.each([
-  ['as our clients write it', '{"action":"Relay","data":{"envelope":{"id":"a"},"notify":true}}', '{"id":"a"}'],
-  ['quiet', '{"action":"Relay","data":{"envelope":{"id":"\\u0061é"},"notify":false}}', '{"id":"\\u0061é"}'],
-  ['two envelopes', '{"action":"Relay","data":{"envelope":{"id":"a"},"envelope":{"id":"b"},"notify":true}}', undefined],
-  ['another value behind it', '{"action":"Relay","data":{"envelope":{"id":"a"},"x":{},"notify":true}}', undefined],
-  ['another data', '{"action":"Relay","data":{"envelope":{"id":"a"}},"data":{"x":{},"notify":true}}', undefined],
-  ['in another order', '{"data":{"notify":true,"envelope":{"id":"a"}},"action":"Relay"}', undefined],
-  ['a list', '{"action":"Relay","data":{"envelope":[{"id":"a"}],"notify":true}}', undefined],
-  ['a text given along', '{"action":"Relay","data":{},"envelopeText":"{}"}', undefined],
+  ['a frame as our apps write it', '{"action":"Relay","data":{"envelope":{"id":"a"},"notify":true}}', '{"id":"a"}'],
+  [
+    'a frame that notifies nobody',
+    '{"action":"Relay","data":{"envelope":{"id":"\\u0061é"},"notify":false}}',
+    '{"id":"\\u0061é"}',
+  ],
+  [
+    'a frame with two envelopes',
+    '{"action":"Relay","data":{"envelope":{"id":"a"},"envelope":{"id":"b"},"notify":true}}',
+    undefined,
+  ],
+  [
+    'a frame with another value after the envelope',
+    '{"action":"Relay","data":{"envelope":{"id":"a"},"x":{},"notify":true}}',
+    undefined,
+  ],
+  [
+    'a frame with two fields named "data"',
+    '{"action":"Relay","data":{"envelope":{"id":"a"}},"data":{"x":{},"notify":true}}',
+    undefined,
+  ],
+  [
+    'a frame with its fields in another order',
+    '{"data":{"notify":true,"envelope":{"id":"a"}},"action":"Relay"}',
+    undefined,
+  ],
+  [
+    'a frame with a list instead of an envelope',
+    '{"action":"Relay","data":{"envelope":[{"id":"a"}],"notify":true}}',
+    undefined,
+  ],
+  [
+    'a frame in which the client sets "envelopeText" itself',
+    '{"action":"Relay","data":{},"envelopeText":"{}"}',
+    undefined,
+  ],
 ])(
   'the quick parser for envelopes to one person gives the same result as the general one: %s',
   (_, text, envelopeText) => {
@@ -29,23 +57,26 @@ test('envelopes that our app sends are passed on as their original text', () => 
 });
 
 test.each([
-  ['an id', { envelope: { id: '*' } }, {}],
-  ['a field that nobody knows', { envelope: { id: 'a', type: 'MESSAGE', news: '*' } }, { envelope: { id: 'a' } }],
+  ['the id of the envelope', { envelope: { id: '*' } }, {}],
+  ['an unknown field', { envelope: { id: 'a', type: 'MESSAGE', news: '*' } }, { envelope: { id: 'a' } }],
   ['the name of a field', { envelope: { id: 'a', '*': 1 } }, { envelope: { id: 'a' } }],
-  ['a list', { recipients: ['a', '*'], envelope: { id: 'a' } }, { envelope: { id: 'a' } }],
-  ['an id beside a text', { envelope: { id: 'a', sk: { ct: '*', chain_id: '*' } } }, { envelope: { id: 'a' } }],
-  ['a text', { envelope: { id: 'a', sk: { ct: '*' } } }, undefined],
-])('if a field is too long, only the id of the envelope is kept: a megabyte in %s', (_, data, left) => {
-  const given = JSON.stringify(data).replaceAll('*', 'x'.repeat(1_000_000));
-  const expected = left ?? JSON.parse(given);
-  for (const [action, text] of [
-    ['RelayFanout', given],
-    ['Relay', `${given.slice(0, -1)},"notify":true}`],
-  ])
-    expect(readFrame(`{"action":"${action}","data":${text}}`)?.data).toEqual(
-      left || action !== 'Relay' ? expected : { ...expected, notify: true },
-    );
-});
+  ['a list of recipients', { recipients: ['a', '*'], envelope: { id: 'a' } }, { envelope: { id: 'a' } }],
+  ['an id next to a ciphertext', { envelope: { id: 'a', sk: { ct: '*', chain_id: '*' } } }, { envelope: { id: 'a' } }],
+  ['a ciphertext', { envelope: { id: 'a', sk: { ct: '*' } } }, undefined],
+])(
+  'only a ciphertext may be long; of other long frames, only the envelope’s id is kept: a megabyte in %s',
+  (_, data, left) => {
+    const given = JSON.stringify(data).replaceAll('*', 'x'.repeat(1_000_000));
+    const expected = left ?? JSON.parse(given);
+    for (const [action, text] of [
+      ['RelayFanout', given],
+      ['Relay', `${given.slice(0, -1)},"notify":true}`],
+    ])
+      expect(readFrame(`{"action":"${action}","data":${text}}`)?.data).toEqual(
+        left || action !== 'Relay' ? expected : { ...expected, notify: true },
+      );
+  },
+);
 
 test('malformed frames are ignored', () => {
   for (const text of ['', '[]', '{"data":{}}', '{"action":"Relay","data":{"envelope":{"id":"a","notify":true}}'])

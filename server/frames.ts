@@ -25,7 +25,7 @@ const MAX_JSON_LEVELS = 32;
 
 /** Shorter frames are always parsed quickly, so they are not checked. */
 const MIN_JSON_LENGTH_TO_CHECK = 8_192;
-/** How often these characters may occur in a frame. Real frames are long because of a few long fields or a list of names. */
+/** How often brackets and commas may occur in a frame. Real frames are long because of a few long fields or a list of names. */
 const MAX_BRACKETS_AND_COMMAS = [
   ['{', 5_000],
   ['[', 5_000],
@@ -56,14 +56,14 @@ function isWithinLimits(value: unknown, most = MAX_FIELD_LENGTH, levels = MAX_JS
   for (const name in value) {
     const field = value[name as never] as unknown;
     if (name.length > MAX_FIELD_LENGTH) return false;
-    // No field has a lower limit than MAX_FIELD_LENGTH, so there is no need to look up its own.
+    // A field of up to MAX_FIELD_LENGTH is always allowed, because no field has a lower limit.
     if (typeof field === 'string' && field.length <= MAX_FIELD_LENGTH) continue;
     if (!isWithinLimits(field, LONG_FIELD_LIMITS.get(name) ?? most, levels - 1)) return false;
   }
   return true;
 }
 
-/** What is kept of a frame with a field that is too long: the id of its envelope, so that the sender learns that it was refused. */
+/** If a field of a frame is too long, only the id of the envelope is kept, so that the sender learns that the envelope was refused. */
 function onlyEnvelopeId({ envelope }: Fields): Fields {
   const id = readFields(envelope)?.id;
   return isWithinLimits(id) ? { envelope: { id } } : {};
@@ -71,8 +71,8 @@ function onlyEnvelopeId({ envelope }: Fields): Fields {
 
 /**
  * Parses a frame with an envelope for one person, as nearly all frames are. Our apps write them all in the same way, so the envelope is the
- * text between a fixed beginning and end, and is passed on unchanged. Writing it again would be a tenth of the work. The text has to parse
- * on its own, so it is a single value.
+ * text between a fixed beginning and end, and is passed on unchanged. Encoding it again would take a tenth of the gateway's time. The text
+ * must be valid JSON by itself, so that it cannot contain further fields.
  */
 function readRelay(text: string): Frame | undefined {
   if (!text.startsWith(RELAY_FRAME_START)) return undefined;

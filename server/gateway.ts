@@ -66,8 +66,8 @@ export type Gateway = {
   stop(): Promise<void>;
 };
 
-/** The same error is logged only once a minute. */
-const SAME_ERROR_INTERVAL_MS = 60_000;
+/** The same error is logged at most once a minute. */
+const SAME_ERROR_LOG_INTERVAL_MS = 60_000;
 
 /** Without `dataDir`, everything is stored in a temporary folder, which is deleted when the gateway stops. */
 export async function startGateway(options: GatewayOptions = {}): Promise<Gateway> {
@@ -96,12 +96,12 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
 
   const clock = createClock(machineNow, machineUpMs);
   // The same error is logged rarely, because log lines about a full disk would fill it even more.
-  const reports = createQuota(1, SAME_ERROR_INTERVAL_MS, clock.now);
+  const reports = createQuota(1, SAME_ERROR_LOG_INTERVAL_MS, clock.now);
   /** Shortens DIDs in the log. Their beginnings are enough for the host to look them up, and nobody else should find them there. */
   const say = (line: string) => log(`[gateway] ${line.replace(/([0-9a-f]{8})[0-9a-f]{24,}/g, '$1…')}`);
   let isOver = false;
   const report = (event: string, error: unknown) => {
-    // Work that is still running fails now, because the database is closed.
+    // After the gateway has ended, errors are not reported: work that is still running fails, because the database is closed.
     if (isOver) return;
     const { code, message = String(error) } = error as { code?: string; message?: string };
     if (reports.take(`${event} ${code ?? message}`)) say(`${event}: ${message || code}`);

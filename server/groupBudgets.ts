@@ -1,6 +1,6 @@
 /**
- * Limits how often each member may change a group. All present and future members read the whole log, so a flood of changes would slow all
- * of them down for as long as the group exists.
+ * Limits how often each member may change a group. All present and future members read the whole log of the group, so a flood of changes
+ * would slow all of them down for as long as the group exists.
  */
 import { networksOf } from './addresses';
 import type { Clock } from './clock';
@@ -10,7 +10,10 @@ import type { Refusals } from './refusals';
 import type { Settings } from './settings';
 import type { Sources } from './sources';
 
-/** A change with more hexadecimal digits counts as several. Usual changes are shorter, except removals, which name all members. */
+/**
+ * A group change with more hexadecimal digits than this counts as several. Usual changes are shorter, except removals, which name all
+ * members.
+ */
 const HEX_DIGITS_PER_GROUP_CHANGE = 2_048;
 /**
  * An attempt to make a forbidden change of a group counts as 20 changes. Apps send one only if the group was changed at the same moment.

@@ -17,7 +17,7 @@ const received = (client: TestClient) =>
 const connect = async (origin: string, count: number) =>
   (await Promise.all(Array.from({ length: count }, () => connectTestClient(origin)))) as never as TestClient[];
 
-test('changes that members make at the same moment get one order for all of them, and strangers cannot read them', async () => {
+test('all members see changes that were made at the same moment in the same order, and strangers cannot read the changes', async () => {
   const dataDir = temporaryFolder();
   let gateway = await runGateway({ dataDir });
   const [ann, bob, eve] = (await connect(gateway.origin, 3)) as [TestClient, TestClient, TestClient];
@@ -64,7 +64,7 @@ test('what members have read of a group’s log is still there after the gateway
   expect(await log(again, ferns)).toEqual(shown);
 });
 
-test('a member can hand in a change that another member has signed, and it counts once', async () => {
+test('a member can hand in a change that another member has signed, and the change counts once', async () => {
   const gateway = await runGateway();
   const [ann, bob, eve] = (await connect(gateway.origin, 3)) as [TestClient, TestClient, TestClient];
   const ferns = groupIdOf(ann.did, 'r');
@@ -76,7 +76,7 @@ test('a member can hand in a change that another member has signed, and it count
   const payload = await commit(bob, ferns, rename('Mosses'), lost);
   for (const payload_hex of [payload, payload])
     bob.send({ action: 'GroupCommit', data: { group_id: ferns, epoch: 1, payload_hex } });
-  // Changes without an effect are refused, because they would fill the log.
+  // Changes without an effect are refused, because they would fill the group's log.
   await commit(bob, ferns, rename('Mosses'), { as: ann, number: 3 });
   await commit(bob, ferns, rename('Ferns'), { as: eve, number: 1 });
   await bob.receipt();
@@ -139,7 +139,7 @@ test('a member who changes a group too often is refused, and can still be remove
   await ann.next('GROUP_COMMIT', ({ data }) => data.seq === latest_seq + 2);
 });
 
-test('a former member can read the log up to the commit that ended their membership, also after a restart', async () => {
+test('a former member can read the group’s log up to the commit that ended their membership, also after a restart', async () => {
   const dataDir = temporaryFolder();
   let gateway = await runGateway({ dataDir });
   let people = await connect(gateway.origin, 4);
@@ -173,7 +173,7 @@ test('a former member can read the log up to the commit that ended their members
   expect(await Promise.all(dids.map((_, who) => lastOf(who)))).toEqual([6, 6, 3, 4]);
 });
 
-test('a long log is sent in parts, and a client that requests it again and again without reading is disconnected', async () => {
+test('a long group log is sent in parts, and a client that requests it again and again without reading is disconnected', async () => {
   const gateway = await runGateway({ framesPerSecond: 1e6 });
   const ann = await connectTestClient(gateway.origin);
   const ferns = groupIdOf(ann.did, 'r');
@@ -199,7 +199,7 @@ test('a long log is sent in parts, and a client that requests it again and again
   await deaf.closed;
 });
 
-test('nobody has to wait while the gateway reads a log of long commits', async () => {
+test('nobody has to wait while the gateway reads a group’s log with long commits', async () => {
   const dataDir = temporaryFolder();
   const first = await runGateway({ dataDir, groupChanges: 1e9, framesPerSecond: 1e6 });
   const ann = await connectTestClient(first.origin);
@@ -228,7 +228,7 @@ test('nobody has to wait while the gateway reads a log of long commits', async (
   expect(answers).toBeGreaterThan(10);
 });
 
-test('after a restart, a long log is read from its last snapshot on', async () => {
+test('after a restart, the gateway reads a long group log from its last snapshot on', async () => {
   const dataDir = temporaryFolder();
   let gateway = await runGateway({ dataDir, framesPerSecond: 1e6 });
   const [ann, bob, eve] = (await connect(gateway.origin, 3)) as [TestClient, TestClient, TestClient];
@@ -250,7 +250,7 @@ test('after a restart, a long log is read from its last snapshot on', async () =
   expect((await log(gone!, ferns, 426)).latest_seq).toBe(427);
 });
 
-test('a snapshot of a log that was made by other rules is ignored, and the log is read again', async () => {
+test('a snapshot of a group’s log is ignored if it was made by other rules', async () => {
   const dataDir = temporaryFolder();
   const first = await runGateway({ dataDir });
   const [ann, bob] = (await connect(first.origin, 2)) as [TestClient, TestClient];
@@ -268,7 +268,7 @@ test('a snapshot of a log that was made by other rules is ignored, and the log i
   expect((await log(member, ferns, 0)).latest_seq).toBe(1);
 });
 
-test('a log of many thousands of changes gets no new snapshot for every few changes', async () => {
+test('the gateway does not store a new snapshot of a long group log after every few changes', async () => {
   const dataDir = temporaryFolder();
   const first = await runGateway({ dataDir });
   const ann = await connectTestClient(first.origin);

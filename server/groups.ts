@@ -30,23 +30,26 @@ const GROUP_ID = /^did:quor:group:[0-9a-f]{16}$/;
 /** Twice the length of the longest commit that apps make, which adds 199 people with long names. */
 const MAX_COMMIT_HEX_DIGITS = 128 * 1024;
 /**
- * What a commit costs, in frames, because the apps of all members have to judge and store it. With the default settings, a connection can
- * send 20 commits at once, and two a second in the long run.
+ * For the rate limit, one group commit counts as this many frames, because the apps of all members have to judge and store it. With the
+ * default settings, a connection can send 20 commits at once, and two a second in the long run.
  */
 const COMMIT_COST_IN_FRAMES = 100;
 /** Clients that need more commits ask again, from the last one that they got. */
 const MAX_COMMITS_PER_ANSWER = 100;
 const MAX_COMMIT_HEX_DIGITS_PER_ANSWER = 1024 * 1024;
-/** Has room for the next commit even after the longest one, because each answer begins with the last commit that the client knows. */
+/** Enough for the longest possible commit and the one after it, because each answer begins with the last commit that the client knows. */
 const MAX_COMMIT_HEX_DIGITS_PER_SHORT_ANSWER = MAX_COMMIT_HEX_DIGITS + 1;
-/** The commits of a log are judged in parts of this size, because judging more at once would hold up everybody. */
+/** The commits of a group's log are judged in parts of this size, because judging more at once would hold up everybody. */
 const COMMIT_HEX_DIGITS_CHECKED_AT_ONCE = 131_072;
 const MAX_CACHED_GROUPS = 2_000;
-/** Of the people who left a group, only the latest are sent the commit that says so. All others get it when they ask for the log. */
+/**
+ * Of the people who left a group, only the latest are sent the commit that says so. All others get this commit when they ask for the
+ * group's log.
+ */
 const MAX_REMEMBERED_FORMER_MEMBERS = 1_000;
-/** The longest time between dating a commit and its being readable in the database. */
+/** The longest time from when a commit gets its date until other gateways can read the commit in the database. */
 const MAX_COMMIT_WRITE_MS = 10_000;
-/** All commits have the same term, because one database puts them in order. 0 has another meaning for clients. */
+/** The field `term` in frames is the same for all commits, because a single database puts them in order. */
 const GROUP_LOG_TERM = 1;
 
 type CommitRow = { seq: number; sender: Did; taken_at: number; payload_hex: string };
@@ -88,8 +91,9 @@ const lastReadableCommit = (log: LoggedGroup, did: Did): number =>
   membersOf(log).includes(did) ? log.seq : (getEntry(log.went, did)?.seq ?? 0);
 
 /**
- * Whether to store a snapshot of the log, from which it is read on later. Snapshots of logs in which thousands came and went are large, so
- * these are stored more rarely: from ten thousand commits on, whenever the second digit of their number changes.
+ * Whether to store a snapshot of the group's log, so that later the log need not be read from its beginning. Snapshots of logs in which
+ * thousands came and went are large, so these are stored more rarely: from ten thousand commits on, whenever the second digit of their
+ * number changes.
  */
 const isSnapshotDue = ({ seq }: LoggedGroup): boolean =>
   seq % Math.min(Math.max(1_000, 10 ** (String(seq).length - 2)), 1 + Math.floor((seq / 300) ** 2)) === 0;
@@ -156,7 +160,7 @@ export function createGroups(deps: Deps) {
     return log;
   }
 
-  /** Reads the log on from what is in memory, because another gateway may have added commits. */
+  /** Returns the group's log. Adds new commits to the log in memory, because another gateway may have stored some. */
   async function logOf(groupId: GroupId, query = store.query): Promise<LoggedGroup> {
     const known = logs.get(groupId) ?? emptyLog;
     const last = await one(
@@ -164,7 +168,8 @@ export function createGroups(deps: Deps) {
     );
     const seq = last?.seq ?? 0;
     if (seq === known.seq) return known;
-    // A database that has lost the last commits gives their numbers to new ones.
+    // If the log in memory is longer, the database has lost the last commits, and gives their numbers to new ones. Then the log in memory
+    // is wrong.
     let log = known.seq && known.seq < seq ? known : await readSnapshot(groupId, query);
     let digits = 0;
     while (log.seq < seq) {
@@ -178,7 +183,7 @@ export function createGroups(deps: Deps) {
       for (const row of rows) {
         log = judge(groupId, log, parseCommit(groupId, row.payload_hex), row).log;
         digits += row.payload_hex.length;
-        // Pauses after each part, but not within a transaction, because others wait for that.
+        // Pauses after each part of the log, but not within a transaction, because others wait for the transaction.
         if (digits < COMMIT_HEX_DIGITS_CHECKED_AT_ONCE || query !== store.query) continue;
         digits = 0;
         await nextRound(groupId);
@@ -238,13 +243,13 @@ export function createGroups(deps: Deps) {
       if (!log.record) return 'invalid';
       // A former member can hand in a commit that proves that their removal was not allowed. This makes them a member again.
       if (!isIn(before) && !isIn(log)) return 'no member';
-      // Members hand in commits of others that the log has lost. If such a commit changes nothing, the log has it already.
+      // Members hand in commits of other members that the group's log has lost. If such a commit changes nothing, it is already in the log.
       if (maker !== did && log.record === before.record) return;
-      // Older apps stop reading the log at a kind of change that they do not know. So a new kind of change is only stored if its author may
-      // make it.
+      // Older apps stop reading a group's log at a kind of change that they do not know. So the gateway only stores a new kind of change if
+      // its author has the right to make it.
       if (typeof verdict === 'string' && VERSION_NEEDED[claim.change.kind] > 1)
-        // If its number was used before, the commit has arrived twice, or another device was faster. Neither means that its author lacks
-        // the right.
+        // If the commit's number was used before, the commit has arrived twice, or another device was faster. Neither means that its author
+        // lacks the right.
         return isNewCommit(before, claim.change, maker, claim.proof.number) ? 'vain' : undefined;
       if (!budgets.hasRoom(groupId, maker, isRemoval(before, log))) return 'too many';
       // The commit is stored already if the connection to the database broke before this could be confirmed.
@@ -314,7 +319,7 @@ export function createGroups(deps: Deps) {
         await nextRound(groupId);
       }
     }
-    // Notes the time of the commit and not the present time, because the next commit may already be dated but not stored yet.
+    // Remembers the time of the commit and not the present time, because the next commit may already have its date, but not be stored yet.
     cacheEntry(lastSent, groupId, { seq, at: takenAt });
   }
   const sendInOrder = (groupId: GroupId, seq: number, takenAt: number) =>
@@ -355,7 +360,7 @@ export function createGroups(deps: Deps) {
     void sendInOrder(groupId as GroupId, Number(seq), Number(takenAt));
   });
   siblings.onGap((since) => {
-    // The logs in memory may be wrong: a database that has lost the last commits gives their numbers to new ones.
+    // Forget the logs in memory, because they may be wrong: a database that has lost the last commits gives their numbers to new ones.
     logs.clear();
     const missed = store.query<Pick<CommitRow, 'seq' | 'taken_at'> & { group_id: GroupId }>(
       'SELECT group_id, seq, taken_at FROM commits WHERE taken_at > ? ORDER BY group_id, seq',
@@ -376,7 +381,7 @@ export function createGroups(deps: Deps) {
     });
 
   const sync: FrameHandlers['GroupSync'] = inOrderOfSender(async (connection, { group_id, after_seq, is_short }) => {
-    // Takes turns, because logs are long, and many people may ask for theirs at once.
+    // People take turns, because the logs of groups are long, and many people may ask for theirs at once.
     await nextRound(sources.surroundingsOf(connection.did));
     if (!sockets().named(connection.name)) return;
     const groupId = groupIdOf(group_id);

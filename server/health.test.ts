@@ -9,8 +9,8 @@ function deferred() {
   return { promise, resolve };
 }
 
-test.each(['the database does not answer', 'the database refuses', 'the disk has no room for mail'])(
-  'if %s, the health check reports it after half a minute, until it is over',
+test.each(['the database does not answer', 'the database refuses', 'the disk has no space for mail'])(
+  'if %s, the gateway reports itself as unhealthy after half a minute, until the problem is over',
   async (trouble) => {
     let nowMs = 0;
     let hasTrouble = false;

@@ -6,7 +6,7 @@ import type { Store } from './store/store';
 
 const HEALTH_CHECK_INTERVAL_MS = 10_000;
 /** Shorter outages are not reported, such as a restart of the database. */
-const TOLERATED_OUTAGE_MS = 30_000;
+const TOLERATED_STORAGE_OUTAGE_MS = 30_000;
 
 type Deps = { store: Store; disk: Pick<Disk, 'hasRoomFor'>; chores: Chores; clock: Pick<Clock, 'elapsed' | 'now'> };
 
@@ -26,7 +26,7 @@ export function createHealth({ store, disk, chores, clock }: Deps) {
 
   chores.every(HEALTH_CHECK_INTERVAL_MS, look);
   return {
-    isSound: () => troubledSince === undefined || clock.elapsed() - troubledSince < TOLERATED_OUTAGE_MS,
+    isSound: () => troubledSince === undefined || clock.elapsed() - troubledSince < TOLERATED_STORAGE_OUTAGE_MS,
   };
 }
 

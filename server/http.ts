@@ -58,9 +58,9 @@ const DEFAULT_MAX_BODY_BYTES = 64 * 1024;
  */
 const MAX_DOWNLOADS_PER_ADDRESS = 200;
 const MAX_DOWNLOADS_PER_PERSON = 20;
-/** After some time of sending files, other work gets up to ten times as much time. */
+/** After each piece of work on sending files, other work gets up to ten times as much time. */
 const FILE_SENDING_PAUSE_FACTOR = 10;
-/** The memory that an upload without a size limit may use while it is written. */
+/** How much memory an upload without a size limit may use while it is written. */
 const UPLOAD_MEMORY_BYTES = 1024 * 1024;
 /**
  * How many connections one address may have, apart from WebSockets. Each round of the event loop accepts only one, so a flood of them must
@@ -72,7 +72,7 @@ const MAX_PARALLEL_REQUESTS_PER_ADDRESS = 20;
 /** Unanswered requests on one connection. The address of a client that sends more is blocked for a while. */
 const MAX_UNANSWERED_REQUESTS_PER_CONNECTION = 10;
 const FLOODING_ADDRESS_BLOCK_MS = 10_000;
-/** The address at the other end of the connection: that of a client or of a proxy. */
+/** The address at the other end of the connection, which is that of a client or of a proxy. */
 const readAddress = createAddressReader([]);
 const remoteAddressOf = ({ remoteAddress }: Socket) => readAddress(remoteAddress, undefined);
 
@@ -133,7 +133,7 @@ export function createHttp(deps: Deps) {
   const { settings, routes, otherwise, intake, nextRound, sources, bearerOf, addressOf, isProxy, now, report } = deps;
   const forEverybody = {
     ...openToAll,
-    // Tells browsers to use only https, so that nobody in between can lead them back to plain http.
+    // Tells browsers to use only https, so that no attacker in between can lead them back to plain http.
     ...(settings.publicOrigin?.startsWith('https:') ? { 'Strict-Transport-Security': 'max-age=31536000' } : {}),
   };
   const unsent = { sums: createTally(), mostOf: ({ times }: Network) => memoryLimits.unsentAnswers.bytes * times };
@@ -156,8 +156,8 @@ export function createHttp(deps: Deps) {
 
   const lines = new Map<string, { taken: number; waiting: (() => void)[] }>();
   /**
-   * Limits how much of one kind is done for one address at the same time. A place becomes free one round of the event loop after the work,
-   * so that others come between.
+   * Limits how many requests of one kind are handled for one address at the same time. A finished request makes place for the next one only
+   * in the next round of the event loop, so that other work comes between.
    */
   async function whenPlaceIsFree<T>(address: string, kind: string, work: () => T | Promise<T>): Promise<T> {
     const name = `${surroundingsOf(address)} ${kind}`;

@@ -4,8 +4,9 @@ import { memoryLimits } from './memoryLimits';
 import { createTally } from './rates';
 
 /**
- * When unfinished requests and frames use too much memory, the longest one of the network with the most is cut. `breadthOf` says how many
- * times the limit of one address a network has. Without this, the uploads of a school with a slow connection would never be finished.
+ * When unfinished requests and frames use too much memory, the longest one is aborted, in the network that uses the most. `breadthOf`
+ * returns the limit of a network, as a multiple of the limit of one address. Without this, the uploads of a school with a slow connection
+ * would never be finished.
  */
 export function createIntake(breadthOf: (network: Network) => number = ({ times }) => times) {
   type Part = { address: string; bytes: number; cut(): void };
@@ -47,7 +48,7 @@ export function createIntake(breadthOf: (network: Network) => number = ({ times 
           cut();
         },
       };
-      /** Does nothing if the request was cut, because then nothing is left of it. */
+      /** Does nothing if the request was aborted, because then its bytes no longer count. */
       const less = (bytes: number) => {
         if (part.bytes) count(part, -Math.min(bytes, part.bytes));
       };

@@ -59,12 +59,12 @@ test('after a push service refused everything for ten minutes, all phones are wo
     })
     .toBe(2 * (PEOPLE_AWAY - 1));
   for (let i = 0; i < 10; i++) await gateway.advance(60_000);
-  // Each phone is woken once for each conversation, but not if its owner has read it. A call that is over does not ring.
+  // Each phone is woken once for each conversation, but not for one that its owner has read. A call that is over does not ring.
   expect(heard()).toEqual([...new Set(heard())]);
   expect(service.pushes.filter(({ to, body }) => to === '0' || body.c)).toEqual([]);
 });
 
-test('waiting pushes to friends are sent first, one refused phone delays no others, and a frozen page does not prevent a push', async () => {
+test('waiting pushes about friends are sent first, a phone whose pushes are refused delays no others, and a frozen page does not prevent a push', async () => {
   const { store } = await runGateway();
   const chores: (() => unknown)[] = [];
   let time = 0;
@@ -137,7 +137,7 @@ test('waiting pushes to friends are sent first, one refused phone delays no othe
   expect([await pass(1), await pass(1_000), await pass(11_000)]).toEqual([[], [], ['frozen']]);
 });
 
-test('messages sent while the database was away cause one push for each conversation, whichever gateway stores it', async () => {
+test('messages sent while the database was unavailable cause one push for each conversation, even if several gateways store them', async () => {
   const gateways = inject('postgresUrl')
     ? await runSiblings(2, { pushToLoopback: true })
     : [await runGateway({ pushToLoopback: true })];
@@ -166,7 +166,7 @@ test('messages sent while the database was away cause one push for each conversa
     .toEqual([1, 0]);
 });
 
-test('a waiting push uses up room of the message’s sender until the phone is woken', async () => {
+test('a waiting push uses up storage space of the message’s sender until the phone is woken', async () => {
   const gateway = await runGateway({ pushToLoopback: true, textQuotaBytes: 20_000 });
   const service = await runPushService();
   onTestFinished(service.stop);

@@ -1,6 +1,7 @@
 /**
- * Pushes that a push service did not accept are sent when it works again: to friends first, once for each conversation, and only if there
- * is something unread. They wait in the database, because an outage may be long, and this gateway may stop before it is over.
+ * Pushes that a push service did not accept are sent when it works again: first those about messages from friends, once for each
+ * conversation, and only if there is something unread. They wait in the database, because an outage may be long, and this gateway may stop
+ * before it is over.
  */
 import type { Did } from '../src/foundation/records';
 import type { Allowances } from './allowances';
@@ -15,7 +16,7 @@ import { storedLimits } from './storedLimits';
 
 /**
  * `phone` is a hash of the phone's endpoint at the push service `host`. `thread` is the conversation, and `letter` the mailbox number of
- * its last envelope. `wake` is the wake id in the push. `sender` is the person who wrote the first waiting message, and whose room the
+ * its last envelope. `wake` is the wake id in the push. `sender` is the person who wrote the first waiting message, and whose space the
  * entry uses.
  */
 export type LatePush = {
@@ -31,20 +32,24 @@ export type LatePush = {
 type Place = Pick<LatePush, 'did' | 'phone' | 'thread'>;
 type Row = Omit<LatePush, 'isFriend'> & { is_friend: number; tries: number };
 
-/** If only one phone is refused, the pauses between retries grow. After about a day there are no more retries. */
+/** If a push service refuses only the pushes to one phone, the pauses between retries grow. After about a day there are no more retries. */
 const FIRST_PUSH_RETRY_PAUSE_MS = 3_000;
 const MAX_PUSH_RETRY_PAUSE_MS = 300_000;
 const MAX_PUSH_RETRIES = 300;
 /** When the database is back after an outage, messages that were written meanwhile arrive within ten seconds. */
 export const DATABASE_CATCH_UP_MS = 10_000;
-const PAUSE_BEFORE_FIRST_RETRY_MS = { away: 0, refused: FIRST_PUSH_RETRY_PAUSE_MS, returning: DATABASE_CATCH_UP_MS };
+const PAUSE_BEFORE_FIRST_PUSH_RETRY_MS = {
+  away: 0,
+  refused: FIRST_PUSH_RETRY_PAUSE_MS,
+  returning: DATABASE_CATCH_UP_MS,
+};
 /** While a gateway sends a waiting push, the others leave that push alone for three minutes. After that, the gateway must have crashed. */
-const PUSH_CLAIM_MS = 180_000;
+const PUSH_LOCK_TIMEOUT_MS = 180_000;
 const MAX_PARALLEL_PUSH_RETRIES = 500;
-/** Pushes on their way to services of which nobody knows yet whether they accept any. */
-const MAX_RETRIES_TO_UNTESTED_PUSH_SERVICES = 20;
+/** How many pushes may be on their way to push services of which nobody knows whether they work at the moment. */
+const MAX_PUSH_RETRIES_WHILE_SERVICE_MAY_BE_DOWN = 20;
 /** If 100 pushes wait for one person, messages from strangers add no more. */
-const MAX_STRANGER_PUSHES_PER_PERSON = 100;
+const MAX_WAITING_STRANGER_PUSHES_PER_PERSON = 100;
 /** How often a gateway looks in the database for waiting pushes that other gateways have left. */
 const LATE_PUSH_CHECK_INTERVAL_MS = 30_000;
 const LATE_PUSH_BYTES = storedLimits.late_pushes.bytes;
@@ -75,7 +80,7 @@ export function createLatePushes(deps: Deps) {
   const connectedBefore = new Set<string>();
   const inHand = { sure: new Set<string>(), unsure: new Set<string>() };
 
-  /** A trigger in the database also subtracts the bytes from what the senders have stored. */
+  /** Deletes waiting pushes. A trigger in the database also subtracts their bytes from what the senders have stored. */
   async function removeWhere(which: string, ...values: Value[]): Promise<number> {
     const gone = await query<{ sender: Did }>(`DELETE FROM late_pushes WHERE ${which} RETURNING sender`, ...values);
     for (const { sender } of gone) allowances.use(sender, -LATE_PUSH_BYTES, true);
@@ -113,14 +118,14 @@ export function createLatePushes(deps: Deps) {
   }
 
   async function retryDuePushes(host: string, most: number, kind: keyof typeof inHand) {
-    // A pause that is longer than the longest one was noted by a clock that has been set back since.
+    // Pushes whose next attempt is further away than the longest pause are due, too: the clock was set back since that time was noted.
     const isDue = 'NOT (next_at > ? AND next_at <= ?)';
     const [from, to] = [now(), now() + MAX_PUSH_RETRY_PAUSE_MS];
     const rows = await query<Row>(
       `UPDATE late_pushes SET next_at = ? WHERE host = ? AND ${isDue} AND (did, phone, thread) IN (
          SELECT did, phone, thread FROM late_pushes WHERE host = ? AND ${isDue} ORDER BY is_friend DESC, next_at LIMIT ?
        ) RETURNING did, sender, phone, host, thread, wake, letter, is_friend, tries`,
-      now() + PUSH_CLAIM_MS,
+      now() + PUSH_LOCK_TIMEOUT_MS,
       host,
       from,
       to,
@@ -142,7 +147,7 @@ export function createLatePushes(deps: Deps) {
   }
 
   chores.every(1_000, async () => {
-    // Takes the push services in turn, so that none has to wait for long.
+    // The push services take turns, so that none has to wait for long.
     for (const host of [...hosts]) {
       const room = roomAt(host);
       const kind = room > 1 ? 'sure' : 'unsure';
@@ -150,7 +155,7 @@ export function createLatePushes(deps: Deps) {
         room,
         kind === 'sure'
           ? MAX_PARALLEL_PUSH_RETRIES - inHand.sure.size
-          : MAX_RETRIES_TO_UNTESTED_PUSH_SERVICES - inHand.unsure.size,
+          : MAX_PUSH_RETRIES_WHILE_SERVICE_MAY_BE_DOWN - inHand.unsure.size,
       );
       if (most <= 0) continue;
       hosts.delete(host);
@@ -172,20 +177,20 @@ export function createLatePushes(deps: Deps) {
 
   return {
     look,
-    /** Resolves when the push is stored, or when its sender has no room left. In that case, nobody wakes this phone for the message. */
+    /** Resolves when the push is stored, or when its sender has no space left. In that case, nobody wakes this phone for the message. */
     async add(
       { did, sender, phone, host, thread, wake, letter, isFriend }: LatePush,
-      why: keyof typeof PAUSE_BEFORE_FIRST_RETRY_MS,
+      why: keyof typeof PAUSE_BEFORE_FIRST_PUSH_RETRY_MS,
     ) {
       if (!disk.hasRoomFor('mail') || !allowances.hasRoom(sender, LATE_PUSH_BYTES)) return;
-      // Counts the room before writing, because parallel calls would otherwise all find the same room. If there was an entry already, the
+      // Counts the space before writing, because parallel calls would otherwise all find the same space. If there was an entry already, the
       // sum is corrected when it is read the next time.
       allowances.use(sender, LATE_PUSH_BYTES, true);
       await query(
         `INSERT INTO late_pushes (did, phone, host, thread, wake, letter, is_friend, tries, next_at, since, sender)
          SELECT CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS BIGINT), CAST(? AS INTEGER), 0,
            CAST(? AS BIGINT), CAST(? AS BIGINT), CAST(? AS TEXT)
-         WHERE ? = 1 OR (SELECT count(*) FROM late_pushes WHERE did = ?) < ${MAX_STRANGER_PUSHES_PER_PERSON}
+         WHERE ? = 1 OR (SELECT count(*) FROM late_pushes WHERE did = ?) < ${MAX_WAITING_STRANGER_PUSHES_PER_PERSON}
          ON CONFLICT (did, phone, thread) DO UPDATE
          SET wake = excluded.wake, letter = excluded.letter, is_friend = late_pushes.is_friend | excluded.is_friend`,
         did,
@@ -195,7 +200,7 @@ export function createLatePushes(deps: Deps) {
         wake,
         letter,
         Number(isFriend),
-        now() + PAUSE_BEFORE_FIRST_RETRY_MS[why],
+        now() + PAUSE_BEFORE_FIRST_PUSH_RETRY_MS[why],
         now(),
         sender,
         Number(isFriend),

@@ -62,7 +62,7 @@ test('an address has limits, the networks around it have higher ones, and both g
   expect(take(['192.0.2.1'], 50)).toBe(500);
 });
 
-test('a client that has used up its limit can go on after some time', () => {
+test('a client that has used up its rate limit can go on after some time', () => {
   let time = 0;
   const pace = createPace(50, () => time);
   expect(Array.from({ length: 500 }, () => pace.take()).every((wait) => wait === 0)).toBe(true);
@@ -75,7 +75,7 @@ test('a client that has used up its limit can go on after some time', () => {
   expect(quota.take('a')).toBe(true);
 });
 
-test('setting the clock back by an hour does not block limits or periodic jobs for an hour', () => {
+test('after the clock was set back by an hour, rate limits still recover, and periodic jobs still run', () => {
   let time = 7_200_000;
   const [pace, quota] = [createPace(50, () => time), createQuota(1, 1_000, () => time)];
   const chores = createChores(() => time, console.error);
@@ -91,7 +91,9 @@ test('setting the clock back by an hour does not block limits or periodic jobs f
   chores.stop();
 });
 
-/** Resolves when a slowed client gets answers again. It asks three times, because frames that arrived together are answered at once. */
+/**
+ * Resolves when a slowed client gets answers again. The client asks three times, because frames that arrived together are answered at once.
+ */
 async function waitForAnswers(client: TestClient) {
   for (let i = 0; i < 3; i++) await client.receipt();
 }
@@ -142,13 +144,14 @@ test('a client that sends a long queue again is not slowed down for messages tha
   gateway.cut(ann.did);
   const again = await connectTestClient(gateway.origin, { identity: ann.identity });
   const startedAt = performance.now();
-  // The clock stands still, so limits do not recover: a slowed client would have to wait for four seconds with each frame.
+  // Stop the clock, so that the limits do not recover. If the gateway did slow this client down, it would have to wait for four seconds
+  // with each frame, and the test would fail.
   standsAt = Date.now();
   const sendAll = async () => {
     for (const envelope of queue) again.relay(envelope);
     await expect.poll(() => gateway.frames.length).toBeGreaterThan(95 + queue.length);
   };
-  // Locks the mailbox, as other gateways might do. So all frames are read before the first is recognised as a duplicate.
+  // Locks the mailbox, as other gateways might do. So the gateway reads all frames before it recognises the first one as a duplicate.
   if (inject('postgresUrl'))
     await gateway.store.alone('a busy mailbox', async (query) => {
       await lockMailbox(query, did);
@@ -169,7 +172,7 @@ test('each address has its own limit for lookups', async () => {
   ]);
 });
 
-test('a client that asks for much is served after all others, in parts and in order', async () => {
+test('a client with many requests is served after all others, in parts and in order', async () => {
   const done: string[] = [];
   const turns = createTurns(() => {});
   const join = (name: string, weight: number) => {
@@ -248,7 +251,7 @@ function countRounds() {
   return rounds;
 }
 
-test('after a slow round of the event loop, many rounds are free for other clients', async () => {
+test('after a slow round of the event loop, the gateway handles no queued frames for many rounds, so that other clients are served', async () => {
   const rounds = countRounds();
   /** The smallest number of rounds between two long frames. On a busy machine it may be too small now and then. */
   async function countFewestRounds() {
@@ -273,7 +276,7 @@ test('after a slow round of the event loop, many rounds are free for other clien
   await expect.poll(countFewestRounds).toBeGreaterThan(5);
 });
 
-test('many clients at one address that each ask for little count together like one that asks for much', () => {
+test('many clients at one address with few requests each count together like one client with many requests', () => {
   const crowds = createSharedPaces(100, () => 0);
   const [many, site, other] = ['192.0.2.1', '2001:db8:1:1', '192.0.2.2'].map((address) => crowds.join(address));
   for (let i = 0; i < 200; i++) {
@@ -289,7 +292,7 @@ function keepBusy(ms: number) {
   while (performance.now() < endsAt);
 }
 
-test('other clients come between frames that use a database in this process', async () => {
+test('between two frames that use a database in the same process, other clients are served', async () => {
   const done: string[] = [];
   const turns = createTurns(() => {});
   const flood = turns.join({
@@ -309,7 +312,7 @@ test('other clients come between frames that use a database in this process', as
   expect(pairs).toEqual([]);
 });
 
-/** Limits for network addresses, on a disk with a thousand free bytes, or `free`. */
+/** The limits for network addresses, on a disk with `free` bytes of free space. */
 function createSourcesOnSmallDisk(now: () => number = () => 0, say: (line: string) => void = () => {}, free = 1_000) {
   const chores = createChores(now, (error) => expect.unreachable(String(error)));
   onTestFinished(chores.stop);
@@ -324,7 +327,7 @@ function createSourcesOnSmallDisk(now: () => number = () => 0, say: (line: strin
   return { chores, sources };
 }
 
-test('many accounts at one address can fill only the address’s share of the disk, which is new each day', () => {
+test('many accounts at one address together can fill only the address’s share of the disk, which they get anew each day', () => {
   let time = 0;
   const said: string[] = [];
   const { chores, sources } = createSourcesOnSmallDisk(
@@ -365,7 +368,7 @@ test('limits grow with the people at an address, who still count for a while aft
   expect([breadth(), sources.breadthOf({ name: '192.0.2.2', times: 1 })]).toEqual([1, 2]);
 });
 
-test('if files and backups have filled their part of the disk, short messages and keys still find room', () => {
+test('if files and backups have filled their part of the disk, there is still space for short messages and keys', () => {
   const { sources } = createSourcesOnSmallDisk();
   sources.met('a', '192.0.2.1');
   sources.addFile('a', 80);
@@ -428,7 +431,7 @@ test('published keys and contact lists cannot grow beyond the share of their add
   expect(said.slice(-2)).toEqual(['BUNDLE_STORED', 'BUNDLE_STORED']);
 });
 
-test('backups that are never finished use up room of their address', async () => {
+test('backups that are never finished use up storage space of their address', async () => {
   const { sources } = createSourcesOnSmallDisk(undefined, undefined, 1_000_000);
   const disk = { hasRoomFor: () => true, freeBytes: () => 1_000 };
   const { save } = createBackups({
@@ -446,7 +449,7 @@ test('backups that are never finished use up room of their address', async () =>
   const first = begin();
   await expect.poll(() => sources.hasRoom('did:quor:b', 41_000)).toBe(false);
   expect(await begin().saved).toBe('no room left');
-  // If the phone changes its network during the upload, the room is given back to the former address.
+  // If the phone changes its network during the upload, the space is given back to the former address.
   sources.met('did:quor:a', '192.0.2.1');
   first.body.destroy(new Error('the line broke'));
   await expect(first.saved).rejects.toThrow('the line broke');
@@ -470,7 +473,7 @@ test('requests that are never finished cannot fill the memory', () => {
   expect(cut).toEqual(['long']);
   short.add(10 * MB);
   expect(cut).toEqual(['long', 'b4']);
-  // The network with the most bytes is cut first, even if it has many short requests and another one has a longer one.
+  // Requests from the network with the most bytes are aborted first, even if they are short, and another network has a longer one.
   for (let i = 0; i < 5; i++) open('c', `c${i}`).add((5 + i) * MB);
   expect(cut).toEqual(['long', 'b4', 'c3', 'c4']);
 });

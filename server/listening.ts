@@ -17,7 +17,7 @@ import type { Services } from './services';
 import { projectRoot } from './settings';
 import { startStun } from './stun';
 
-const NOTICE_CHECK_INTERVAL_MS = 5_000;
+const USER_NOTICE_CHECK_INTERVAL_MS = 5_000;
 /** Newcomers from one network log in through several queues: one for each ten people who are connected from there. */
 const PEOPLE_PER_LOGIN_QUEUE = 10;
 /**
@@ -25,7 +25,7 @@ const PEOPLE_PER_LOGIN_QUEUE = 10;
  * minutes.
  */
 const IDLE_CONNECTION_TIMEOUT_MS = 150_000;
-/** Connections that wait to be accepted. Clients that find no place among them try again after 1, 3 and 7 seconds. */
+/** How many connections can wait to be accepted. Clients that find no place among them try again after 1, 3 and 7 seconds. */
 const MAX_UNACCEPTED_CONNECTIONS = 4_096;
 
 type Deps = Services & {
@@ -46,11 +46,11 @@ function watchNotice({ settings, chores, report }: Pick<Deps, 'settings' | 'chor
     }
   };
   read();
-  chores.every(NOTICE_CHECK_INTERVAL_MS, read);
+  chores.every(USER_NOTICE_CHECK_INTERVAL_MS, read);
   return () => notice;
 }
 
-/** Finds the address that a request counts for. Logs once if a proxy stands before the gateway that is not in the settings. */
+/** Finds the address that a request counts for. Logs once if requests come through a proxy that is not in the settings. */
 function createAddressOf({ settings, say }: Pick<Deps, 'settings' | 'say'>) {
   const readAddress = createAddressReader(settings.trustedProxies);
   let proxyNamed = settings.trustedProxies.length > 0;
@@ -98,8 +98,8 @@ export async function startListening({ givenServer, packBest, ...services }: Dep
   const loginQueue = createLoginQueue();
   let entered = 0;
   /**
-   * The login queue for an address. When a whole school comes back at once, it gets several, because in a single one the last people would
-   * wait for half a minute.
+   * Names the login queue for an address. When a whole school comes back at once, it gets several queues, because in a single one the last
+   * people would wait for half a minute.
    */
   function queueNameOf(address: string): string {
     const name = surroundingsOf(address);

@@ -12,7 +12,7 @@ import type { Store } from './store/store';
 import { storedLimits } from './storedLimits';
 
 const LOGIN_NETWORK_REMEMBERED_MS = 90 * 86_400_000;
-const MIN_LOGIN_NOTE_INTERVAL_MS = 86_400_000;
+const MIN_LOGIN_NETWORK_UPDATE_INTERVAL_MS = 86_400_000;
 
 /** Only the first parts of an address count, because providers change the addresses of their customers, mostly to one nearby. */
 const surroundings = (address: string) => address.split(/[.:]/, 3).join(' ');
@@ -44,7 +44,7 @@ export function createLoginNetworks({ store, sources, chores, clock }: Deps) {
       if (!sources.hasRoom(did, bytes)) return;
       const noted = await query(
         `INSERT INTO homes SELECT CAST(? AS TEXT), CAST(? AS BIGINT) WHERE EXISTS (SELECT 1 FROM vault_copies WHERE did = ?)
-         ON CONFLICT (hash) DO UPDATE SET at = excluded.at WHERE homes.at < excluded.at - ${MIN_LOGIN_NOTE_INTERVAL_MS} RETURNING at`,
+         ON CONFLICT (hash) DO UPDATE SET at = excluded.at WHERE homes.at < excluded.at - ${MIN_LOGIN_NETWORK_UPDATE_INTERVAL_MS} RETURNING at`,
         await hashOf(did, address),
         clock.now(),
         did,

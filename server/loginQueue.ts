@@ -5,8 +5,8 @@ const MAX_LOGIN_DELAY_MS = 20;
 
 /**
  * Each round of the event loop accepts one new connection, in the order in which they arrived. The work after a login may take as long as
- * dozens of rounds. So if thousands of clients connected at once, everybody else would wait outside. Therefore connections are accepted
- * first. Their logins follow when no more connections arrive, or after a moment, one for each network at a time.
+ * dozens of rounds. So if thousands of clients connected at once, everybody else would wait to be accepted. Therefore connections are
+ * accepted first. Their logins follow when no more connections arrive, or after a moment, one for each network at a time.
  */
 export function createLoginQueue() {
   const waiting = createFairQueue<() => void>();

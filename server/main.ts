@@ -27,8 +27,8 @@ Put back your last copy of that folder. docs/hosting.md says how, and what to do
 }
 
 /**
- * A second signal to stop, after more than a second, ends the process at once. An earlier one is probably the same signal, which came from
- * the terminal and again through npm.
+ * If the process gets a second signal to stop more than a second after the first one, it ends at once. An earlier signal is probably the
+ * same one, which came from the terminal and again through npm.
  */
 const MIN_TIME_BEFORE_FORCED_STOP_MS = 1_000;
 

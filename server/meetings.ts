@@ -1,7 +1,7 @@
 /**
  * Connects two devices that share nothing but a code: each device that names the same id receives what the others send. The gateway cannot
- * read it, and only remembers which connections take part. These may be at different gateways. So each gateway knows where they are, and
- * passes signals only to gateways that have one of them.
+ * read these signals, and only remembers which connections take part. These may be at different gateways. So each gateway knows which
+ * gateways have such connections, and passes signals only to these.
  */
 import { readText } from '../src/foundation/readers';
 import type { Chores } from './chores';

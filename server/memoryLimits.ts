@@ -45,10 +45,10 @@ export const memoryLimits = {
     most: 20_000,
     atLimit: 'the oldest are forgotten: these letters stay in the mailbox, and are sent again on the next connection',
   },
-  /** Ids that the app confirms as stored before the envelopes were sent on this connection. */
+  /** Ids of envelopes that the app confirms as stored before the gateway has sent them on this connection. */
   namedEarly: { countsFor: 'connection', most: 5_000, atLimit: 'the others are sent again, and the app drops them' },
 
-  /** Envelopes whose readers are woken if no app takes them. */
+  /** Envelopes whose readers are woken if no app confirms them. */
   watchedLetters: { countsFor: 'account', most: 1_000, atLimit: 'nobody is woken for the others' },
 
   /** Phones to which a push about a message is on its way. One message may be for 250 people with ten phones each. */
@@ -83,6 +83,6 @@ export const memoryLimits = {
   },
 
   meetings: { countsFor: 'connection', most: 8, atLimit: 'the oldest is forgotten' },
-  /** People who came online within the last hour and only show a rough time. */
+  /** People who came online within the last hour, and whom others see only with a rough time. */
   arrivals: { countsFor: 'everybody', mostOfAll: 100_000, atLimit: 'friends see at once that somebody has come' },
 } as const satisfies Record<string, MemoryLimit>;

@@ -10,7 +10,7 @@ import type { Sockets } from './sockets';
  */
 const PONG_TIMEOUT_MS = 3_000;
 
-/** A connection's name and the id of its browser. If the connection broke without a goodbye, also for how long it had been silent. */
+/** A connection's name and the id of its browser. If the connection broke without being closed, also for how long it had been silent. */
 type Place = readonly [name: string, device: string | undefined, silentMs?: number];
 
 const devicesIn = (places: Map<string, Place[1]>) => new Set([...places].map(([name, device]) => device ?? name));
@@ -50,7 +50,7 @@ export function createOtherDevices({ siblings, sockets, now }: Deps) {
     sockets().named(name)?.send({ event: 'MULTI_SESSION_OVER', silent_ms });
   }
 
-  /** Tells the connection `name` about another one. If it is at another gateway, the news goes there. */
+  /** Tells the connection `name` about another connection of its account. If `name` is at another gateway, the message goes there. */
   function tell(topic: 'device joined' | 'device left', name: string, place: Place) {
     if (gatewayOf(name) !== siblings.own) siblings.tell(topic, JSON.stringify([name, place]), gatewayOf(name));
     else if (topic === 'device joined') add(name, place);

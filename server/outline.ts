@@ -12,7 +12,7 @@ export function createOutline() {
   let keptBytes = 0;
   let inText = false;
   let escaped = false;
-  /** The length of the current text so far. */
+  /** The length so far of the text that is being read. */
   let length = 0;
 
   const keep = (piece: Buffer) => {

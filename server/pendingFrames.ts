@@ -4,7 +4,7 @@ import type { Intake } from './intake';
 import { memoryLimits } from './memoryLimits';
 import type { createTally } from './rates';
 
-/** So many bytes of a frame count as the work of one more frame, because a long list may touch thousands of rows. */
+/** A long frame counts as several unfinished frames, one for each so many bytes, because a long list may touch thousands of rows. */
 export const LONG_FRAME_BYTES = 8_192;
 const maxPendingFrames = ({ times }: Network) => memoryLimits.undone.most * times;
 
@@ -13,8 +13,7 @@ type Options = {
   /** The unfinished frames of all connections, counted by address. */
   all: ReturnType<typeof createTally>;
   /**
-   * Counts the memory of all frames of this connection as one part, because the search for the largest part takes longer the more there
-   * are.
+   * Counts the memory of all frames of this connection as one part, because finding the largest part takes longer the more parts there are.
    */
   memory: ReturnType<Intake['open']>;
   onDone(): void;

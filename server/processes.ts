@@ -14,7 +14,7 @@ const PROCESS_RESTART_DELAY_MS = 1_000;
 /** All processes report the same problems, so equal log lines are written only once a minute. */
 const SAME_LOG_LINE_INTERVAL_MS = 60_000;
 
-/** Sends a message to the first process. Errors are ignored, because it may have just ended. */
+/** Sends a message to the first process. Errors are ignored, because the first process may have just ended. */
 export const tellFirstProcess = (word: ProcessMessage) => void process.send?.(word, undefined, undefined, () => {});
 
 /**

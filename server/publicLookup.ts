@@ -5,7 +5,8 @@ import { isPrivateAddress } from './networks';
 
 /**
  * Refuses this machine and its local network, whatever the name server says. The system's own lookup is not used, because it can take half
- * a minute if a name server does not answer, and blocks one of only four places that the whole process has for files and databases, too.
+ * a minute if a name server does not answer, and meanwhile blocks one of only four threads that the whole process has for such work and for
+ * files.
  */
 export function createPublicLookup(servers?: readonly string[]): LookupFunction {
   const resolver = new Resolver({ timeout: 2_000, tries: 2 });

@@ -102,7 +102,7 @@ test('a push that the push service refuses is sent later, unless its reader has 
   await back.receipt([data.delivery_id!]);
   await back.close();
   await gateway.advance(4_000);
-  // One push stands for both messages to Bob.
+  // Both messages to Bob cause only one push.
   await expect.poll(() => service.pushes.map(({ to }) => to)).toEqual(['bob']);
   await gateway.advance(14_000);
   expect([await pushedTo('bob'), await pushedTo('cal')].map(({ length }) => length)).toEqual([1, 0]);
@@ -119,7 +119,7 @@ test('a push about a group message names the group only if its writer is a membe
       data: { recipients: [bob.did], envelope: { type: 'GROUP_FANOUT', sender_did: ann.did, group_id }, notify: true },
     });
   await expect.poll(() => service.pushes.length).toBe(2);
-  // This message waits for the first push, because otherwise it would need none of its own.
+  // Send this message only after the first push. Otherwise both messages would cause only one push.
   ann.relay({ ...testEnvelope(ann.did, bob.did), group_id: group });
   await expect.poll(() => service.pushes.length).toBe(3);
   const wakes = (await pushedTo('bob')).map(async ({ w }) => (await fetch(`${gateway.origin}/wake/${w}`)).json());
@@ -127,7 +127,7 @@ test('a push about a group message names the group only if its writer is a membe
   expect(threads.sort()).toEqual([group, group, ann.did].sort());
 });
 
-test('a phone gets pushes for the last account that subscribed it, until the push service says that the phone is gone', async () => {
+test('a phone gets pushes for the last account that subscribed it, until the push service says that the subscription has ended', async () => {
   const { gateway, service, ann, bob, pushedTo } = await start();
   const eve = await connectTestClient(gateway.origin);
   await eve.befriend(ann.did);
@@ -184,7 +184,7 @@ test('a page that was closed or frozen before it stored a message counts as offl
   await bob.next('ONLINE_PEERS');
   expect(await later(2_000)).toHaveLength(1);
   expect(await later(11_000)).toHaveLength(1);
-  // The page may only be slow, so Ann is not told that Bob is away.
+  // Ann is not told that Bob is away, because his page may only be slow.
   expect(toldOfBob()).toBe(false);
 
   await send();
@@ -225,7 +225,7 @@ test('a call rings until it is answered, cancelled or too old', async () => {
   expect(await aMinuteLater()).toHaveLength(10);
 });
 
-test('only friends can ring a closed phone and see that its owner is offline, which the owner can hide from them, too', async () => {
+test('only friends can make a phone ring while its app is closed, and see that its owner is offline, unless the owner hides it', async () => {
   const { gateway, service, ann, pushedTo } = await start();
   const eve = await connectTestClient(gateway.origin);
   const shown = { mode: 'mutual', allow: [ann.did], friends: [] } as const;
@@ -275,7 +275,7 @@ test('thousands of messages from one person cause fewer pushes, and do not delay
   expect([woken > 1, woken < 1_500]).toEqual([true, true]);
 });
 
-test('a flood of messages to a frozen page does not keep a friend from waking its reader', async () => {
+test('even after a flood of messages to a frozen page, a friend’s message causes a push to the reader’s phone', async () => {
   const { gateway, service, ann, bob } = await start({ bobAnswers: false });
   const eve = await connectTestClient(gateway.origin);
   for (let i = 0; i < 1_100; i++) eve.relay(testEnvelope(eve.did, bob.did));
@@ -343,7 +343,7 @@ test('the gateway sends no pushes to addresses in its own network', async () => 
   expect(await subscribe(client, { endpoint: 'https://push.example.org/1', keys })).toBe(200);
 });
 
-test('no late push is sent for a message that the open page has taken meanwhile', async () => {
+test('no late push is sent for a message that an open page has stored meanwhile', async () => {
   const { gateway, service, ann, bob, pushedTo } = await start({ bobAnswers: false });
   service.state.isAway = true;
   ann.relay(testEnvelope(ann.did, bob.did));

@@ -25,7 +25,10 @@ import type { Sources } from './sources';
 import { one, type Store } from './store/store';
 import { storedLimits } from './storedLimits';
 
-/** `w`: the wake id. `c`: it is about a call. `m`: the kind of call. `p`: how many pushes about the same event were sent before. */
+/**
+ * The content of a push. `w`: the wake id. `c`: the push is about a call. `m`: the kind of call. `p`: how many pushes about the same event
+ * were sent before.
+ */
 export type PushBody = { w: string; c?: true; m?: 'audio' | 'video'; p: number };
 type Subscription = { endpoint: string; did: Did; p256dh: string; auth: string };
 /**
@@ -49,7 +52,7 @@ const PUSH_DEBOUNCE_MS = 300;
 /** The longest host name that DNS allows. */
 const MAX_HOST_LENGTH = 253;
 
-/** A push lives as long as the message that it is about, because a phone may be off for a week. */
+/** Push services keep a push for as long as the gateway keeps the message that it is about, because a phone may be off for a week. */
 export const pushLifetimeMs = ({ mailboxDays }: Pick<Settings, 'mailboxDays'>): number =>
   Math.min(mailboxDays, MAX_PUSH_DAYS) * DAY_MS;
 
@@ -101,7 +104,10 @@ export async function createPush(deps: Deps) {
     return protocol === 'https:' && host !== 'localhost' && !(isIP(host) && isPrivateAddress(host));
   }
 
-  /** Returns false if the service will accept the push later. Rejects if the service fails or does not answer. */
+  /**
+   * Sends a push to the push service. Returns false if the service will accept the push later. Rejects if the service fails or does not
+   * answer.
+   */
   async function post(
     { endpoint, did, p256dh, auth }: Subscription,
     body: PushBody,
@@ -205,13 +211,13 @@ export async function createPush(deps: Deps) {
     if (letter === undefined) return (await sendTo(subscription, push)) === 'taken';
     const { host } = new URL(subscription.endpoint);
     const one = { did, sender, phone: phoneOf(subscription), host, thread, wake: body.w, letter, isFriend };
-    // Messages that were written while the database was away arrive over many connections and at several gateways. Their pushes are
+    // Messages that were written while the database was unavailable arrive over many connections and at several gateways. Their pushes are
     // collected in the database.
     if (performance.now() - (store.returnedAt?.() ?? Number.NEGATIVE_INFINITY) < DATABASE_CATCH_UP_MS) {
       await late.add(one, 'returning');
       return false;
     }
-    // Pauses, because one message may be for thousands of phones whose push services accept nothing.
+    // Pause here, because one message may be for thousands of phones whose push services accept nothing.
     await nextRound(source);
     if (await late.join(one)) return false;
     const outcome = await sendTo(subscription, push);

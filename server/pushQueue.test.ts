@@ -100,7 +100,7 @@ test('if a push service stops answering, the pushes that still wait for their tu
   expect(ended()).toBe(1 + 1_000);
 });
 
-test('each person has a share of the places, calls go first, and a push service that fails for a moment is soon tried again', async () => {
+test('nobody can use up all parallel pushes, pushes about calls are sent first, and a push service that fails for a moment is soon tried again', async () => {
   const { add, posts, names, settle, wait } = start();
   add('ann', 'good');
   posts.pop()!.answer();
@@ -137,14 +137,14 @@ test('a friend’s push reaches a phone in spite of thousands of pushes from str
   for (let i = 0; i < 1_000; i++) add('ann', 'good');
   add('ann', 'good', 'friend');
   for (let i = 0; i < 1_000; i++) add('ann', 'good');
-  // Pushes of strangers beyond the limit were dropped.
+  // Pushes of strangers beyond the limit were discarded.
   expect(ended()).toBe(1 + 2_001 - 10 - 200);
   posts[0]!.answer();
   await settle();
   expect(posts.map(({ rank }) => rank).indexOf('friend')).toBe(10);
 });
 
-test('a push service that refuses everybody is left alone until it accepts a push again, and one refused phone delays no others', async () => {
+test('a push service that refuses everybody gets only a few pushes until it accepts one, and a phone whose pushes are refused delays no others', async () => {
   const { add, posts, outcomes, settle, wait, roomAt } = start();
   const refuse = async (did: string) => {
     add(did, 'good');

@@ -1,12 +1,13 @@
 /**
- * Decides which push is sent next. Users name the push services themselves, and some may never answer. So each person has a share of the
- * places, calls go before messages, friends before strangers, and all services that have not answered yet share a few places.
+ * Decides which push is sent next. Users name the push services themselves, and some may never answer. So only some of the pushes that are
+ * sent at the same time may be for one person, or for services that have not answered yet. Pushes about calls are sent before those about
+ * messages, and those from friends before those from strangers.
  */
 import type { Did } from '../src/foundation/records';
 import { memoryLimits } from './memoryLimits';
 import { createTally } from './rates';
 
-/** Pushes with a higher rank are sent first, and dropped last. */
+/** Pushes with a higher rank are sent first, and discarded last. */
 const PUSH_RANKS = { call: 2, friend: 1, other: 0 } as const;
 
 type Job = {
@@ -31,25 +32,29 @@ type Host = {
   tookAt: number;
   /** The people whose pushes the service has refused since it last accepted one. */
   refused: Set<Did>;
-  /** How often the service has failed in a row, and until when it is left alone for that. */
+  /** How often the service has failed in a row, and until when it gets no pushes because of that. */
   silences: number;
   restsUntil: number;
 };
 
 const MAX_PARALLEL_PUSHES = 200;
 const MAX_PARALLEL_PUSHES_PER_PERSON = 10;
-/** How many pushes may be on their way for the senders in one network. Accounts cost nothing, and a push service may be slow. */
+/**
+ * How many pushes that senders in one network cause may be on their way at the same time. Accounts cost nothing, and a push service may be
+ * slow.
+ */
 const MAX_PARALLEL_PUSHES_PER_NETWORK = 60;
 /** How many pushes may be on their way to services that have not answered yet. */
-const MAX_PUSHES_TO_UNTESTED_SERVICES = 20;
+const MAX_PARALLEL_PUSHES_TO_NEW_PUSH_SERVICES = 20;
 const PUSH_TIMEOUT_MS = 15_000;
-const UNTESTED_PUSH_SERVICE_TIMEOUT_MS = 5_000;
-const FIRST_PUSH_SERVICE_PAUSE_MS = 2_000;
-const MAX_PUSH_SERVICE_PAUSE_MS = 600_000;
-/** A push service that has worked before is left alone for no longer than 15 seconds, because it may be back at any moment. */
-const MAX_PAUSE_OF_TESTED_PUSH_SERVICE_MS = 15_000;
+const NEW_PUSH_SERVICE_TIMEOUT_MS = 5_000;
+const FIRST_PAUSE_AFTER_PUSH_SERVICE_FAILURE_MS = 2_000;
+const MAX_PAUSE_AFTER_PUSH_SERVICE_FAILURE_MS = 600_000;
+/** A push service that has worked before gets no pushes for at most 15 seconds after a failure, because it may work again at any moment. */
+const MAX_PAUSE_IF_PUSH_SERVICE_WORKED_BEFORE_MS = 15_000;
 /**
- * A push service that refuses three people in a row refuses everybody. If it refuses only one, that person may have been woken too often.
+ * A push service that refuses pushes to three people in a row probably refuses everybody, so it gets no pushes for a while. If it refuses
+ * only one person, that person may have been woken too often.
  */
 const PUSH_REFUSALS_UNTIL_PAUSE = 3;
 
@@ -130,7 +135,7 @@ export function createPushQueue({ now, report }: Deps) {
   }
 
   function start() {
-    while (running < MAX_PARALLEL_PUSHES - MAX_PUSHES_TO_UNTESTED_SERVICES) {
+    while (running < MAX_PARALLEL_PUSHES - MAX_PARALLEL_PUSHES_TO_NEW_PUSH_SERVICES) {
       const next = ready.findIndex(({ source }) => !runningFrom.over(source, 1, () => MAX_PARALLEL_PUSHES_PER_NETWORK));
       const [job] = next < 0 ? [] : ready.splice(next, 1);
       if (!job) break;
@@ -147,13 +152,13 @@ export function createPushQueue({ now, report }: Deps) {
         start();
       });
     }
-    while (runningUnsure < MAX_PUSHES_TO_UNTESTED_SERVICES && hostsToTry.length) {
+    while (runningUnsure < MAX_PARALLEL_PUSHES_TO_NEW_PUSH_SERVICES && hostsToTry.length) {
       const host = hostsToTry.shift()!;
       const job = host.waiting.shift();
       if (!job) continue;
       runningUnsure++;
       host.isAsked = true;
-      void ask(job, UNTESTED_PUSH_SERVICE_TIMEOUT_MS).then(() => {
+      void ask(job, NEW_PUSH_SERVICE_TIMEOUT_MS).then(() => {
         runningUnsure--;
         host.isAsked = false;
         const rest = host.isKnown || host.restsUntil > now() ? host.waiting.splice(0) : [];
@@ -189,8 +194,9 @@ export function createPushQueue({ now, report }: Deps) {
   function pauseHost(host: Host, askedAt: number) {
     // The service has accepted other pushes meanwhile, or the same outage was already noted.
     if (host.tookAt >= askedAt || host.restsUntil > now()) return;
-    const longest = host.tookAt < 0 ? MAX_PUSH_SERVICE_PAUSE_MS : MAX_PAUSE_OF_TESTED_PUSH_SERVICE_MS;
-    host.restsUntil = now() + Math.min(longest, FIRST_PUSH_SERVICE_PAUSE_MS * 2 ** host.silences++);
+    const longest =
+      host.tookAt < 0 ? MAX_PAUSE_AFTER_PUSH_SERVICE_FAILURE_MS : MAX_PAUSE_IF_PUSH_SERVICE_WORKED_BEFORE_MS;
+    host.restsUntil = now() + Math.min(longest, FIRST_PAUSE_AFTER_PUSH_SERVICE_FAILURE_MS * 2 ** host.silences++);
     host.isKnown = false;
   }
 
@@ -209,7 +215,10 @@ export function createPushQueue({ now, report }: Deps) {
 
   return {
     add,
-    /** How many pushes the service can be given now: none while it is left alone, and one while nobody knows whether it works. */
+    /**
+     * How many pushes the service can be given now: none during the pause after a failure, and one while nobody knows whether the service
+     * works.
+     */
     roomAt(name: string): number {
       const host = hosts.get(name);
       if (host?.isKnown) return MAX_PARALLEL_PUSHES;

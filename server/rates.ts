@@ -2,11 +2,12 @@
 import { type Network, networksOf } from './addresses';
 
 /**
- * A client never has to wait longer, however much it asked for at once, because apps give up a connection that is silent for 12 seconds.
+ * The gateway never lets a client wait longer than this, however much it asked for at once, because apps give up a connection that is
+ * silent for 12 seconds.
  */
 const MAX_CLIENT_SLOWDOWN_MS = 4_000;
 
-/** Allows `perSecond` in the long run, and ten times as many at once. */
+/** Limits how fast one client may send: `perSecond` frames in the long run, and ten times as many at once. */
 export function createPace(perSecond: number, now: () => number) {
   const burst = 10 * perSecond;
   let tokens = burst;
@@ -30,7 +31,7 @@ export function createPace(perSecond: number, now: () => number) {
 
 /**
  * All clients at one address share a limit, and so do those in the networks around it. Accounts cost nothing, and thousands of clients that
- * each ask for little cause as much work as one that asks for all of it.
+ * each ask for little cause as much work as one client that asks for the same in total.
  */
 export function createSharedPaces(perSecond: number, now: () => number) {
   const paces = new Map<string, { pace: ReturnType<typeof createPace>; times: number; members: number }>();
@@ -93,8 +94,8 @@ export function createQuota(most: number, windowMs: number, now: () => number) {
     /** How many requests were counted for a key in its present time window. */
     countedFor: (key: string): Counted => ({ ...(current(key) ?? { count: 0, since: now() }) }),
     /**
-     * Takes back requests that were counted under another key, too. This key's time window may have restarted since, and then they no
-     * longer count here.
+     * Takes back requests that were also counted under another key. The time window of this key may have restarted since. Then these
+     * requests no longer count here.
      */
     takeBack(key: string, { count, since }: Counted) {
       const entry = current(key);

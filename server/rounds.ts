@@ -1,18 +1,18 @@
 import { createFairQueue } from './fairQueue';
 
-const TIME_SLICE_MS = 2;
+const LONG_WORK_TIME_SLICE_MS = 2;
 /**
  * After each time slice, others get ten rounds of the event loop for each millisecond of the slice, but at most four times its duration.
  */
 const FREE_EVENT_LOOP_ROUNDS_PER_MS = 10;
-const MAX_PAUSE_PER_WORK_TIME = 4;
+const MAX_PAUSE_AS_MULTIPLE_OF_WORK_TIME = 4;
 
 /**
  * Lets long work pause, so that others get their turn: names take turns, and a little is done in each round of the event loop. Each round
  * accepts only one new connection. If it also handled hundreds of requests, newcomers would wait for minutes. So long work is followed by
- * rounds without any. `mostFree` says how many times as long as the work these may take.
+ * rounds of the event loop without such work. `mostFree` says how long these may take, as a multiple of the time of the work.
  */
-export function createRounds(mostFree = MAX_PAUSE_PER_WORK_TIME) {
+export function createRounds(mostFree = MAX_PAUSE_AS_MULTIPLE_OF_WORK_TIME) {
   const waiting = createFairQueue<() => void>();
   let isBusy = false;
 
@@ -32,7 +32,7 @@ export function createRounds(mostFree = MAX_PAUSE_PER_WORK_TIME) {
   function goOn(startedAt: number) {
     const now = performance.now();
     const tookMs = now - startedAt;
-    if (tookMs < TIME_SLICE_MS) next(startedAt);
+    if (tookMs < LONG_WORK_TIME_SLICE_MS) next(startedAt);
     else setImmediate(leaveRoundsFree, tookMs * FREE_EVENT_LOOP_ROUNDS_PER_MS, now + tookMs * mostFree);
   }
 

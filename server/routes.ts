@@ -100,7 +100,7 @@ export function createRoutes(deps: Deps): Route[] {
     takes,
     answer,
   });
-  /** Each lookup has its own limit for each address, so that one busy screen does not block another. */
+  /** Each kind of lookup has its own limit for each address, so that one busy screen does not block another. */
   const limited = (route: Route): Route => ({
     ...route,
     quota: createAddressQuota(settings.lookupsPerMinute, 60_000, now, deps.sources.breadthOf),
@@ -218,7 +218,7 @@ export function createRoutes(deps: Deps): Route[] {
     const handle = readHandle(ask.body.quor_id);
     if (!handle) return refuse(400, 'not a handle');
     const { nickname, avatar } = ask.body;
-    // Apps register their handle after each login, so this is where the network of the login is noted.
+    // Apps register their handle after each login, so the network of a login can be noted here.
     await vaultCopies.noteLoginNetwork(did, ask.address);
     const filed = await directory.register(did, handle, nickname, avatar);
     return filed === 'registered' ? done() : refuse({ taken: 409, 'no room left': 507 }[filed], filed);

@@ -1,6 +1,6 @@
 /**
  * People use a gateway while its host has all kinds of trouble, at random. Afterwards the stored data has to be right: each confirmed
- * message is there once or was read, the used room of each person is what they have stored, and nothing is left over. `SCHEDULES=100` runs
+ * message is there once or was read, the used space of each person is what they have stored, and nothing is left over. `SCHEDULES=100` runs
  * that many new schedules, `SEED=123` repeats one. Without these, the schedules are always the same.
  */
 import { randomBytes } from 'node:crypto';
@@ -18,7 +18,7 @@ import { connectTestClient, createTestIdentity, type TestClient, type TestIdenti
 const HOUR_MS = 3_600_000;
 const DAY_MS = 24 * HOUR_MS;
 const STEPS_PER_SCHEDULE = 30;
-const CHECK_TIMEOUT_MS = Number(process.env.PATIENCE_MS ?? 60_000);
+const STORED_DATA_CHECK_TIMEOUT_MS = Number(process.env.PATIENCE_MS ?? 60_000);
 /** The limit is small, so that mailboxes get full. */
 const MAX_MAILBOX_ENVELOPES = 100;
 const FILE_QUOTA_BYTES = 6 * 16_384;
@@ -29,7 +29,7 @@ type Text = {
   readers: readonly Person[];
   /** "maybe": the message was accepted by a database that has lost it since. */
   state: 'waiting' | 'taken' | 'refused' | 'maybe';
-  /** How many pushes each reader had got before this message. */
+  /** How many pushes each reader had already got when this message was written. */
   pushes: readonly number[];
 };
 type Person = {
@@ -71,7 +71,7 @@ async function login({ host, chance }: World, person: Person): Promise<TestClien
   }
 }
 
-/** The ids that the gateway refused, or undefined if the connection broke before its answer. */
+/** Returns the ids of the envelopes that the gateway refused, or undefined if the connection broke before its answer. */
 const receiptOf = (client: TestClient, saved: string[] = []) =>
   Promise.race([client.receipt(saved).then((refused) => refused ?? []), client.closed.then(() => undefined)]);
 
@@ -163,7 +163,7 @@ async function post(world: World, person: Person, path: string, body: unknown): 
       () => 500,
     );
     if (status !== 500 && status !== 401) return status;
-    // To a gateway whose clock is wrong, a token can seem expired.
+    // To a gateway whose clock is wrong, an access token can seem expired.
     if (status === 401) await leave(person);
     await pause(20);
   }
@@ -187,7 +187,7 @@ const steps = {
     if (victim) compose(world, by, [victim], { twins: [twin] });
     await deliver(world, by);
   },
-  /** Sends signals and pieces of files, which are dropped first when a mailbox is full. */
+  /** Sends signals and pieces of files, which are discarded first when a mailbox is full. */
   async flood(world: World, by: Person, other: Person) {
     const frames = Array.from({ length: MAX_MAILBOX_ENVELOPES }, (): Frame => {
       const id = randomBytes(16).toString('base64url');
@@ -320,7 +320,7 @@ const steps = {
     if (await receiptOf(client)) by.bundle = numbers.at(-1);
   },
 };
-/** What people do. The other steps are accidents of the host. */
+/** The steps that people do. The other steps are accidents of the host. */
 const userSteps = [
   'write',
   'write',
@@ -337,7 +337,7 @@ const userSteps = [
 ] as const;
 const hostSteps = ['kill', 'clock', 'trouble', 'restore', 'silence'] as const;
 
-/** Queries for each kind of database that find wrong data: what is there but should not be, and how much room is used. */
+/** For each kind of database, queries that find wrong data: entries that should not exist, and wrong sums of used space. */
 type Room = { did: Did; bytes: number };
 const mailOf = {
   own: {
@@ -364,7 +364,7 @@ const miscounted = `
 
 /** Repeats a check until it finds no problems, because several gateways write some things a moment later. */
 async function settle(world: World, what: string, findProblems: () => Promise<unknown[]> | unknown[]) {
-  const until = performance.now() + CHECK_TIMEOUT_MS;
+  const until = performance.now() + STORED_DATA_CHECK_TIMEOUT_MS;
   for (;;) {
     const found = await findProblems();
     if (!found.length) return;
@@ -375,7 +375,7 @@ async function settle(world: World, what: string, findProblems: () => Promise<un
 
 async function checkBooks(world: World) {
   const { host, people } = world;
-  // The used room is written every ten seconds.
+  // The gateway writes the sums of used space every ten seconds.
   await host.advanceClocks(10_000);
   await host.advanceClocks(10_000);
   const { query } = host.gateways[0]!.store;
@@ -429,11 +429,11 @@ async function checkTexts(world: World) {
   }
 }
 
-/** Checks that a mailbox has room for as many messages as in the beginning, after everything was read. */
+/** Checks that a mailbox has space for as many messages as in the beginning, after everything was read. */
 async function checkRoom(world: World) {
   const { host, people } = world;
   const dids = JSON.stringify(people.map(({ identity }) => identity.did));
-  // Waiting pushes use up room until they are deleted, which several gateways do a moment later.
+  // Waiting pushes use up space until they are deleted, which several gateways do a moment later.
   await settle(world, 'phones that are still to be woken for what was read', async () => {
     await host.advanceClocks(10_000);
     return host.gateways[0]!.store.query('SELECT did, host, next_at FROM late_pushes');
@@ -595,7 +595,7 @@ async function run(chance: Chance, log: string[]) {
 
 // Each schedule is a test of its own, so that its gateways stop before the next one starts.
 test.each(seedsToPlay(2))(
-  'stored data stays right through random crashes, wrong clocks, full disks and lost data: SEED=%i',
+  'stored data is correct after random crashes, wrong clocks, full disks and lost data: SEED=%i',
   { timeout: 600_000 },
   async (seed) => {
     const log: string[] = [];

@@ -51,7 +51,7 @@ async function expectMessages(origin: string, identity: ReturnType<typeof create
   await expect.poll(letters).toEqual(Array.from({ length: last }, (_, i) => `letter ${i + 1}`));
 }
 
-test('the next release changes the tables of a filled database, and nothing is lost', async () => {
+test('when the next release changes the tables of a database that is in use, nothing is lost', async () => {
   const dataDir = temporaryFolder();
   const databaseUrl = server && (await createDatabase(server));
   const people = { ann: createTestIdentity(), bob: createTestIdentity() };

@@ -34,7 +34,7 @@ import { createVaultCopies } from './vaultCopies';
 
 const SHUTDOWN_TIMEOUT_MS = 2_000;
 
-/** Waits until the work is done, but only for a moment, because the database may be away when the gateway stops. */
+/** Waits until the running work is done, but only for a moment, because the database may be unavailable when the gateway stops. */
 const withTimeout = (work: Promise<unknown>) =>
   Promise.race([work.catch(() => {}), new Promise((resolve) => setTimeout(resolve, SHUTDOWN_TIMEOUT_MS).unref())]);
 
@@ -67,7 +67,8 @@ export async function startServices({ durable, pushToLoopback, onFrame, ...given
     : openOwnDatabase({
         ...deps,
         durable,
-        // Disconnects all clients after a failed commit. They come back at once, and send everything again that was not confirmed.
+        // Disconnects all clients after a failed commit of the database. They come back at once, and send everything again that was not
+        // confirmed.
         onLost() {
           allowances.reload();
           groups.forget();
@@ -151,7 +152,7 @@ export async function startServices({ durable, pushToLoopback, onFrame, ...given
     },
   );
   ends.add(() => sockets.close());
-  // Clients are told the gateway's keys from now on, so these have to be on the disk.
+  // From here on, clients learn the gateway's keys, so the keys have to be on the disk.
   await store.committed();
 
   return {

@@ -37,27 +37,27 @@ export type Settings = {
    * there is a relay, which does the same.
    */
   stunPort: number;
-  /** Limits for the mailbox of one person: envelopes, bytes, days. */
+  /** Limits for the mailbox of one person: the number of envelopes, their bytes, and for how many days they are kept. */
   mailboxCount: number;
   mailboxBytes: number;
   mailboxDays: number;
-  /** Bytes of uploaded files for each person. */
+  /** How many bytes of uploaded files each person can have. */
   blobQuotaBytes: number;
-  /** Bytes that each person can store besides files: envelopes that wait for others, commits of groups, copies of their account. */
+  /** How many bytes each person can store besides files: envelopes that wait for others, commits of groups, copies of their account. */
   textQuotaBytes: number;
-  /** Bytes of all backups of one person. A single backup may use all of it. */
+  /** How many bytes all backups of one person may have. A single backup may use all of it. */
   backupBytes: number;
-  /** Frames a second that one connection can send in the long run; ten times as many at once. */
+  /** How many frames a second one connection can send in the long run; ten times as many at once. */
   framesPerSecond: number;
-  /** Changes that a member can make in one group at once. Each day, a quarter of them becomes free again. */
+  /** How many changes a member can make in one group at once. Each day, a quarter of this number becomes free again. */
   groupChanges: number;
-  /** Requests a minute from one address, for each kind of lookup that needs no login. */
+  /** How many requests a minute one address can make, for each kind of lookup that needs no login. */
   lookupsPerMinute: number;
-  /** Connections from one address that have not logged in. */
+  /** How many connections without a login one address can have. */
   strangersPerAddress: number;
-  /** Connections of one process. If there are more, some of the network with the most are closed. */
+  /** How many connections one process accepts. If there are more, some of the network with the most are closed. */
   connections: number;
-  /** Uploads and backups are refused when the disk has fewer free bytes than this, so that messages still find room. */
+  /** Uploads and backups are refused when the disk has fewer free bytes than this, so that messages still find space. */
   reservedBytes: number;
 };
 
@@ -70,8 +70,8 @@ export function projectRoot(): string {
 }
 
 const MB = 1024 * 1024;
-/** Memory that one connection may need in ordinary use. */
-const BYTES_PER_CONNECTION = 100_000;
+/** How much memory one connection may need in ordinary use. */
+const MEMORY_PER_CONNECTION_BYTES = 100_000;
 
 /** Reads from Linux how many files this process may open. Other systems count as unlimited. */
 function mostOpenFiles(): number {
@@ -83,9 +83,9 @@ function mostOpenFiles(): number {
   }
 }
 
-/** As many as fit into the memory and into the limit for open files, of which a quarter is left for everything else. */
+/** As many connections as fit into the memory and into the limit for open files, of which a quarter is left for everything else. */
 const defaultConnections = () =>
-  Math.floor(Math.min(getHeapStatistics().heap_size_limit / BYTES_PER_CONNECTION, 0.75 * mostOpenFiles()));
+  Math.floor(Math.min(getHeapStatistics().heap_size_limit / MEMORY_PER_CONNECTION_BYTES, 0.75 * mostOpenFiles()));
 const isOrigin = (entry: string) => /^https?:\/\/[^/]+\/*$/.test(entry);
 const isRelay = (entry: string) => /^(turn|stun)s?:/.test(entry);
 

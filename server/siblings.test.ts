@@ -21,7 +21,7 @@ async function list(client: TestClient) {
 }
 
 testWithPostgres(
-  'members at different gateways see a group’s changes in the same order, and each change once',
+  'members at different gateways see the changes of a group in the same order, and each change once',
   async () => {
     const gateways = await runSiblings(3);
     const people = await Promise.all(gateways.map(({ origin }) => connectTestClient(origin)));
@@ -80,7 +80,7 @@ testWithPostgres(
 );
 
 testWithPostgres(
-  'messages to people who may never come count for about as much room as they use on the disk',
+  'messages to people who have never connected are counted with about the space that they use on the disk',
   async () => {
     const [gateway] = (await runSiblings(1)) as [Gateway];
     const ann = await connectTestClient(gateway.origin);
@@ -104,7 +104,7 @@ testWithPostgres(
 );
 
 testWithPostgres(
-  'messages that were read at another gateway no longer use up room of their writer’s address',
+  'messages that were read at another gateway no longer use up storage space of their writer’s address',
   async () => {
     const gateways = await runSiblings(2, { textQuotaBytes: 30_000, blobQuotaBytes: 0 });
     const [here, elsewhere] = gateways as [Gateway, Gateway];
@@ -121,30 +121,33 @@ testWithPostgres(
   },
 );
 
-testWithPostgres('two devices can meet through different gateways, also with long signals', async () => {
-  const gateways = await runSiblings(2);
-  const [old, fresh] = (await Promise.all(gateways.map(({ origin }) => connectTestClient(origin)))) as [
-    TestClient,
-    TestClient,
-  ];
-  const id = 'a1'.repeat(32);
-  const say = (one: TestClient, data: string) => one.send({ action: 'Meet', data: { id, data } });
-  say(old, 'is anybody there?');
-  await old.receipt();
-  const long = 'ä €'.repeat(2_500);
-  // Each device repeats its signal until the other one answers.
-  const isHeard = async () => {
-    say(fresh, long);
-    await fresh.receipt();
-    return old.events.flatMap((event) => (event.event === 'MEET' ? [event.data] : [])).length > 0;
-  };
-  await expect.poll(isHeard).toBe(true);
-  expect((await old.next('MEET')).data).toBe(long);
-  say(old, 'welcome');
-  expect((await fresh.next('MEET')).data).toBe('welcome');
-});
+testWithPostgres(
+  'two devices at different gateways can exchange signals by a common code, also long ones',
+  async () => {
+    const gateways = await runSiblings(2);
+    const [old, fresh] = (await Promise.all(gateways.map(({ origin }) => connectTestClient(origin)))) as [
+      TestClient,
+      TestClient,
+    ];
+    const id = 'a1'.repeat(32);
+    const say = (one: TestClient, data: string) => one.send({ action: 'Meet', data: { id, data } });
+    say(old, 'is anybody there?');
+    await old.receipt();
+    const long = 'ä €'.repeat(2_500);
+    // Each device repeats its signal until the other one answers.
+    const isHeard = async () => {
+      say(fresh, long);
+      await fresh.receipt();
+      return old.events.flatMap((event) => (event.event === 'MEET' ? [event.data] : [])).length > 0;
+    };
+    await expect.poll(isHeard).toBe(true);
+    expect((await old.next('MEET')).data).toBe(long);
+    say(old, 'welcome');
+    expect((await fresh.next('MEET')).data).toBe('welcome');
+  },
+);
 
-testWithPostgres('people to whom somebody wrote but who never came are not kept in the database forever', async () => {
+testWithPostgres('people who got messages but have never connected are not kept in the database forever', async () => {
   const [gateway] = await runSiblings(1);
   const ann = await connectTestClient(gateway!.origin);
   const { did } = createTestIdentity();
@@ -158,7 +161,7 @@ testWithPostgres('people to whom somebody wrote but who never came are not kept 
   await expect.poll(later).toBe(0);
 });
 
-testWithPostgres('a malformed message from another gateway does not crash this one', async () => {
+testWithPostgres('a malformed message from another gateway does not crash a gateway', async () => {
   const said: string[] = [];
   const [gateway] = await runSiblings(1, { log: (line) => void said.push(line) });
   await gateway!.store.query("SELECT pg_notify('halvex', 'gone 1 1 llo\"]]')");
@@ -239,7 +242,7 @@ testWithPostgres(
   },
 );
 
-testWithPostgres('several gateways do not give an attacker more guesses at a password', async () => {
+testWithPostgres('an attacker gets no more guesses at a password by using several gateways', async () => {
   const gateways = await runSiblings(2);
   const ann = await connectTestClient(gateways[0]!.origin);
   const copy = { quor_id: 'fern', did: ann.did, auth_token: 'right', encrypted_blob: 'one' };
@@ -258,7 +261,7 @@ testWithPostgres('several gateways do not give an attacker more guesses at a pas
   await bob.next('INCOMING_MESSAGE', () => textsOf(bob).includes('after'));
   expect(await open(1, 'right')).toBe(429);
 
-  // After the owner has signed in at one gateway, their earlier typos count at none.
+  // After the owner has signed in at one gateway, their earlier typos no longer count at any gateway.
   for (const { advance } of gateways) await advance(15 * 60_000);
   for (let i = 0; i < 9; i++) expect(await open(0, 'a typo')).toBe(401);
   expect(await open(1, 'right')).toBe(200);
@@ -303,7 +306,7 @@ testWithPostgres(
 );
 
 testWithPostgres(
-  'after a gateway has stopped, others wake the readers of its messages once, and its calls go on ringing',
+  'after a gateway has stopped, the others wake the readers of its messages once, and calls that began there go on ringing',
   async () => {
     const service = await runPushService();
     onTestFinished(service.stop);
@@ -348,7 +351,7 @@ testWithPostgres(
 );
 
 testWithPostgres(
-  'a person with a frozen page is woken, even if the gateway that was about to do it has stopped',
+  'a person with a frozen page gets a push, even if the gateway that was about to send it has stopped',
   async () => {
     const service = await runPushService();
     onTestFinished(service.stop);
@@ -374,7 +377,7 @@ testWithPostgres('a sender is told that a reader at another gateway is away', as
   expect((await ann.next('OFFLINE_QUEUED')).recipient_did).toBe(bob.did);
 });
 
-/** Returns the status of the answer. People in one house have the same `localAddress` at every gateway. */
+/** Uploads a backup, and returns the status of the answer. People in one house have the same `localAddress` at every gateway. */
 const uploadBackup = (origin: string, { did, token }: TestClient, bytes: number, localAddress: string) =>
   new Promise<number>((resolve, reject) => {
     const headers = { Authorization: `Bearer ${token}`, 'X-Quor-Did': did };
@@ -393,7 +396,8 @@ testWithPostgres(
     const MB = 1024 * 1024;
     const gateways = await runSiblings(2, {
       databaseDiskBytes: 100 * MB,
-      // The quota of one person is less than a tenth of the disk, so it does not raise the share of an address.
+      // One address may store a tenth of the disk or, if that is more, the quota of one person. Here the quota is so small that the tenth
+      // counts.
       blobQuotaBytes: MB,
       textQuotaBytes: MB,
       reservedBytes: 0,
@@ -412,7 +416,8 @@ testWithPostgres(
         statuses.push(status);
         // Another account uploads as well, because each account keeps only three backups.
         await uploadBackup(other.origin, await connect(house), MB, house);
-        // The gateways tell each other once a second how much they store. Until then, they would accept more than the share.
+        // The gateways tell each other once a second how much they store. Until then, they would accept more than the address's share of
+        // the disk.
         await Promise.all(gateways.map((gateway) => gateway.advance(1_000)));
         return status;
       })

@@ -6,7 +6,7 @@ import { checkProof } from './credentials';
 import { runGateway } from './testing/runGateway';
 import { connectTestClient, createTestIdentity, openTestSocket, proofFor, testEnvelope } from './testing/testClient';
 
-test('a login that another program has signed by the same rules is accepted', () => {
+test('the gateway accepts a login that another program than the app has signed by the same rules', () => {
   const asked = { challenge: 'c0ffee', gateway_did: 'did:quor:gw', ts: 1_700_000_000_000 };
   const proof = {
     did: 'did:quor:6ba8b859ba0e827383220b02a6bb5dba',
@@ -75,7 +75,7 @@ test('a proxy can open a WebSocket on a connection over which it has just upload
   expect(await Promise.race([line.closed, line.next('AUTH_OK')])).toMatchObject({ event: 'AUTH_OK' });
 });
 
-test('frames before a login are ignored, and such connections are closed for newcomers from the same address', async () => {
+test('frames before a login are ignored, and connections without a login are closed to make place for new ones from the same address', async () => {
   const gateway = await runGateway({ strangersPerAddress: 2 });
   const friend = await connectTestClient(gateway.origin);
   const strangers = [];
@@ -199,7 +199,7 @@ test('a large frame may take minutes to arrive, and its sender is told that it i
   expect(slow.socket.readyState).toBe(1);
 });
 
-test('the log does not blame a proxy for clients that come back while the gateway stops', async () => {
+test('while the gateway stops, returning clients do not make it log a wrong warning about a proxy', async () => {
   const said: string[] = [];
   const gateway = await runGateway({ log: (line) => void said.push(line) });
   // This client does not answer, so the gateway needs a second to stop.
@@ -222,7 +222,7 @@ test('malformed frames change nothing', async () => {
   const text = '\0\ud800';
   client.send({ action: 'Presence', data: { mode: 'mutual', allow: [text], friends: [text] } });
   client.relay(testEnvelope(client.did, client.did, { id: text, group_id: text, text }));
-  // The heartbeat is answered after the message is stored. At that point, nothing else would catch an error.
+  // The gateway answers the heartbeat after it has stored the message. An error at that point would not be caught elsewhere.
   client.send({ action: 'Heartbeat', data: { client_timestamp: { valueOf: 1, toString: 1 } as never, saved: [] } });
   expect((await client.next('INCOMING_MESSAGE')).data.envelope).toMatchObject({ id: text, text });
   await client.next('HEARTBEAT_PONG', (pong) => pong.client_timestamp === null);
@@ -230,7 +230,7 @@ test('malformed frames change nothing', async () => {
   expect(client.socket.readyState).toBe(1);
 });
 
-test('the gateway can share an existing server, which keeps all other paths', async () => {
+test('the gateway can use an existing web server, which still answers all other paths', async () => {
   const server = createServer((request, response) =>
     gateway.middleware(request, response, () => response.end(`page at ${request.url}`)),
   );

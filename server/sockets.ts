@@ -45,14 +45,14 @@ const MAX_FRAME_BYTES = 2 * 1024 * 1024;
 export const MAX_BYTES_SENT_PER_ROUND = 4 * 1024 * 1024;
 const MAX_CONNECTIONS_PER_PERSON = 20;
 /**
- * Connections without a login are closed after this time. If they were closed at once, clients would reconnect without a pause; if never,
- * they would wait forever.
+ * Connections without a login are closed after this time. If they were closed at once, clients would reconnect without a pause. If they
+ * were never closed, clients would wait forever.
  */
 const LOGIN_TIMEOUT_MS = 18_000;
 const PING_INTERVAL_MS = 20_000;
-/** How often a client is told that its large frame is arriving. Clients give up a connection that is silent for longer. */
+/** How often a client is told that its large frame is still arriving. Clients give up a connection that is silent for longer. */
 const RECEIVING_NOTICE_INTERVAL_MS = 5_000;
-const CLOSE_TIMEOUT_MS = 1_000;
+const CLOSE_CONNECTIONS_TIMEOUT_MS = 1_000;
 
 export function createSockets(deps: Deps, handlers: FrameHandlers) {
   const { settings, switches, sources, now } = deps;
@@ -180,8 +180,8 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         forgetStranger(first);
         first.cut();
       }
-      // Accounts cost nothing, so some connections of the network with the most are closed. Several go at once, because all have to be
-      // looked through. If they come back, they are the last ones to be closed.
+      // Closes connections of the network that has the most, because accounts cost nothing. Closes several at once, because finding them
+      // means looking through all connections. If their clients come back, the new connections are the last ones to be closed.
       if (sockets.size >= settings.connections)
         cutLargestNetwork(
           0.95 * settings.connections,
@@ -203,7 +203,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     async close() {
       const closed = [...sockets.keys()].map((socket) => new Promise((resolve) => socket.once('close', resolve)));
       for (const socket of sockets.keys()) socket.close(1001, 'restart');
-      const timeout = setTimeout(() => this.cut(), CLOSE_TIMEOUT_MS);
+      const timeout = setTimeout(() => this.cut(), CLOSE_CONNECTIONS_TIMEOUT_MS);
       await Promise.all(closed);
       clearTimeout(timeout);
       turns.stop();

@@ -15,17 +15,20 @@ const MAX_REMEMBERED_ADDRESSES = 100_000;
 /** A school or a club has one address, so the limits of an address grow with the people there, but to no more than 50 times. */
 const MAX_ADDRESS_LIMIT_FACTOR = 50;
 /**
- * The part of an address's share that files, backups and large envelopes may fill. Short messages, keys and account copies find room beyond
- * that.
+ * Each address has a share of the disk. Files, backups and large envelopes may fill only this part of it, so that there is always space for
+ * short messages, keys and account copies.
  */
 const MAX_DISK_SHARE_FOR_FILES = 4 / 5;
-/** A gateway tells the others how many bytes of files came from an address when it is at least this part of the address's share. */
+/**
+ * A gateway tells the others how many bytes of files came from an address, when these are at least this part of the address's share of the
+ * disk.
+ */
 const MIN_DISK_SHARE_TO_REPORT = 1 / 200;
 const ADDRESS_USAGE_REPORT_INTERVAL_MS = 1_000;
 const GATEWAY_COUNT_INTERVAL_MS = 60_000;
 const MAX_TRIES_TO_FORGET_ADDRESS = 10;
-const STILL_COUNTED_AFTER_DISCONNECT_MS = 10 * 60_000;
-/** When a client replaces stored data, the new data may always be a little longer, even if there is no room. */
+const PEOPLE_COUNTED_AFTER_DISCONNECT_MS = 10 * 60_000;
+/** When a client replaces stored data, the new data may always be a little longer, even if there is no space. */
 export const ALWAYS_ALLOWED_GROWTH_BYTES = 100;
 
 type Deps = {
@@ -49,7 +52,7 @@ export function createSources(deps: Deps) {
   const kept = createTally();
   /** Bytes of files and backups from each address, including those that came to the other gateways. */
   const files = createTally();
-  /** Bytes of files about which the other gateways have not been told yet. */
+  /** For each address, the bytes of files of which the other gateways have not been told yet. */
   const untold = new Map<string, number>();
   let gateways = 1;
   /** The addresses of people who are connected, or were a moment ago. */
@@ -143,7 +146,7 @@ export function createSources(deps: Deps) {
     leftAt.delete(did);
   }
   chores.every(60_000, () => {
-    for (const [did, at] of leftAt) if (Math.abs(now() - at) >= STILL_COUNTED_AFTER_DISCONNECT_MS) forget(did);
+    for (const [did, at] of leftAt) if (Math.abs(now() - at) >= PEOPLE_COUNTED_AFTER_DISCONNECT_MS) forget(did);
   });
 
   return {
@@ -162,7 +165,7 @@ export function createSources(deps: Deps) {
     /** The last address of a person; empty if it is not known. */
     addressOf: sourceOf,
     surroundingsOf: (did: Did) => surroundingsOf(sourceOf(did)),
-    /** How many times the limit of one person at one address a network may have, with everybody who shares it. */
+    /** The limit of a network, as a multiple of the limit of one person at one address. It grows with the number of people there. */
     breadthOf: (network: Network): number =>
       network.times * Math.min(MAX_ADDRESS_LIMIT_FACTOR, Math.max(1, crowds.sumOf(network))),
     /**
@@ -174,7 +177,7 @@ export function createSources(deps: Deps) {
     hasRoomForFile: (did: Did, bytes: number, isTaken = false): boolean => !isFull(did, bytes, true, isTaken),
     /** `bytes` is negative when data was deleted. */
     add: (did: Did, bytes: number): void => kept.add(sourceOf(did), bytes),
-    /** The returned function takes the bytes back for the same address, wherever the person is by then. */
+    /** Counts bytes of a file. The returned function takes them back from the same address, even if the person has moved to another one. */
     addFile(did: Did, bytes: number): () => void {
       const source = sourceOf(did);
       addFiles(source, bytes);

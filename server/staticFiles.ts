@@ -95,7 +95,7 @@ export function createStaticFiles(appDir: string, best: boolean) {
       if (/^text\/(html|javascript)/.test(type)) headers['Content-Security-Policy'] = headerPolicy;
       if (type.startsWith('text/html')) {
         headers['Referrer-Policy'] = 'no-referrer';
-        // This header does the same for browsers that do not know "frame-ancestors".
+        // This header has the same effect in browsers that do not know "frame-ancestors".
         headers['X-Frame-Options'] = 'SAMEORIGIN';
       }
       if (knownTag === file.tag) return { status: 304, headers };

@@ -7,7 +7,7 @@
  */
 
 type StoredLimit = {
-  /** `gateway`: clients cannot make the table grow. */
+  /** Whose limit an entry uses up. `gateway`: clients cannot make the table grow. */
   countsFor: 'owner' | 'sender' | 'address of the sender' | 'gateway';
   /** The bytes that one entry uses on the disk besides its content, including indexes. */
   bytes?: number;
@@ -54,7 +54,7 @@ export const storedLimits = {
     atLimit: 'names that are new in the list are left out',
   },
 
-  /** Besides, `groupBudgets` limits how often a member may change a group. Beyond that, changes wait in the member's app. */
+  /** In addition to this limit, `groupBudgets` limits how often a member may change a group. Further changes wait in the member's app. */
   commits: { countsFor: 'sender', atLimit: 'the change of the group is refused, and the app says so' },
   /** Snapshots of group logs. They are made from the commits, and are never longer than these. */
   group_logs: { countsFor: 'sender', atLimit: 'the change of the group is refused, and the app says so' },
@@ -78,7 +78,7 @@ export const storedLimits = {
     bytes: INODE_BYTES,
     atLimit: 'files that nobody has asked for in 90 days go, then it is refused',
   },
-  /** Sums for the limits themselves: one row for each account that has stored something. */
+  /** The sums that these limits need: one row for each account that has stored something. */
   file_room: { countsFor: 'owner', most: 1, atLimit: 'it goes with the last thing of the account' },
   text_usage: { countsFor: 'owner', most: 1, atLimit: 'it goes with the last thing of the account' },
 

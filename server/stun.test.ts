@@ -12,7 +12,7 @@ test.each([
   // The expected address is XORed with the STUN cookie, and for IPv6 also with the id behind it.
   ['192.0.2.1', 32853, '00200008', `0001a147${'e112a643'}`],
   ['2001:db8::7', 32853, '00200014', `0002a147${'0113a9fa'}${'010203040506070809' + '0a0b0b'}`],
-])('a device behind %s is told its public address', (address, port, attribute, value) => {
+])('a device with the public address %s is told this address', (address, port, attribute, value) => {
   const answer = answerBinding(question, { address, port })!;
   expect(answer.toString('hex')).toBe(
     `0101${value.length === 16 ? '000c' : '0018'}2112a442${REQUEST_ID}${attribute}${value}`,

@@ -49,7 +49,7 @@ export async function startStun(port: number, say: (line: string) => void) {
     } catch (error) {
       socket.close();
       const { code } = error as { code?: string };
-      // If the machine has no IPv6, it does not need a socket for it.
+      // If the machine has no IPv6, the server needs no socket for it.
       if (code !== 'EAFNOSUPPORT') say(`calls find their way less often: UDP port ${port} cannot be used (${code})`);
       return undefined;
     }

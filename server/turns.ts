@@ -8,17 +8,21 @@ import { memoryLimits } from './memoryLimits';
 export const MAX_FRAMES_OF_LIGHT_CLIENT = 20;
 /** For each frame that a client asked for lately, its next frame is handled as if it had arrived a second later. */
 const QUEUE_DELAY_PER_FRAME_MS = 1_000;
-/** After so many milliseconds of work on queued frames, the event loop goes on, because other clients may have sent something. */
-const TIME_SLICE_MS = 10;
+/**
+ * After so many milliseconds of work on queued frames, the queue pauses for a round of the event loop, because other clients may have sent
+ * something.
+ */
+const QUEUED_FRAMES_TIME_SLICE_MS = 10;
 /**
  * After a new connection, so many rounds of the event loop pass before queued frames are handled, unless that takes longer than 40 ms. Each
- * round accepts only one connection. Without these, nobody could connect while somebody floods the gateway, or connects thousands of times.
+ * round accepts only one connection. Without these rounds, nobody could connect while somebody floods the gateway, or connects thousands of
+ * times.
  */
 const FREE_EVENT_LOOP_ROUNDS_PER_CONNECTION = 10;
 const MAX_TIME_OF_FREE_ROUNDS_MS = 40;
 /**
- * If a round of the event loop with queued frames takes longer than this, other clients get as much time before the queue goes on, if they
- * need it.
+ * If a round of the event loop with queued frames takes longer than this, the queue then pauses for as long, if other clients need the
+ * time.
  */
 const SLOW_EVENT_LOOP_ROUND_MS = 50;
 const MAX_PAUSE_AFTER_SLOW_ROUND_MS = 500;
@@ -32,7 +36,7 @@ type Client = {
   handle(frame: Buffer): boolean;
   /** How much this client asked for lately, in frames, including the next one. */
   weight(next: Buffer): number;
-  /** True if too much of this client's work is unfinished. Then its next frame waits for `goOn`. */
+  /** True if too many frames of this client are unfinished. Then its next frame waits for `goOn`. */
   isBusy?(next: Buffer): boolean;
   /** Called when frames begin to wait, and when none waits any more. In between, nothing is read from the client. */
   onChange(): void;
@@ -55,7 +59,7 @@ export function createTurns(flush: () => void) {
 
   function enqueue(line: QueuedClient) {
     const job = line.jobs[0]!;
-    // Work that has begun is finished before the next long frame. Otherwise the unfinished ones would fill the memory.
+    // The rest of a frame whose handling has begun comes before the next long frame. Otherwise unfinished frames would fill the memory.
     line.dueAt = performance.now() + (typeof job === 'function' ? 0 : line.weight(job) * QUEUE_DELAY_PER_FRAME_MS);
     let [low, high] = [0, queue.length];
     while (low < high) {
@@ -91,7 +95,7 @@ export function createTurns(flush: () => void) {
   }
 
   function serveSince(startedAt: number) {
-    while (queue.length && !isOver && performance.now() < startedAt + TIME_SLICE_MS) {
+    while (queue.length && !isOver && performance.now() < startedAt + QUEUED_FRAMES_TIME_SLICE_MS) {
       const line = queue.pop()!;
       if (isHeld(line)) {
         busyLines.add(line);
@@ -103,8 +107,8 @@ export function createTurns(flush: () => void) {
       else goesOn = job !== undefined && line.handle(job);
       if (line.jobs.length) enqueue(line);
       else leave(line);
-      // With a database in this process, its work follows in microtasks. These have to run before the next frame, so that their time
-      // counts, too.
+      // If the database is in this process, its work on a frame follows in microtasks. These have to run before the next frame, so that
+      // their time counts, too.
       if (goesOn) return queueMicrotask(() => process.nextTick(serveSince, startedAt));
     }
     flush();
@@ -113,8 +117,8 @@ export function createTurns(flush: () => void) {
   }
 
   /**
-   * Pauses after a slow round. What was just done may have to be written, for which everybody waits. A login takes many rounds, so these
-   * must not all be slow.
+   * Pauses after a slow round of the event loop. What was just done may have to be written to the disk, and everybody waits for that. A
+   * login takes many rounds, so these must not all be slow.
    */
   function pauseAfterSlowRound(startedAt: number) {
     isPlanned = true;
@@ -180,7 +184,7 @@ export function createTurns(flush: () => void) {
           line.last = then;
           if (!line.isWaiting) leave(line);
         },
-        /** Drops all frames of this client that still wait. */
+        /** Discards all frames of this client that still wait. */
         cut() {
           isCut = true;
           line.jobs = [];

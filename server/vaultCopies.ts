@@ -19,7 +19,7 @@ import type { Sources } from './sources';
 import { one, type Query, type Store, type Value } from './store/store';
 import { storedLimits } from './storedLimits';
 
-/** A copy without its content. That may have 1 MB, and is only read for the copy that opens. */
+/** An account copy without its content. The content may have 1 MB, and is only read for the copy that opens. */
 type Copy = { did: Did; nickname: string; token_hash: string; password_set_at: number; is_counted: number };
 type Filed = Copy & { quor_id: string };
 export type VaultUpload = {
@@ -28,7 +28,7 @@ export type VaultUpload = {
   nickname: unknown;
   authToken: string;
   blob: string;
-  /** When the password was set; 0 if the device does not know. */
+  /** When the password was set; 0 if the device that uploads the copy does not know. */
   passwordSetAt: number;
 };
 type Refusal = 'unproven' | 'taken' | 'another password' | 'no room left';
@@ -36,20 +36,31 @@ export type Fetched =
   { encrypted_blob: string; nickname: string; password_set_at: number } | 'none' | 'wrong token' | 'too many tries';
 
 const OLD_ACCOUNT_COPY_LIFETIME_MS = 30 * 86_400_000;
-/** How many people can store a copy under the same unregistered handle. Somebody who registers it can always do so. */
+/** How many people can store an account copy under the same unregistered handle. The person who registers the handle can always do so. */
 const MAX_PEOPLE_PER_UNREGISTERED_HANDLE = 5;
-/** The bytes that a copy uses besides its content, and how many copies one person can store under handles that they have not registered. */
+/**
+ * The bytes that an account copy uses besides its content, and how many copies one person can store under handles that they have not
+ * registered.
+ */
 const { bytes: COPY_OVERHEAD_BYTES, most: MAX_COPIES_UNDER_UNREGISTERED_HANDLES } = storedLimits.vault_copies;
-/** For up to 25 handles of each person, the gateway remembers when a password was replaced, and refuses older ones. */
+/**
+ * For up to 25 handles of each person, the gateway remembers when a password was replaced, and refuses account copies with an older one.
+ */
 const { bytes: ENDED_PASSWORD_BYTES, most: MAX_ENDED_PASSWORDS } = storedLimits.ended_passwords;
 const roomOf = (blob: string) => Buffer.byteLength(blob) + COPY_OVERHEAD_BYTES;
 const MAX_WRONG_PASSWORDS_PER_ADDRESS = 10;
-/** Wrong passwords for one handle from all addresses. Its owner can still sign in from networks where they have logged in before. */
+/**
+ * How many wrong passwords are allowed for one handle from all addresses together. The owner of the handle can still sign in from networks
+ * where they have logged in before.
+ */
 const MAX_WRONG_PASSWORDS_PER_HANDLE = 50;
 const WRONG_PASSWORDS_WINDOW_MS = 15 * 60_000;
 
 type Gone = { did: Did; bytes: number; is_counted: number };
-/** `setAt`: when the password was set, 0 if nobody has said so. `gone`: the copies that were deleted for this one. */
+/**
+ * The result of storing an account copy. `setAt`: when its password was set, 0 if this is not known. `gone`: the copies that were deleted
+ * for it.
+ */
 type Taken = { setAt: number; gone: Gone[] };
 
 type Deps = {
@@ -81,7 +92,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
   // too.
   const wrongFrom = createAddressQuota(MAX_WRONG_PASSWORDS_PER_ADDRESS, WRONG_PASSWORDS_WINDOW_MS, now);
   const wrongFor = createQuota(MAX_WRONG_PASSWORDS_PER_HANDLE, WRONG_PASSWORDS_WINDOW_MS, now);
-  /** Wrong passwords for one handle from one network. */
+  /** Counts wrong passwords for one handle from one network. */
   const wrongThere = createQuota(MAX_WRONG_PASSWORDS_PER_ADDRESS, WRONG_PASSWORDS_WINDOW_MS, now);
   const placeOf = (handle: string, address: string) => `${handle} ${surroundingsOf(address)}`;
   const countWrong = (handle: string, address: string) => {
@@ -90,7 +101,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     wrongThere.add(placeOf(handle, address));
   };
   /**
-   * Takes back wrong tries after the owner has found their password. Without this, a class that signs in on new laptops would lock itself
+   * Forgets wrong passwords after the owner has entered the right one. Without this, a class that signs in on new laptops would lock itself
    * out.
    */
   const takeBackWrong = (handle: string, address: string) => {
@@ -116,7 +127,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     timingSafeEqual(Buffer.from(copy.token_hash, 'hex'), sha256(token).digest());
 
   /**
-   * The copies under a handle, newest first, and only the newest one of each person, because their older ones opened with a former
+   * The account copies under a handle, newest first. Contains only the newest copy of each person, because older ones have a former
    * password.
    */
   async function copiesOf(handle: string, ask: Query): Promise<Copy[]> {
@@ -135,8 +146,8 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
   }
 
   /**
-   * Whether this person has too many copies under unregistered handles. Copies that were stored without a login are counted apart, so that
-   * strangers cannot use up the limit in somebody's name.
+   * Whether this person has too many account copies under unregistered handles. Copies that were stored without a login are counted apart,
+   * so that strangers cannot use up the limit in somebody's name.
    */
   async function hasTooManyCopies({ did, handle }: VaultUpload, isProven: boolean, ask: Query): Promise<boolean> {
     const unclaimed = await ask(
@@ -150,12 +161,12 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     return unclaimed.length >= MAX_COPIES_UNDER_UNREGISTERED_HANDLES;
   }
 
-  /** Returns 0 for a date in the future, because it was set by a clock that was ahead. */
+  /** Returns 0 for a date in the future, because a clock that was ahead has set it. */
   const ignoreFutureDate = (date = 0): number => (date <= now() ? date : 0);
 
   /**
-   * Says whether a person who has logged in uploads a copy with a password that is newer than those of all their copies, with their present
-   * one, or with a former one.
+   * Compares the password of an uploaded account copy with those of all copies of the same person: it can be newer than all of them, the
+   * present one, or a former one.
    */
   async function comparePassword({ handle, did, authToken }: VaultUpload, setAt: number, ask: Query) {
     // Only reads account copies that were stored with a login, because anybody could have stored the others.
@@ -175,17 +186,18 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     if (setAt > newest) return 'newer';
     const there = filed.find((one) => one.quor_id === handle);
     if (there && matches(there, authToken)) return 'known';
-    // An upload without a date brings the present password to a new handle.
+    // An upload without a date counts as one with the present password, if the person never had an account copy under this handle.
     if (!setAt) return there || ended.some((one) => one.quor_id === handle) ? 'former' : 'known';
     return setAt === newest && ignoreFutureDate(there?.password_set_at) < setAt ? 'known' : 'former';
   }
 
   /**
-   * Deletes copies with a former password under all handles that their owner ever had, so that somebody who saw it cannot open anything.
-   * `setAt` is when the present password was set. Copies without a date may have the same password, unless it is new.
+   * Deletes account copies with a former password under all handles that their owner ever had, so that a person who has seen that password
+   * cannot open anything. `setAt` is when the present password was set. Copies without a date may have the present password, too, unless it
+   * is new.
    */
   async function deleteFormerCopies(did: Did, setAt: number, isNew: boolean, ask: Query): Promise<Gone[]> {
-    // Corrects dates of a clock that was ahead, because one day they would seem newer than the present password.
+    // Corrects dates that were set by a clock that was ahead, because one day they would seem newer than the present password.
     if (isNew) await ask('UPDATE ended_passwords SET set_at = ? WHERE did = ? AND set_at > ?', setAt, did, setAt);
     const isFormer = 'did = ? AND password_set_at BETWEEN ? AND ?';
     const former = [did, isNew ? 0 : 1, isNew ? Number.MAX_SAFE_INTEGER : setAt - 1];
@@ -260,10 +272,10 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
         found.token_hash,
       ),
     );
-    // The copy has just been replaced by one with another password.
+    // The account copy has just been replaced by one with another password.
     if (!content) return 'wrong token';
-    // Only if there is one copy. Otherwise, an attacker could store a second one under the same handle, and take back their guesses at the
-    // first by opening it.
+    // The right password makes the gateway forget earlier wrong ones, but only if there is one account copy under this handle. Otherwise,
+    // an attacker could store a second copy under the same handle, and get new guesses at the first by opening their own.
     if (copies.length === 1) noteTry('right token', handle, address);
     return { ...content, nickname: found.nickname, password_set_at: ignoreFutureDate(found.password_set_at) };
   }
@@ -274,7 +286,8 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
   }
 
   /**
-   * Whether there were too many wrong tries. Tries by strangers elsewhere, or by neighbours at other handles, do not lock out the owner.
+   * Whether there were too many wrong passwords. Those that strangers enter elsewhere, or neighbours for other handles, do not lock out the
+   * owner.
    */
   const hasTooManyWrongTries = async (handle: string, address: string) =>
     wrongThere.isSpent(placeOf(handle, address)) ||
@@ -302,13 +315,14 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
 
   return {
     /**
-     * `bearer` is the account that has logged in. It may be missing, because a new account stores its first copy before its first login.
+     * Stores an account copy. `bearer` is the account that has logged in. It may be missing, because a new account stores its first copy
+     * before its first login.
      */
     async put(upload: VaultUpload, bearer: Did | undefined): Promise<Pick<Taken, 'setAt'> | Refusal> {
       const { did, handle, blob } = upload;
       const isProven = bearer === did;
       if (bearer !== undefined && !isProven) return 'unproven';
-      // An upload without a login does not use up the room of the account that it names. Such uploads are limited for each address.
+      // An upload without a login does not use up the space of the account that it names. Such uploads are limited for each address.
       const bytes = roomOf(blob);
       const hasRoom = !isProven || allowances.hasRoom(did, bytes);
       // Locks both the person and the handle, because all copies of this person may be deleted, and somebody else may take the handle at
@@ -322,7 +336,8 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     },
 
     /**
-     * Of the copies that this person stored with a login, the one with the newest password; if there are several, the one under `handle`.
+     * Of the account copies that this person stored with a login, the one with the newest password. If there are several, the one under
+     * `handle`.
      */
     newest: (did: Did, handle = ''): Promise<Pick<Filed, 'quor_id' | 'password_set_at'> | undefined> =>
       one(
@@ -337,8 +352,8 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     noteLoginNetwork: loginNetworks.note,
 
     /**
-     * Handles the tries one after the other, because parallel ones would all be checked before the first one counts. Tries that are refused
-     * anyway do not wait here, so they do not delay the owner.
+     * Opens an account copy. Passwords are checked one after the other, because parallel ones would all be checked before the first wrong
+     * one counts. Requests that are refused anyway do not wait here, so they do not delay the owner.
      */
     fetch: async (handle: string, authToken: string, address: string): Promise<Fetched> => {
       if (await hasTooManyWrongTries(handle, address)) return 'too many tries';

@@ -11,7 +11,7 @@ const headers = { 'X-Forwarded-For': ATTACKER_ADDRESS };
 const [origin = '', kind = ''] = process.argv.slice(2);
 const ATTACKING_ACCOUNTS = 40;
 /** The highest number of readers that an envelope may have. */
-const MAX_READERS = 250;
+const MAX_READERS_PER_ENVELOPE = 250;
 const PHONES_PER_READER = 10;
 const PARALLEL_UPLOADS = 8;
 
@@ -38,7 +38,10 @@ async function repeat(work: (client: TestClient) => Promise<unknown>) {
   };
   await Promise.all(Array.from({ length: ATTACKING_ACCOUNTS }, go));
 }
-/** Waits for events by itself, because the usual `next` counts recorded events, and this program drops them to save memory. */
+/**
+ * Waits for an event. The client's own `next` cannot be used, because it counts recorded events, and this program deletes them to save
+ * memory.
+ */
 const heard = (client: TestClient, isAnswer: (text: string) => boolean, times = 1) =>
   new Promise<void>((resolve) => {
     let left = times;
@@ -73,10 +76,13 @@ const attacks: Record<string, () => Promise<unknown>> = {
     const here = new Set<Did>();
     await repeat(async (client) => {
       here.add(client.did);
-      const invented = Array.from({ length: MAX_READERS }, () => `did:quor:${randomBytes(16).toString('hex')}`);
+      const invented = Array.from(
+        { length: MAX_READERS_PER_ENVELOPE },
+        () => `did:quor:${randomBytes(16).toString('hex')}`,
+      );
       for (let i = 0; i < 4; i++) {
         sendToAll(client, invented, { notify: false, fleeting: true });
-        sendToAll(client, [...here].slice(-MAX_READERS), { notify: false });
+        sendToAll(client, [...here].slice(-MAX_READERS_PER_ENVELOPE), { notify: false });
       }
       await receipt(client);
     });
@@ -89,7 +95,7 @@ const attacks: Record<string, () => Promise<unknown>> = {
     ecdh.generateKeys();
     const keys = { p256dh: ecdh.getPublicKey('base64url'), auth: randomBytes(16).toString('base64url') };
     const readers: Did[] = [];
-    for (let i = 0; i < MAX_READERS; i++) {
+    for (let i = 0; i < MAX_READERS_PER_ENVELOPE; i++) {
       const reader = await enter();
       await reader.befriend(...senders.map(({ did }) => did));
       for (let phone = 0; phone < PHONES_PER_READER; phone++) {

@@ -10,8 +10,8 @@ import { startGateways } from './gateways';
 import type { Command, Findings, Plan, Thread, Trouble } from './people';
 
 /**
- * What can fail. "gateways" kills them, "stop" shuts them down, and "freeze" pauses one for so long that the others drop it. "database"
- * restarts PostgreSQL, and "away" keeps it down until apps give up their connections.
+ * What can fail. "gateways" kills them, "stop" shuts them down, and "freeze" pauses one for so long that the others treat it as stopped.
+ * "database" restarts PostgreSQL, and "away" keeps it down until apps give up their connections.
  */
 const failures = ['gateways', 'stop', 'freeze', 'database', 'away'] as const;
 type Failure = (typeof failures)[number];

@@ -17,7 +17,7 @@ import { startGateways } from './gateways';
 type Options = { people: number; processes: number; folder: string; log(line: string): void };
 
 const [PHOTO_BYTES, BACKUP_BYTES] = [150_000, 60_000];
-/** So little space that all people together use much more than one person may, but less than a tenth of the disk. */
+/** One person may store so little that all people together use much more than that, but still less than a tenth of the disk. */
 const STORAGE_LIMITS = { HALVEX_FILES_MB: '20', HALVEX_TEXTS_MB: '5', HALVEX_DATABASE_DISK_MB: '10000' };
 /** The header in which a proxy tells the gateway the client's IP address. */
 const headers = { 'X-Forwarded-For': '203.0.113.5' };

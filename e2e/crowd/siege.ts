@@ -21,12 +21,12 @@ type Options = {
 };
 type Kind = 'text' | 'photo' | 'login';
 
-const PEOPLE = 200;
+const PEOPLE_COUNT = 200;
 const TIME_BEFORE_ATTACK_MS = 20_000;
 /** The average pause between two actions of one person. */
-const AVERAGE_PAUSE_MS = 2_000;
+const AVERAGE_PAUSE_BETWEEN_ACTIONS_MS = 2_000;
 const PHOTO_BYTES = 30_000;
-const ANSWER_TIMEOUT_MS = 15_000;
+const GATEWAY_ANSWER_TIMEOUT_MS = 15_000;
 const MAX_DELAY_BY_ATTACK_MS = 1_000;
 /** Size of the disk on which PostgreSQL stores its data. */
 const DATABASE_DISK_MB = '1500';
@@ -60,10 +60,10 @@ export async function besiege({ attack, seconds, sqlite, folder, log }: Options)
     const headers = { 'X-Forwarded-For': `198.18.${i >> 8}.${i & 255}` };
     const connect = () => connectTestClient(origin, { identity, headers });
     let client = await connect();
-    /** Waits for the next event that matches. Drops all recorded events, to save memory. */
+    /** Waits for the next event that matches. Deletes all recorded events, to save memory. */
     const hear = (isIt: (event: GatewayEvent) => boolean) =>
       new Promise<GatewayEvent>((resolve, reject) => {
-        const timer = setTimeout(() => reject(new Error('no answer')), ANSWER_TIMEOUT_MS);
+        const timer = setTimeout(() => reject(new Error('no answer')), GATEWAY_ANSWER_TIMEOUT_MS);
         const { socket, events } = client;
         const look = (data: Buffer) => {
           events.length = 0;
@@ -82,7 +82,10 @@ export async function besiege({ attack, seconds, sqlite, folder, log }: Options)
         const arrived = reader.next('INCOMING_MESSAGE');
         const startedAt = performance.now();
         client.relay(testEnvelope(client.did, reader.did, { ct: 'x'.repeat(800) }));
-        await Promise.race([arrived, pause(ANSWER_TIMEOUT_MS).then(() => Promise.reject(new Error('no text')))]);
+        await Promise.race([
+          arrived,
+          pause(GATEWAY_ANSWER_TIMEOUT_MS).then(() => Promise.reject(new Error('no text'))),
+        ]);
         reader.socket.terminate();
         return startedAt;
       },
@@ -102,7 +105,7 @@ export async function besiege({ attack, seconds, sqlite, folder, log }: Options)
     };
     const kinds: Kind[] = ['text', 'text', 'text', 'photo', 'login'];
     while (!isOver) {
-      await pause(Math.random() * 2 * AVERAGE_PAUSE_MS);
+      await pause(Math.random() * 2 * AVERAGE_PAUSE_BETWEEN_ACTIONS_MS);
       const kind = kinds[Math.floor(Math.random() * kinds.length)]!;
       const times = took;
       try {
@@ -131,7 +134,7 @@ export async function besiege({ attack, seconds, sqlite, folder, log }: Options)
     return most;
   }
 
-  const living = Array.from({ length: PEOPLE }, (_, i) => live(i));
+  const living = Array.from({ length: PEOPLE_COUNT }, (_, i) => live(i));
   await pause(TIME_BEFORE_ATTACK_MS / 4);
   endPhase('arriving');
   await pause(TIME_BEFORE_ATTACK_MS);

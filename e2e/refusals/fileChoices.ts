@@ -12,7 +12,7 @@ type Choice = {
   open(page: Page, about: About): Promise<unknown>;
   /** Clicks the button that opens the file chooser. */
   ask(page: Page): Promise<unknown>;
-  /** Clicks the button that reads the file, if choosing it does not do so. */
+  /** Clicks the button that makes the app read the chosen file. Missing where the app reads a file as soon as it is chosen. */
   use?(page: Page): Promise<unknown>;
   file: string;
 };

@@ -15,7 +15,7 @@ const writtenBy = async (page: Page, did: string): Promise<ChatMessage[]> =>
 
 const textsOf = (rows: readonly ChatMessage[]) => rows.map(({ text }) => decodeEnvelope(text).body).sort();
 
-/** Removes one text for each equal one in `others`, because the same text may have been sent more than once. */
+/** For each text in `others`, removes only one equal text, because the same text may have been sent more than once. */
 function without(texts: readonly string[], others: readonly string[]): string[] {
   const left = [...others];
   return texts.filter((text) => {

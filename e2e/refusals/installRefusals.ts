@@ -70,7 +70,7 @@ export function installRefusals(): void {
   navigator.geolocation.getCurrentPosition = (done, failed, options) =>
     pass('place') ? locate(done, failed, options) : failed?.({ code: 1 } as GeolocationPositionError);
 
-  /** Damages each frame so that any gateway refuses it. Frames of other kinds get no answer. */
+  /** For each kind of frame that a gateway can refuse, a function that damages the frame so that the gateway does so. */
   const spoilt: Record<string, (data: { [field: string]: unknown }) => object> = {
     Relay: ({ envelope }) => ({ envelope: { ...(envelope as object), type: 'none' } }),
     RelayFanout: ({ recipients, envelope }) => ({ recipients, envelope: { ...(envelope as object), type: 'none' } }),

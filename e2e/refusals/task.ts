@@ -19,7 +19,8 @@ export type Task = {
   without: string;
   refusal: string;
   /**
-   * Checks in a newly loaded page whether the task has succeeded after all. Without this function, it counts as done if nothing was refused.
+   * Checks in a newly loaded page whether the task has succeeded after all. Without this function, the task counts as done if nothing was
+   * refused.
    */
   isDone?(page: Page): Promise<boolean>;
 };

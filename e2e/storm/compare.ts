@@ -4,13 +4,16 @@ import type { StormGateway } from './gateway';
 import type { Room } from './rooms';
 import type { Written } from './schedule';
 
-const AGREEMENT_TIMEOUT_MS = 60_000;
-const CHECK_INTERVAL_MS = 500;
+const SAME_MESSAGES_TIMEOUT_MS = 60_000;
+const COMPARISON_INTERVAL_MS = 500;
 
-/** Texts of all messages, except those that could not be sent. Only their writer has them. */
+/** Texts of all messages, except those that could not be sent and that only their writer has. */
 const keys = ({ rows }: View) => rows.filter(({ status }) => status !== 'failed').map(({ text }) => text);
 
-/** Leaves out messages that were unsent before they had left. They may show as waiting if the page ended before that was stored. */
+/**
+ * Leaves out messages that their writer unsent before they reached the gateway. They may still show as waiting, if the page ended before
+ * the unsending was stored.
+ */
 const withoutLost = (view: View, unsent: ReadonlySet<string>): View => ({
   ...view,
   rows: view.rows.filter(({ text, status }) => status !== 'sending' || !unsent.has(text)),
@@ -53,7 +56,8 @@ function compareTwo(names: string, one: View, other: View, { gateway, deleted }:
     rows
       .filter(({ text }) => keys(others).includes(text))
       .map(({ text, reactions }) => `${text} ${reactions.join(' ')}`);
-  // Compare only messages that both have, in any order: each may have deleted some, and late ones stand elsewhere.
+  // Compare only messages that both people have, and ignore the order: each person may have deleted some, and late messages may stand at
+  // different places.
   check(`${names} see other reactions`, reactions(one, other).sort(), reactions(other, one).sort());
   check(`${names} have other timers`, [`${one.timer} s`], [`${other.timer} s`]);
 }
@@ -69,7 +73,7 @@ function problemsIn(room: Room, held: readonly View[][], written: readonly Writt
   const unsent = new Set(own.filter(({ isUnsent }) => isUnsent).map(({ key }) => key));
   const views = held.map((tabs) => tabs.map((view) => withoutLost(view, unsent)));
   const deleted = new Set(own.filter(({ isDeleted }) => isDeleted).map(({ key }) => key));
-  // Readers may have received a photo that its writer's app still calls failed.
+  // Readers may have received a photo although its writer's app says that it failed.
   const refused = views.flatMap(([tab]) =>
     tab!.rows.filter(({ status }) => status === 'failed').map(({ text }) => text),
   );
@@ -155,10 +159,10 @@ export async function compare(
     return (await Promise.all(found)).flat();
   };
   async function settled(when: string): Promise<string[]> {
-    const end = Date.now() + AGREEMENT_TIMEOUT_MS;
+    const end = Date.now() + SAME_MESSAGES_TIMEOUT_MS;
     let problems = await look();
     while (problems.length && Date.now() < end) {
-      await new Promise((done) => setTimeout(done, CHECK_INTERVAL_MS));
+      await new Promise((done) => setTimeout(done, COMPARISON_INTERVAL_MS));
       problems = await look();
     }
     log(`${when}: ${problems.length ? problems.join('; ') : 'all is well'}`);

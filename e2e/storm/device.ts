@@ -14,10 +14,10 @@ export type Row = {
   edit: string;
   by: Did;
   isMine: boolean;
-  /** By the gateway's clock. */
+  /** When the gateway accepted the message, by the gateway's clock. */
   takenAt?: number;
   status?: string;
-  /** In a group, the members who have read it. */
+  /** In a group, the members who have read the message. */
   readBy: Did[];
   isUnread?: boolean;
   /** Each reaction with the person who added it. */
@@ -195,8 +195,8 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
 
     async reload(page: Page) {
       forget(page);
-      // Wait a moment before reloading, measured in the page. Chromium would lose the way back if an entry was added to its history just
-      // before.
+      // Wait for a moment in the page before reloading. If the app has just added an entry to the browser's history, Chromium would
+      // otherwise lose the entries before it.
       await page.evaluate(() => new Promise((done) => setTimeout(done, 50)));
       await page.reload();
       await started(page);

@@ -1,4 +1,4 @@
-/** A gateway that can be killed at any moment. The next one starts from the files that it has left. */
+/** A gateway that can be killed at any moment. The gateway that follows starts from the files that the killed one has left. */
 import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -6,10 +6,10 @@ import { startGateway } from '../../server/gateway';
 
 export type StormGateway = Awaited<ReturnType<typeof openGateway>>;
 
-/** It writes what it took to its disk within this time, also on a busy machine. */
-const WRITTEN_WITHIN_MS = 1_000;
-/** If a text comes again within this time after a kill, all readers get the same time. */
-const SAME_TIME_WITHIN_MS = 60_000;
+/** The gateway writes messages to its disk within this time after accepting them, also on a busy machine. */
+const MAX_DISK_WRITE_DELAY_MS = 1_000;
+/** If an app sends a message again within this time after the gateway was killed, all readers see the same time for the message. */
+const MAX_RESEND_DELAY_FOR_SAME_TIME_MS = 60_000;
 
 export async function openGateway() {
   let dataDir = mkdtempSync(join(tmpdir(), 'halvex-storm-'));
@@ -23,7 +23,7 @@ export async function openGateway() {
     gateway.cut();
     killedAt.push(Date.now() + aheadMs);
     cpSync(dataDir, left, { recursive: true });
-    // Stop the old gateway completely. Whatever it accepted from now on would be lost.
+    // Stop the old gateway completely. Everything that it accepted from now on would be lost.
     await gateway.stop();
     rmSync(dataDir, { recursive: true, force: true });
     dataDir = left;
@@ -40,13 +40,15 @@ export async function openGateway() {
       await killing;
     },
     /**
-     * Whether it took one text at both of these times, because a kill made it forget the first one. Readers who had the text before the kill
-     * leave it where it stands: they cannot decrypt the second copy, so their app does not know which text comes again.
+     * Whether the gateway accepted the same message at both of these times, because it was killed before it had stored the first time.
+     * Readers who got the message before the kill leave it at its place: they cannot decrypt the second copy, so their app does not know
+     * which message has come again.
      */
     tookTwice(one = 0, other = 0): boolean {
       const [first, second] = [Math.min(one, other), Math.max(one, other)];
       return killedAt.some(
-        (at) => first <= at && at - first < WRITTEN_WITHIN_MS && second - first > SAME_TIME_WITHIN_MS,
+        (at) =>
+          first <= at && at - first < MAX_DISK_WRITE_DELAY_MS && second - first > MAX_RESEND_DELAY_FOR_SAME_TIME_MS,
       );
     },
     advance(ms: number) {

@@ -5,20 +5,20 @@ import { type AddressInfo, connect, type Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
 
 /**
- * "cut" ends all connections and refuses new ones. In the other states they look alive, but nothing arrives: after "slow" it arrives when
- * the connection is good again, after "dead" never.
+ * "cut": all connections end, and new ones are refused. "slow" and "dead": connections seem to work, but nothing arrives. After "slow",
+ * everything arrives as soon as the connection is good again; after "dead", it is lost.
  */
 export type LineState = 'good' | 'cut' | 'slow' | 'dead';
 type Pair = readonly [client: Duplex, gateway: Socket];
 export type Line = Awaited<ReturnType<typeof openLine>>;
 
 const GATEWAY_HOST = '::1';
-const RETRY_MS = 100;
+const PAGE_FILE_RETRY_DELAY_MS = 100;
 
 export async function openLine(gatewayPort: () => number) {
   const connections = new Set<Pair>();
   const dead = new Set<Pair>();
-  /** Requests that wait until the connection is good. */
+  /** Requests that wait until the connection is good again. */
   let waiting: (() => void)[] = [];
   let state: LineState = 'good';
 
@@ -38,7 +38,7 @@ export async function openLine(gatewayPort: () => number) {
       given.pipe(answer);
     });
     passed.on('error', () => {
-      if (!answer.headersSent && isFile(asked)) setTimeout(() => pass(asked, answer), RETRY_MS);
+      if (!answer.headersSent && isFile(asked)) setTimeout(() => pass(asked, answer), PAGE_FILE_RETRY_DELAY_MS);
       else answer.destroy();
     });
     asked.pipe(passed);

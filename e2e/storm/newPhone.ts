@@ -6,7 +6,7 @@ import type { StormGateway } from './gateway';
 import type { Room } from './rooms';
 
 const MESSAGE_COUNT = 30;
-const PHOTO_SHARE = 0.15;
+const SHARE_OF_PHOTOS = 0.15;
 const ARRIVAL_TIMEOUT_MS = 90_000;
 
 type Deps = {
@@ -24,7 +24,7 @@ export async function newPhone({ random, gateway, reader, rooms, log }: Deps): P
   const written = Array.from({ length: MESSAGE_COUNT }, (_, i) => {
     const room = oneOf(open);
     const writer = oneOf(room.people.filter((person) => person !== reader));
-    return { text: `since then ${i + 1}`, room, writer, isPhoto: random() < PHOTO_SHARE };
+    return { text: `since then ${i + 1}`, room, writer, isPhoto: random() < SHARE_OF_PHOTOS };
   });
   const writers = [...new Set(written.map(({ writer }) => writer))];
   const [killsAt, cutsAt, closesAfterMs] = [
@@ -69,7 +69,7 @@ export async function newPhone({ random, gateway, reader, rooms, log }: Deps): P
           ({ text, status }) => texts.includes(text) && (status === 'delivered' || status === 'read'),
         );
         const { rows } = await reader.view(reader.tabs[0]!, room.didFor(reader));
-        // If a writer's clock was ahead, their former texts to a group seem to be missing on the new phone, and come once more.
+        // If a writer's clock was ahead, the new phone takes their earlier messages to a group for missing ones, and receives them once more.
         const isMeant = ({ by, text }: Row) => by === writer.did && (!room.isGroup || texts.includes(text));
         const there = rows.filter(isMeant).map(({ text }) => text);
         for (const { text } of reported) if (!there.includes(text)) early.add(text);

@@ -8,7 +8,10 @@ import { leaveThreads, type Room } from './rooms';
 
 const HOUR_MS = 3_600_000;
 const NIGHT_MS = 8 * HOUR_MS;
-/** Two nights are shorter than the shortest timer, so no message may have disappeared in the end. */
+/**
+ * At most two nights are simulated. They are shorter than the shortest timer for disappearing messages, so no message may be missing in the
+ * end.
+ */
 const MAX_NIGHTS = 2;
 
 /** A message, and what the test knows about its delivery, deletion and unsending. */
@@ -17,12 +20,12 @@ export type Written = {
   room: Room;
   isPhoto: boolean;
   by: string;
-  /** False if the message may be lost: its page ended at that moment, or its writer was told that it failed. */
+  /** Whether the message must arrive. It may be lost if its page ended at that moment, or if its writer was told that it failed. */
   isSure: boolean;
-  /** `isDeleted`: somebody may have deleted it on their own device. `deletedBy`: who has done so for sure. */
+  /** `isDeleted`: somebody may have deleted the message on their own device. `deletedBy`: who has certainly done so. */
   isDeleted: boolean;
   deletedBy: string[];
-  /** True if the writer tried to unsend it. This may have failed, because the page ended or it was too late. */
+  /** True if the writer tried to unsend the message. This may have failed, because the page ended or the message was too old. */
   isUnsent: boolean;
 };
 
@@ -104,7 +107,7 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
     entry.deletedBy.push(person.name);
   };
 
-  /** Reacts to the newest message, whoever wrote it. */
+  /** Reacts to the newest message of any writer. */
   async function reactToNewest(person: Device, page: Page, room: Room, emoji: string) {
     const newest = await newestOf(person, page, room);
     if (!newest) return;
@@ -146,7 +149,7 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
 
   const setClock = (person: Device) => person.setClock(nights * NIGHT_MS + (wrong.get(person) ?? 0));
 
-  /** Simulates a night in which all devices sleep: connections end, and the page's own timer has missed the night. */
+  /** Simulates a night in which all devices sleep: connections end, and the clocks jump ahead, but the timers in the pages do not. */
   async function sleep() {
     for (const { line } of people) line.set('dead');
     nights++;
@@ -161,7 +164,10 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
     person.line.set('good');
   }
 
-  /** Each step with its weight. It draws all random numbers before it waits, so that they depend only on the seed. */
+  /**
+   * Each step with its weight, which says how often it happens. A step draws all its random numbers before it waits for anything, so that
+   * they depend only on the seed.
+   */
   const steps: readonly [weight: number, name: string, make: () => [detail: string, step: Step]][] = [
     [30, 'writes', () => ['', write]],
     [

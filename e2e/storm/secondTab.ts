@@ -12,7 +12,7 @@ import { openRooms } from './rooms';
 
 const [CHATS, MESSAGES] = [100, 1_000];
 const PAUSE_BETWEEN_MESSAGES_MS = 30;
-const AGREEMENT_TIMEOUT_MS = 60_000;
+const SAME_MESSAGES_TIMEOUT_MS = 60_000;
 
 async function fillHistory({ tabs, did: me }: Device) {
   await (await appIn(tabs[0]!)).evaluate(
@@ -71,7 +71,7 @@ export async function secondTab(browser: Browser, times: number, log: (line: str
     };
     /** Waits until both tabs agree. Otherwise returns what is wrong with them. */
     const difference = async () => {
-      const end = Date.now() + AGREEMENT_TIMEOUT_MS;
+      const end = Date.now() + SAME_MESSAGES_TIMEOUT_MS;
       for (;;) {
         const views = await Promise.all(ben.tabs.map((page) => ben.view(page, ada.did)));
         const all = Array.from({ length: Math.min(written, MESSAGES) }, (_, i) => `ada${written - i}`).reverse();

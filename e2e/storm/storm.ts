@@ -24,8 +24,8 @@ function chance(seed: number) {
 
 export type StormOptions = { browser: Browser; seed: number; forMs: number; log(line: string): void };
 
-/** A connection may fail for five seconds, and is opened again after that. */
-const MAX_EARLY_READ_MS = 10_000;
+/** By how much too early a photo may show as read. Its connection may fail for five seconds, and has to be opened again after that. */
+const MAX_EARLY_READ_OF_PHOTO_MS = 10_000;
 
 /** Returns what went wrong, as sentences. An empty list means success. */
 export async function storm({ browser, seed, forMs, log: write }: StormOptions): Promise<string[]> {
@@ -58,10 +58,10 @@ export async function storm({ browser, seed, forMs, log: write }: StormOptions):
       const earlyMs = (firstAt.has.get(key) ?? Infinity) - readAt;
       // Photos may show as read a little early: a photo can be sent after a later message, whose read receipt covers both.
       const isPhoto = run.written.some((entry) => entry.isPhoto && key.startsWith(`${entry.key} `));
-      if (earlyMs > (isPhoto ? MAX_EARLY_READ_MS : 0))
+      if (earlyMs > (isPhoto ? MAX_EARLY_READ_OF_PHOTO_MS : 0))
         problems.push(`${key} was called read ${earlyMs.toFixed(1)} ms before it stood there`);
     }
-    // Start a new sequence of random numbers, because it depends on timing how many the schedule has used.
+    // Start a new sequence of random numbers, because the number of those that the schedule has used depends on timing.
     if (!problems.length)
       problems.push(...(await newPhone({ random: chance(~seed), gateway, reader: people[1]!, rooms, log })));
     return problems;

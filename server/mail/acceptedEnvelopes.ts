@@ -8,8 +8,11 @@
 import { randomBytes } from 'node:crypto';
 import { memoryLimits } from '../memoryLimits';
 
-/** The share of all entries that the largest network loses at once. Finding this network takes longer than dropping an entry. */
-const SHARE_DROPPED_WHEN_FULL = 1 / 512;
+/**
+ * When the list of accepted envelopes is full, the network with the most entries loses this share of all entries at once, because finding
+ * this network takes longer than deleting an entry.
+ */
+const SHARE_OF_ENTRIES_DELETED_WHEN_FULL = 1 / 512;
 
 /** The entries of one network: the first and the last one, and how many there are. */
 type Network = { first: number; last: number; count: number };
@@ -28,16 +31,16 @@ export function createAcceptedEnvelopes(most: number = MAX_ENTRIES, mostOfNetwor
   const firstHalves = new Int32Array(most + 1);
   const secondHalves = new Int32Array(most + 1);
   const times = new Float64Array(most + 1);
-  /** The next entry of the same network. For a free entry, the next free one. */
+  /** For each entry, the next one of the same network. For a free entry, the next free one. */
   const later = new Int32Array(most + 1);
   /**
-   * Entries are found by a hash of their fingerprint. It leads to the newest entry with this hash, and each entry names the one before it.
-   * This array is shorter than the others, because soon all of its memory is in use. So a few entries share each hash.
+   * Entries are found by a hash of their fingerprint. For each hash, this array contains the newest entry, and `before` contains the one
+   * before each entry. This array is shorter than the others, because soon all of its memory is in use. So a few entries share each hash.
    */
   const newest = new Int32Array(2 ** Math.ceil(Math.log2(most / 4)));
   const before = new Int32Array(most + 1);
   const shift = Math.clz32(newest.length - 1);
-  /** Makes the hashes unpredictable. Otherwise a sender could choose ids that all have the same hash. */
+  /** A random number that makes the hashes unpredictable. Otherwise a sender could choose ids that all have the same hash. */
   const secret = randomBytes(4).readInt32LE() | 1;
   const networks = new Map<string | null, Network>();
   let used = 0;
@@ -63,7 +66,7 @@ export function createAcceptedEnvelopes(most: number = MAX_ENTRIES, mostOfNetwor
 
   function makeRoom() {
     const [name, network] = [...networks].reduce((a, b) => (b[1].count > a[1].count ? b : a));
-    const left = network.count - Math.max(1, most * SHARE_DROPPED_WHEN_FULL);
+    const left = network.count - Math.max(1, most * SHARE_OF_ENTRIES_DELETED_WHEN_FULL);
     while (network.count && network.count > left) dropFirst(name, network);
   }
 

@@ -12,8 +12,8 @@ import { storedLimits } from '../storedLimits';
 
 const DAY_MS = 86_400_000;
 const FLOOD_CHECK_INTERVAL_MS = 10_000;
-/** A network that has used more than this share of the limit counts as a flood and gets a number. */
-const FLOOD_SHARE_OF_LIMIT = 1 / 10;
+/** A network whose envelopes fill more than this share of the allowed rows counts as a flood, and gets a number. */
+const MIN_SHARE_OF_ROWS_COUNTED_AS_FLOOD = 1 / 10;
 
 /** A network that floods the gateway. `parts` says how many deliveries came until which time, oldest first. */
 type Flood = { source: number; total: number; deletedUntil: number; parts: { until: number; count: number }[] };
@@ -78,7 +78,7 @@ export function createAcceptedRows(
       }
       const count = (counts.get(network) ?? 0) + deliveries;
       counts.set(network, count);
-      if (count > most * FLOOD_SHARE_OF_LIMIT) {
+      if (count > most * MIN_SHARE_OF_ROWS_COUNTED_AS_FLOOD) {
         counts.delete(network);
         const parts = [{ until: clock.now(), count }];
         floods.set(network, { source: randomInt(1, 2 ** 31), total: count, deletedUntil: 0, parts });

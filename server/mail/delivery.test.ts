@@ -58,8 +58,8 @@ function start(count: number, envelope: string) {
   return { connections, delivery, got, item, looks, waiting, weights, mostAtOnce: () => mostAtOnce };
 }
 
-test.each(['written while they are here', 'waiting'])(
-  'a large envelope for 50 people is sent to a few of them at a time: %s',
+test.each(['new', 'waiting'])(
+  'a large envelope for 50 connected people is sent to a few of them at a time, if the envelope is %s',
   async (when) => {
     const { connections, delivery, got, item, waiting, mostAtOnce } = start(50, 'x'.repeat(1_000_000));
     if (when === 'waiting') waiting.push(item);
@@ -89,7 +89,7 @@ test('delivery ids that the gateway has to remember for a client count as memory
   delivery.heard(reader!, [...Array(1_000).keys()].map(String));
   const named = look()!;
   expect(named).toBeGreaterThan(1_000 * 50);
-  // The gateway makes only short delivery ids, so it ignores long ones.
+  // The gateway creates only short delivery ids, so it ignores a long one.
   delivery.heard(
     reader!,
     [...Array(1_000).keys()].map((n) => String(n).padStart(500)),

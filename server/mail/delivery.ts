@@ -20,30 +20,31 @@ import { createSendWindow } from './sendWindow';
 import { createWatches } from './watches';
 
 /**
- * `live`: everything was sent, and new envelopes are sent at once. `behind`: the mailbox has more to send. `reading`: a page is being read
- * from the database. `waiting`: this connection waits for its turn, because much was sent to others in this round.
+ * The state of a connection. `live`: everything was sent, and new envelopes are sent at once. `behind`: the mailbox has more to send.
+ * `reading`: a page of envelopes is being read from the database. `waiting`: this connection waits for its turn, because much was sent to
+ * others in this round of the event loop.
  */
 type Stage = 'live' | 'reading' | 'waiting' | 'behind';
 
 type Flow = {
   connection: Connection;
-  /** All envelopes up to this number were sent. */
+  /** All envelopes up to this number were sent on this connection. */
   sent: number;
-  /** All envelopes of friends up to this number were sent. */
+  /** All envelopes from friends up to this number were sent on this connection. */
   sentOfFriends: number;
   stage: Stage;
-  /** The page that is being read does not count: everything has to be read again from the beginning. */
+  /** True if the page of envelopes that is being read is outdated, because the mailbox has to be read again from its beginning. */
   isPageStale: boolean;
   /** The number of the newest envelope that came while the mailbox was being read. 0 if there is none. */
   newestWhileReading: number;
-  /** Callbacks for the moment when the page that is being read from the database was sent. */
+  /** Callbacks that run when the page of envelopes that is being read from the database was sent. */
   whenRead: (() => void)[];
   sendWindow: ReturnType<typeof createSendWindow>;
-  /** More is waiting than the connection carries. */
+  /** True if more envelopes are waiting than the connection can carry. */
   isHeldUp: boolean;
-  /** Some of the waiting envelopes may be from friends. */
+  /** True if some of the waiting envelopes may be from friends. */
   mayHaveFriends: boolean;
-  /** A search for envelopes of friends is about to begin. */
+  /** True if a search for envelopes from friends is about to begin. */
   isCollecting: boolean;
   /** Envelopes that were sent and are not confirmed yet: delivery ids with the numbers of the envelopes. */
   unconfirmed: Map<string, number>;
@@ -53,20 +54,26 @@ type Flow = {
   countedIds: number;
   /** When the app last showed that it is running. */
   heardAt: number;
-  /** When a ping was last answered. Browsers also answer for a page that is frozen or closing. */
+  /** When the browser last answered a ping. Browsers also do so for a page that is frozen or closing. */
   answeredAt: number;
 };
-/** While a connection is overloaded, new envelopes are collected for this long before the database is asked which are from friends. */
+/**
+ * While a connection is overloaded, the gateway collects new envelopes for this long before it asks the database which of them are from
+ * friends.
+ */
 const FRIENDS_SEARCH_DELAY_MS = 50;
 /** Envelopes of friends may exceed the limit of a connection by this much, because strangers may have used it up. */
 const EXTRA_BYTES_FOR_FRIENDS = 1_000_000;
 /** Envelopes up to this size need not wait while much is being sent to others, because they cost little. */
 const MAX_SHORT_ENVELOPE_BYTES = 4_096;
-/** The gateway never makes longer delivery ids, so it ignores them. */
+/** The gateway never creates longer delivery ids, so it ignores longer ones that a client sends. */
 const MAX_DELIVERY_ID_LENGTH = 100;
 /** What one delivery id takes in memory. */
 const MEMORY_PER_DELIVERY_ID_BYTES = 200;
-/** Reactions and similar signals to a group: they may be about a message of another member whose envelopes are still waiting. */
+/**
+ * Whether an envelope may be a reaction or a similar signal to a group. It may be about a message of another member whose envelopes are
+ * still waiting, so it must not be sent before them.
+ */
 const mayReferToOthers = ({ envelope }: MailboxItem) =>
   envelope.includes('"type":"GROUP_FANOUT"') && envelope.includes('"notify":false');
 type Deps = {
@@ -210,7 +217,9 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     if (flow.newestWhileReading > flow.sent) fallBehind(flow);
   }
 
-  /** Sends a page of envelopes from friends. These are read again together with the others later, and skipped then. */
+  /**
+   * Sends a page of envelopes from friends before all others. Later, these envelopes are read again together with the others, and skipped.
+   */
   function takeFriends(flow: Flow, page: MailboxItem[], last?: number) {
     const { connection } = flow;
     for (const item of page) {
@@ -248,8 +257,8 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     flow.mayHaveFriends = flow.isHeldUp;
   }
   /**
-   * Reads the mailbox from the beginning, because a crash of the database may have reset its numbers. New envelopes then have numbers that
-   * were already sent.
+   * Reads the mailbox from its beginning, because a crash of the database may have reset the numbers of envelopes. New envelopes may then
+   * have numbers that were already sent.
    */
   function readFromBeginning(flow: Flow) {
     if (flow.stage === 'reading') flow.isPageStale = true;
@@ -325,7 +334,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     },
     watch,
 
-    /** Runs the callback after the page that is being read from the database was sent, or now if there is none. */
+    /** Runs the callback after the page of envelopes that is being read from the database was sent, or now if none is being read. */
     whenRead(connection: Connection, run: () => void) {
       const flow = flows.get(connection);
       if (flow?.stage === 'reading') flow.whenRead.push(run);

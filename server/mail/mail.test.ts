@@ -75,7 +75,7 @@ test('a group message that reached only some members before a crash has the same
   expect(times).toEqual([0, 0, expect.closeTo(600_000, -5)]);
 });
 
-test('an envelope that is sent again within a day is dropped, also after a restart, but a copy for another person arrives', async () => {
+test('an envelope that is sent again within a day is not delivered twice, also after a restart, but a copy for another person arrives', async () => {
   const dataDir = temporaryFolder();
   let gateway = await runGateway({ dataDir });
   let ann = await connectTestClient(gateway.origin);
@@ -119,9 +119,9 @@ test('an envelope that is sent again within a day is dropped, also after a resta
 
 test.each([
   ['an edit', { notify: false, service: true }],
-  ['a text', {}],
+  ['a message', {}],
 ])(
-  'after a kill, the gateway still knows when it accepted %s, even if the reader confirmed it before it was written to disk',
+  'after the gateway was killed, it still knows when it accepted %s that the reader confirmed before it was written to disk',
   async (_what, fields) => {
     const dataDir = temporaryFolder();
     const first = await runGateway({ dataDir });
@@ -143,7 +143,7 @@ test.each([
   },
 );
 
-test('a connection that breaks while waiting messages are sent loses none, and changes neither their order nor their ids', async () => {
+test('if the connection breaks while waiting messages are sent, none of them is lost, and their order and ids stay the same', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);
   const bob = createTestIdentity();
@@ -154,7 +154,7 @@ test('a connection that breaks while waiting messages are sent loses none, and c
   gateway.cut(bob.did);
   await cut.closed;
   const client = await connectTestClient(gateway.origin, { identity: bob });
-  // New messages come after all that waited.
+  // New messages come after all waiting ones.
   ann.relay(testEnvelope(ann.did, bob.did, { text: 'live' }));
   await client.next('INCOMING_MESSAGE', ({ data }) => (data.envelope as { text?: string }).text === 'live');
   expect(texts(client)).toEqual([...Array.from({ length: 70 }, (_, i) => String(i)), 'live']);
@@ -251,7 +251,7 @@ test('signals and pieces of files never push messages out of a full mailbox', as
   ]);
 });
 
-test('a typing signal reaches a person who is connected, and is not kept for one who is away', async () => {
+test('a typing signal reaches a person who is connected, and is not kept for a person who is away', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);
   const bob = await connectTestClient(gateway.origin);
@@ -300,7 +300,7 @@ test.each([
   },
 );
 
-test('expired envelopes free their room in a full mailbox at once, and people who have never connected have a smaller mailbox', async () => {
+test('expired envelopes free their space in a full mailbox at once, and people who have never connected have a smaller mailbox', async () => {
   const gateway = await runGateway({ mailboxCount: 250 });
   const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const bob = await connectTestClient(gateway.origin);
@@ -320,7 +320,7 @@ test('expired envelopes free their room in a full mailbox at once, and people wh
   expect(await eve.receipt()).toHaveLength(10);
 });
 
-test('a sender who has used up their storage can store nothing more until readers have fetched some of it', async () => {
+test('a sender who has used up their storage space can store nothing more until readers have fetched some of the messages', async () => {
   const said: string[] = [];
   const gateway = await runGateway({ textQuotaBytes: 100_000, log: (line) => said.push(line) });
   const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
@@ -472,7 +472,7 @@ test('the sender of a message is told once that its reader is away, and again on
   await again.next('OFFLINE_QUEUED');
 });
 
-test('a full mailbox removes at most 500 envelopes at once for a new one, because other senders wait meanwhile', async () => {
+test('at most 500 envelopes are removed from a full mailbox at once for a new one, because other senders wait meanwhile', async () => {
   const gateway = await runGateway({ mailboxBytes: 400_000 });
   const ann = await connectTestClient(gateway.origin);
   const { identity, did, send, next, close } = await connectTestClient(gateway.origin);

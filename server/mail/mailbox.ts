@@ -1,7 +1,7 @@
 /**
  * The mailboxes of a single gateway: envelopes that wait for people, or that their apps have not confirmed as saved. New envelopes stay in
- * memory until the next commit, so an envelope that is confirmed before that is never written to disk. Several gateways with one database
- * use `shared/sharedMailbox` instead.
+ * memory until the next commit of the database, so an envelope that is confirmed before that is never written to disk. Several gateways
+ * with one database use `shared/sharedMailbox` instead.
  */
 import type { Did } from '../../src/foundation/records';
 import type { Allowances } from '../allowances';
@@ -18,13 +18,13 @@ import { createMailboxRoom, factsFrom, maxShareFor } from './mailboxRoom';
 import { createRepeats } from './repeats';
 
 /**
- * After a crash of the gateway, all apps have sent their messages again within this time. If it were longer, people could insert messages
- * above the answers of others.
+ * After a crash of the gateway, all apps have sent their messages again within this time. If this time were longer, people could insert
+ * messages above earlier answers of others.
  */
 const MAX_RESEND_DELAY_MS = 60_000;
 /**
- * The time of an envelope that some of its readers received before a crash. If it is sent again soon, it has the same place in the
- * conversation for all of them.
+ * Returns the time for an envelope that is sent again, although some readers received it before a crash. If it is sent again soon, it keeps
+ * its first time, and so has the same place in the conversation for all of them.
  */
 export const timeWhenSentAgain = (acceptedAt: number, takenAt: number): number =>
   acceptedAt - takenAt < MAX_RESEND_DELAY_MS ? Math.min(acceptedAt, takenAt) : acceptedAt;
@@ -36,7 +36,7 @@ export type Wake = {
   /** The id of the group, as the sender gave it. */
   group?: string;
   call?: Call;
-  /** Whether the sender is told that the recipient is away. */
+  /** Whether the sender wants to be told that the recipient is away. */
   tellSender: boolean;
   /** The envelope is a friend request. */
   isRequest?: true;
@@ -44,7 +44,7 @@ export type Wake = {
 
 /** An envelope with what the gateway notes about it. In the database, envelopes are called letters. */
 export type MailboxItem = {
-  /** Envelopes are numbered in the order in which they were accepted. */
+  /** The number of the envelope. Envelopes are numbered in the order in which they were accepted. */
   n: number;
   key: string;
   acceptedAt: number;
@@ -80,9 +80,9 @@ type MailRow = { letter: number; size: number; quiet: number; strange: number };
 export type Delivered = readonly [id: string, n: number];
 
 /**
- * What became of an envelope for one recipient. `takenAt`: it was sent again, and was first accepted at this time. `stored` is false if it
- * was refused. `dropped` says how many others were removed for it, `n` is its number in the mailbox, and `place` says where the recipient
- * is connected.
+ * What became of an envelope for one recipient. `takenAt`: the envelope was sent again, and was first accepted at this time. `stored` is
+ * false if the envelope was refused. `dropped` says how many other envelopes were removed for it, `n` is its number in the mailbox, and
+ * `place` says where the recipient is connected.
  */
 export type Filed = { takenAt: number } | FiledNow;
 export type FiledNow = {
@@ -97,7 +97,10 @@ export type FiledNow = {
 /** The result for a fleeting signal to a person who is away. */
 export const RESULT_FOR_FLEETING_SIGNAL: FiledNow = { stored: true, dropped: 0, place: 'away', n: 0 };
 
-/** `mostBytes` limits the size of a page, but a single envelope may be larger. `fromFriends`: only envelopes from friends. */
+/**
+ * `mostBytes` limits the size of a page of envelopes, but a single envelope may be larger. `fromFriends`: the page has only envelopes from
+ * friends.
+ */
 export type PageOptions = { mostBytes?: number; fromFriends?: boolean };
 
 export type Mailbox = {
@@ -109,11 +112,16 @@ export type Mailbox = {
     recipients: Iterable<Did>,
     quiet: boolean,
   ): [Did, Filed][] | Promise<[Did, Filed][]>;
-  /** Reads a page of envelopes with numbers above `n`, in their order. If `last` is given, there are no others up to that number. */
+  /**
+   * Reads a page of envelopes with numbers above `n`, in their order. If `take` gets `last`, there are no more envelopes up to that number.
+   */
   after(recipient: Did, n: number, take: (page: MailboxItem[], last?: number) => void, options?: PageOptions): void;
   /** Removes envelopes that the recipient has saved, or that have expired. */
   settle(recipient: Did, deliveries: readonly Delivered[]): void;
-  /** Returns whether the caller has to wake the recipient for this envelope: false if that was done, or if another gateway does it. */
+  /**
+   * Returns whether the caller has to wake the recipient for this envelope. False if the recipient was already woken for it, or if another
+   * gateway does so.
+   */
   claimWake(recipient: Did, n: number): Promise<boolean>;
   /** Notes that the recipient was woken for this envelope. */
   woken(recipient: Did, n: number): void;
@@ -121,9 +129,9 @@ export type Mailbox = {
   areUnread(envelopes: readonly (readonly [recipient: Did, n: number])[]): Promise<boolean[]>;
   /** People who still had to be woken when this gateway ended, and whom no other gateway has woken since. */
   toWake(): { recipient: Did; n: number; wake: Wake }[];
-  /** Whether it reads only a few pages at a time, however many people connect at once. */
+  /** True if this mailbox reads only a few pages of envelopes at a time, however many people connect at once. */
   readsInPieces: boolean;
-  /** Whether no other envelope for the same person can have a number between these two. */
+  /** Whether envelope `n` directly follows envelope `sent`, so that the person can have no other envelope between them. */
   isNext(sent: number, n: number): boolean;
   /**
    * Calls `run` when another gateway has stored envelopes for a person, up to this number. `isUnsure`: the database may have lost envelopes
@@ -135,7 +143,7 @@ export type Mailbox = {
 };
 
 export const DAY_MS = 86_400_000;
-/** The size on the disk in bytes, where many characters take three. */
+/** The size of an envelope on the disk in bytes. Many characters take three. */
 export const sizeOf = ({ envelope }: Pick<MailboxItem, 'envelope'>): number => Buffer.byteLength(envelope);
 /** Waiting envelopes are sent in pages: small pages cost the reader many round trips, and large ones need much memory. */
 export const MAX_ENVELOPES_PER_PAGE = 200;
@@ -188,7 +196,7 @@ type Deps = {
 
 export type OwnMailbox = Mailbox & {
   file(...values: Parameters<Mailbox['file']>): [Did, Filed][];
-  /** Forgets everything in memory after a failed commit, because only the disk is right then. */
+  /** Forgets everything in memory after a failed commit of the database, because only the disk is right then. */
   reload(): void;
 };
 
@@ -227,12 +235,12 @@ export function createMailbox(deps: Deps): OwnMailbox {
   const facts = factsFrom(sqlite);
   const isKnown = (did: Did) => sockets().isOnline(did) || facts.hasKeys(did);
   const room = createMailboxRoom({ facts: { ...facts, isKnown }, settings, clock, remove, writeHeld });
-  /** Envelopes that came since the last commit. The first one has the number `firstHeld`. */
+  /** Envelopes that came since the last commit of the database. The first one has the number `firstHeld`. */
   let held: (Held | undefined)[] = [];
   let firstHeld = 0;
   /**
-   * Envelopes that readers have confirmed since the last commit. Most members of a group do so within a moment, and each change of the
-   * number of readers writes the whole envelope again.
+   * Envelopes that readers have confirmed since the last commit of the database. They are collected, because most members of a group
+   * confirm an envelope within a moment, and each change of its number of readers writes the whole envelope again.
    */
   const lost = new Map<number, { size: number; readers: number }>();
   const repeats = createRepeats({ sqlite, chores, clock });
@@ -323,7 +331,10 @@ export function createMailbox(deps: Deps): OwnMailbox {
       const size = sizeOf(item);
       const readers: Reader[] = [];
       const filed: [Did, Filed][] = [];
-      /** Bytes for the next commit. Envelopes for connected people do not count, because most are confirmed before they are written. */
+      /**
+       * How many bytes the next commit of the database has to write for this envelope. Connected people do not count, because most of them
+       * confirm an envelope before it is written.
+       */
       let bytes = 0;
       for (const recipient of recipients) {
         const mark = fingerprintOf(item, recipient);
@@ -392,8 +403,8 @@ export function createMailbox(deps: Deps): OwnMailbox {
         }
         const [reader] = waiting.readers.splice(at, 1);
         if (!waiting.readers.length) held[n - firstHeld] = undefined;
-        // If this envelope is sent again, its first time has to be known: a message keeps its place in the conversation, and an edit counts
-        // as made in time.
+        // If this envelope is sent again, the gateway has to know when it first came: a message keeps its place in the conversation, and an
+        // edit counts as made before the time limit.
         if (waiting.item.isService || !waiting.quiet) repeats.keep(waiting.source, reader!.mark);
         room.forget(recipient, { size: waiting.size, quiet: Number(waiting.quiet), strange: 0 });
       }
@@ -425,7 +436,7 @@ export function createMailbox(deps: Deps): OwnMailbox {
   };
 }
 
-/** The JSON of most wakes, so that it need not be encoded each time. The sender has a column of its own. */
+/** The JSON text of most values of `Wake`, so that it need not be encoded each time. The sender has a column of its own. */
 const USUAL_WAKE_JSON = '{"tellSender":true}';
 const wakeText = ({ sender: _, ...wake }: Wake) =>
   wake.tellSender && !wake.group && !wake.call && !wake.isRequest ? USUAL_WAKE_JSON : JSON.stringify(wake);

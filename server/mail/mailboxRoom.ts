@@ -5,15 +5,15 @@ import type { Settings } from '../settings';
 import type { Sqlite } from '../store/sqlite/sqliteStore';
 
 /**
- * How much is in one mailbox. `quiet` counts signals and pieces of files that notify nobody, and `strange` envelopes of strangers, see
- * `isStrange`.
+ * How much is in one mailbox. `quiet` counts signals and pieces of files that notify nobody, and `strange` counts envelopes from strangers,
+ * see `isStrange`.
  */
 export type Box = {
   count: number;
   bytes: number;
   quiet: number;
   strange: number;
-  /** Whether the owner has ever connected. Only looked up when it matters. */
+  /** Whether the owner of the mailbox has ever connected. Only looked up when this matters. */
   isKnown?: boolean;
   /** When the mailbox was last searched for expired envelopes. */
   searchedAt?: number;
@@ -24,9 +24,9 @@ type Row = { letter: number; size: number };
 export type MailFacts = {
   box(recipient: Did): Box;
   expired(recipient: Did, at: number): Row[];
-  /** Envelopes that notify nobody: pieces of files first, then the oldest ones. */
+  /** Returns the envelopes that notify nobody: pieces of files first, then the others, oldest first. */
   quiet(recipient: Did): Row[];
-  /** Envelopes of strangers, newest first. */
+  /** Returns the envelopes from strangers, newest first. */
   strange(recipient: Did): Row[];
   /** Whether the recipient has the sender as a friend. */
   isFriend(sender: Did, recipient: Did): boolean;
@@ -34,7 +34,7 @@ export type MailFacts = {
   isKnown(recipient: Did): boolean;
 };
 
-/** A quiet envelope above this size is a piece of a file, which is worthless without the other pieces. */
+/** An envelope that notifies nobody and is larger than this is a piece of a file, which is worthless without the other pieces. */
 export const MIN_FILE_PIECE_BYTES = 32_768;
 /**
  * The most envelopes of one kind that are removed from a mailbox at once. Without a limit, somebody who writes to hundreds of full
@@ -52,7 +52,7 @@ export const MIN_FILL_FOR_STRANGER_CHECK = 0.05;
 const MAILBOX_LIMIT_FACTOR_FOR_IMPORTANT_SIGNALS = 1.05;
 export const maxShareFor = ({ isService }: { isService?: boolean }): number =>
   isService ? MAILBOX_LIMIT_FACTOR_FOR_IMPORTANT_SIGNALS : 1;
-const MIN_EXPIRY_SEARCH_INTERVAL_MS = 1_000;
+const MIN_INTERVAL_BETWEEN_SEARCHES_FOR_EXPIRED_ENVELOPES_MS = 1_000;
 
 export function factsFrom(sqlite: Sqlite): Omit<MailFacts, 'isKnown'> & { hasKeys(did: Did): boolean } {
   const sum = sqlite.read<Box>(`
@@ -108,12 +108,13 @@ export function createMailboxRoom({ facts, settings, clock, remove, writeHeld }:
   /** Searches a mailbox at most once a second. Otherwise a flood into a full mailbox would cause a search for every envelope. */
   function expired(recipient: Did): number[] {
     const box = boxOf(recipient);
-    if (Math.abs(clock.now() - (box.searchedAt ?? 0)) < MIN_EXPIRY_SEARCH_INTERVAL_MS) return [];
+    if (Math.abs(clock.now() - (box.searchedAt ?? 0)) < MIN_INTERVAL_BETWEEN_SEARCHES_FOR_EXPIRED_ENVELOPES_MS)
+      return [];
     box.searchedAt = clock.now();
     return facts.expired(recipient, clock.earliest()).map(({ letter }) => letter);
   }
 
-  /** Whether other envelopes may be removed for this one. */
+  /** Whether other envelopes may be removed from a full mailbox for this one. */
   const mayReplace = (sender: Did, recipient: Did, quiet: boolean) =>
     boxOf(recipient).quiet > 0 || (!quiet && isFriend(sender, recipient));
 

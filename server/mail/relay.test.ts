@@ -3,7 +3,7 @@ import { testEnvelope } from '../testing/testClient';
 import type { MailboxItem } from './mailbox';
 import { createRelay } from './relay';
 
-test('a message that the gateway fails to store is sent again by the app, and refused when it fails again', () => {
+test('if storing a message fails, the app may send it again; if that fails, too, the message is refused', () => {
   const [ann, bob] = ['a', 'b'].map((digit) => `did:quor:${digit.repeat(32)}`) as [string, string];
   const createItem = (key: string): MailboxItem => ({ n: 1, key, acceptedAt: 0, expiresAt: 1, envelope: '' });
   const file = () => {
@@ -30,7 +30,7 @@ test('a message that the gateway fails to store is sent again by the app, and re
   ]);
 });
 
-test('a message to a group counts towards the rate limit of its sender while it is stored, and afterwards only for members who lacked it', async () => {
+test('a group message that is sent again counts towards its sender’s rate limit only for members who did not have it yet', async () => {
   const didOf = (i: number) => `did:quor:${String(i).padStart(32, '0')}`;
   const recipients = Array.from({ length: 201 }, (_, i) => didOf(i));
   let answer: (filed: unknown) => void = () => {};
@@ -54,7 +54,8 @@ test('a message to a group counts towards the rate limit of its sender while it 
   await done;
   expect(Math.round(spent)).toBe(10);
 
-  // The rate limit was used up, so nothing was charged for the recipients. Only the frame itself is given back.
+  // Now the sender has used up the rate limit, so the recipients of the next message are not counted. Therefore only the cost of the frame
+  // itself is given back.
   most = 0;
   const again = relay.RelayFanout(connection as never, { envelope, recipients });
   answer(recipients.map((did) => [did, { takenAt: 1 }]));

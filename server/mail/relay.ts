@@ -20,30 +20,36 @@ const ENVELOPE_TYPES: Record<RelayEnvelope['type'], true> = {
   FRIEND_REQUEST: true,
 };
 /** A group has up to 200 members. The limit is higher, because a message that waited in the app may name people who have left since. */
-const MAX_RECIPIENTS = 250;
+const MAX_RECIPIENTS_PER_ENVELOPE = 250;
 /** For the rate limit, this many further recipients count as much as another frame. */
 const RECIPIENTS_COSTING_ONE_FRAME = 10;
-/** The share of a frame's cost that is given back if the envelope was only sent again. */
+/** If the gateway already has an envelope that is sent again, this share of the frame's cost is given back to the sender's rate limit. */
 const DUPLICATE_REFUND_SHARE = 0.9;
-/** A late invitation still becomes a notice about a missed call. Other signals of a call are useless later. */
+/**
+ * A call invitation is kept for longer than the other signals of a call, because a late invitation still becomes a notice about a missed
+ * call. The others are useless later.
+ */
 const CALL_INVITATION_KEPT_MS = 7 * 60_000;
 const CALL_SIGNAL_KEPT_MS = 60_000;
 /**
  * A fleeting signal is kept for this long for people whose connection breaks at that moment. For people who are away it is not kept at all.
  */
 const FLEETING_SIGNAL_KEPT_MS = 10_000;
-/** The most ids that one answer contains. Apps ask for an answer long before that. */
+/** The most ids of envelopes in one answer to a heartbeat. Apps ask for an answer long before there are so many. */
 const MAX_IDS_PER_ANSWER = 10_000;
-/** The memory for the ids in an answer is counted in steps of this many. */
+/** The memory for the ids in an answer is counted in steps of this many ids. */
 const IDS_PER_MEMORY_UPDATE = 100;
 const MEMORY_PER_ID_BYTES = 500;
 const FAILED_ENVELOPE_REMEMBERED_MS = 3_600_000;
 /**
- * One sender is told about this many full mailboxes in a minute. Without a limit, envelopes to invented people would fill the memory with
- * notes about what was told.
+ * One sender is told about at most this many full mailboxes in a minute. Without a limit, envelopes to invented people would fill the
+ * memory with notes about whom the sender was told of.
  */
 const MAX_FULL_MAILBOX_NOTICES_PER_MINUTE = 100;
-/** If more envelopes from one address reach full mailboxes within a minute, the log names the address. Long envelopes count as several. */
+/**
+ * If more envelopes than this from one IP address reach full mailboxes within a minute, the gateway logs the address. Long envelopes count
+ * as several.
+ */
 const MAX_ENVELOPES_TO_FULL_MAILBOXES_PER_MINUTE = 100;
 /** Limits for the fields that the gateway notes in addition to the envelope. */
 const MAX_GROUP_ID_LENGTH = 100;
@@ -73,7 +79,7 @@ function callOf(envelope: Fields): Call | undefined {
 /** The connection of the sender waits for this promise, so a flood is not read faster than the gateway can handle it. */
 const allOf = (alerted: Promise<void>[]) => (alerted.length ? Promise.all(alerted).then(() => {}) : undefined);
 
-/** What the next answer to a connection reports. */
+/** What the next answer to a heartbeat reports to a connection. */
 type Notes = {
   /** Ids of the envelopes that were refused since the last answer. */
   refused?: string[];
@@ -113,8 +119,8 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
   }
 
   /**
-   * A sender may always learn that an envelope was refused. That others were removed for it shows that the recipient is away, so only
-   * people who may know this are told.
+   * A sender may always learn that an envelope was refused. But if other envelopes were removed to make space for it, this shows that the
+   * recipient is away. So only senders who may know that are told.
    */
   function tellFull(from: Connection, recipient: Did, { stored, dropped }: Pick<FiledNow, 'stored' | 'dropped'>) {
     if (noticesTo.isSpent(from.did) || !fullNotices.take(`${from.did} ${recipient}`)) return;
@@ -137,7 +143,7 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
     const envelope = readFields(data.envelope);
     if (!envelope) return;
     const { id } = envelope;
-    // The notes are fetched now, because the next heartbeat may take them before this envelope is stored.
+    // The notes for the next answer are fetched now, because a heartbeat may send them before this envelope is stored.
     const currentNotes = notesFor(from);
     const refuse = () => {
       if (typeof id !== 'string') return;
@@ -150,7 +156,7 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
     const keyOwner = readFields(envelope.sk)?.sender_did;
     if (keyOwner !== undefined && personDid(keyOwner) !== from.did) return refuse();
     const listed = recipientsOf(envelope);
-    if (listed.length > MAX_RECIPIENTS) return refuse();
+    if (listed.length > MAX_RECIPIENTS_PER_ENVELOPE) return refuse();
     const dids = listed.map(personDid);
     const recipients = (single ? dids : [...new Set(dids)]).filter(
       (did) => did !== undefined && (single || did !== from.did),
@@ -158,13 +164,13 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
     if (single && !recipients.length) return refuse();
 
     const quiet = envelope.notify === false || data.notify === false;
-    // Keys, invitations, edits and unsendings: without them, other messages cannot be read or are outdated.
+    // Whether the envelope has keys, an invitation, an edit or an unsending. Without these, other messages cannot be read or are outdated.
     const isService = envelope.service === true;
     // In a group, each member is called by an envelope of their own.
     const call = single ? callOf(envelope) : undefined;
     const isFleeting = quiet && !call && envelope.fleeting === true;
     const callKeptMs = call && (call.action === 'invite' ? CALL_INVITATION_KEPT_MS : CALL_SIGNAL_KEPT_MS);
-    // The sender is told that the recipient is away only after a message to one person. A call does not arrive later, as a message does.
+    // Only the sender of a message to one person is told that the recipient is away. A call is different, because it does not arrive later.
     const tellsSender = single && !isService && !call;
     const keptMs = isFleeting ? FLEETING_SIGNAL_KEPT_MS : callKeptMs;
     const text = envelopeText ?? JSON.stringify(envelope);
@@ -188,8 +194,8 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
 
     function fail(error: unknown) {
       report('a message could not be filed', error);
-      // Without an answer, the app sends the envelope again on its next connection. If it fails there, too, it is refused, because the app
-      // would try for ever.
+      // Without an answer, the app sends the envelope again on its next connection. If storing the envelope fails there, too, it is
+      // refused, because otherwise the app would try forever.
       if (failures.take(item.key)) from.cut();
       else refuse();
     }
@@ -197,8 +203,8 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
     /** Returns promises that resolve when the people who are away are being woken. */
     function finish(results: [Did, Filed][]): Promise<void>[] {
       const alerted: Promise<void>[] = [];
-      // After a lost connection, an app sends its whole queue again. Envelopes that are already here must not use up its rate limit, or it
-      // would never reach the end of a long queue.
+      // After a lost connection, an app sends its whole outbox again. Envelopes that the gateway already has must not use up the rate
+      // limit, or the app would never reach the end of a long outbox.
       const news = results.filter((result): result is [Did, FiledNow] => 'stored' in result[1]);
       // The sender gets the time that the readers have, so that all show the message at the same place.
       const [, first] = results[0] ?? [];
@@ -207,7 +213,7 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
         currentNotes.taken ??= [];
         addEntry(from, currentNotes.taken, [id, takenAt]);
       }
-      // Never gives back more than was charged, or a flood could go on for ever.
+      // Never gives back more of the rate limit than was charged, or a flood could go on forever.
       const left = Math.max(0, spent - costFor(news.length)) + (news.length ? 0 : DUPLICATE_REFUND_SHARE);
       if (left) from.giveBack(left);
       const isRefused = news.length > 0 && news.length === results.length && !news.some(([, { stored }]) => stored);
@@ -244,7 +250,10 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
       accept(from, data, (envelope) => [envelope.recipient_did], true, envelopeText),
     RelayFanout: (from, data) =>
       accept(from, data, () => (Array.isArray(data.recipients) ? data.recipients : []), false),
-    /** Takes the notes about everything since the last call. They are complete when all of these envelopes are stored. */
+    /**
+     * Returns the notes about all envelopes since the last call of this function, and forgets them. They are complete when all of these
+     * envelopes are stored.
+     */
     takeNotes(connection: Connection): Notes {
       const current = notesFor(connection);
       notes.delete(connection);

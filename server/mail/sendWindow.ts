@@ -1,7 +1,7 @@
 /**
  * Limits how many bytes are on their way to one client. A WebSocket ping is answered after everything that was sent before it. So the
- * answers show how fast the connection is, even if the app confirms nothing. Sending more than that only fills buffers, and the next
- * message has to wait behind it.
+ * answers show how fast the connection is, even if the app confirms nothing. Sending more than the connection can carry only fills buffers,
+ * and the next message has to wait behind that.
  */
 import type { Connection } from '../connection';
 import { memoryLimits } from '../memoryLimits';
@@ -27,7 +27,7 @@ export function createSendWindow(connection: Pick<Connection, 'ping' | 'backlog'
     },
     /** The number of bytes that may be sent now. At least 1, because a page always has at least one envelope. */
     room: () => Math.max(1, window - unansweredBytes),
-    /** `extra`: how many bytes may be on their way beyond the usual limit. */
+    /** `extra`: how many bytes may be on their way to the client beyond the usual limit. */
     isFull: (extra = 0) => unansweredBytes >= window + extra || connection.backlog() > MAX_BYTES_UNDER_WAY,
     /** Sends a ping that covers everything sent before it. There is only one at a time. */
     sendPing(then: () => void) {

@@ -6,11 +6,11 @@ import type { Clock } from '../clock';
 import { memoryLimits } from '../memoryLimits';
 import type { Delivered, Mailbox, Wake } from './mailbox';
 
-/** An app that is connected. */
+/** A connected app. */
 type Reader = {
   /** When the app last showed that it is running. */
   heardAt: number;
-  /** When the connection last answered a ping. Browsers also answer for a page that is frozen or closing. */
+  /** When the browser last answered a ping. Browsers also do so for a page that is frozen or closing. */
   answeredAt: number;
   sendPing(): void;
 };
@@ -21,10 +21,10 @@ type Watches = { envelopes: Map<number, Watch>; same: Map<string, SimilarEnvelop
 
 const MAX_APP_SILENCE_MS = 10_000;
 /** An app that only reloads its page is connected again within this time. */
-const PAGE_RELOAD_TIMEOUT_MS = 5_000;
+const RECONNECT_AFTER_PAGE_RELOAD_MS = 5_000;
 /** Apps reconnect within this time after the gateway was restarted. */
 const RECONNECT_AFTER_RESTART_MS = 15_000;
-/** At most this many are watched for each sender and group, because further pushes would cause the same notification. */
+/** At most this many envelopes are watched for each sender and group, because further pushes would cause the same notification. */
 const MAX_SIMILAR_WATCHED_ENVELOPES = 3;
 
 type Deps = {
@@ -56,7 +56,7 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
     const { sender, group, call } = wake;
     const about = call ? `call ${sender}` : group ? `${sender} ${group}` : sender;
     const others = same.get(about) ?? { about, count: 0, last: n };
-    // The new envelope takes the place of the last one, because it is the most likely one that no app has received.
+    // The new envelope takes the place of the last watched one, because it is the one that most likely no app has received.
     if (others.count === MAX_SIMILAR_WATCHED_ENVELOPES) end(watched, others.last);
     else if (envelopes.size >= memoryLimits.watchedLetters.most) return;
     envelopes.set(n, { at: elapsed() + waitMs, wake, same: others });
@@ -79,7 +79,7 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
       const readers = readersAt(did);
       // An app that is still receiving older messages counts as present.
       const heardAt = Math.max(...readers.map((reader) => reader.heardAt));
-      const timeoutMs = readers.length ? MAX_APP_SILENCE_MS : PAGE_RELOAD_TIMEOUT_MS;
+      const timeoutMs = readers.length ? MAX_APP_SILENCE_MS : RECONNECT_AFTER_PAGE_RELOAD_MS;
       for (const [n, watch] of watched.envelopes) {
         watch.at = Math.max(watch.at, heardAt);
         const waited = elapsed() - watch.at;

@@ -1,6 +1,6 @@
 /**
- * Delays by a random time that a person with the mode "fuzzy" appears as online. If their state changed from "today" to "within an hour" at
- * once, friends would know the exact minute. So it changes up to an hour later, even if the person has left by then.
+ * When a person with the mode "fuzzy" comes online, others see this only after a random delay. If the state changed from "today" to "within
+ * an hour" at once, friends would know the exact minute. So it changes up to an hour later, even if the person has left by then.
  */
 import type { Did } from '../../src/foundation/records';
 import type { Connection } from '../connection';
@@ -47,7 +47,7 @@ export function createArrivals({ now, random }: { now(): number; random(): numbe
     /** People whose delay is over, each with the time when they were last online. */
     due: (): [did: Did, lastSeen: number][] =>
       [...arrivals].flatMap(([did, { showsAt, here, leftAt }]) =>
-        // A wait of more than an hour means that the clock was set back.
+        // If a delay would still last more than an hour, the clock was set back.
         showsAt <= now() || showsAt > now() + HOUR_MS ? [[did, here.size ? now() : leftAt]] : [],
       ),
   };

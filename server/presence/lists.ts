@@ -9,14 +9,14 @@ import type { Sources } from '../sources';
 import { isThere, one, type Store } from '../store/store';
 import { storedLimits } from '../storedLimits';
 
-/** Entries of a presence list that are written at once. More would hold up other requests. */
-const LIST_ENTRIES_PER_WRITE = 200;
-/** Of people with the mode "fuzzy", only this many are searched for those who allow a viewer: the ones who were online last. */
+/** How many entries of a person's lists are written at once. More would hold up other requests. */
+const PRESENCE_LIST_ENTRIES_PER_WRITE = 200;
+/** To find the people with the mode "fuzzy" who allow a viewer to see them, only this many are searched: those who were online last. */
 const MAX_FUZZY_PEOPLE_SEARCHED = 2_000;
-const CLEANUP_INTERVAL_MS = 600_000;
+const PRESENCE_CLEANUP_INTERVAL_MS = 600_000;
 /**
- * For people with the mode "fuzzy", the time when they were last online is stored too early by up to this. It is less than an hour, so that
- * a person who has just left does not appear to be away for longer.
+ * With the mode "fuzzy", the time when a person was last online is stored with an error: it is up to this much too early. This is less than
+ * an hour, so that a person who has just left does not appear to be away for longer.
  */
 const MAX_LAST_SEEN_ERROR_MS = 50 * 60_000;
 
@@ -31,7 +31,7 @@ export type Row = {
 };
 
 type ListTable = 'visible' | 'other_friends';
-/** The changes of one list of a person. */
+/** The entries that were removed from one list of a person, and those that were added. */
 type Difference = { gone: Did[]; added: Did[] };
 /** What changes when a person sets their presence. `isNarrower`: some people may not see them any more. */
 type Change = {
@@ -94,10 +94,10 @@ export function createLists({
 }: Deps) {
   const ask = questions(own);
 
-  /** Gateways that had ended at the last check. At the next check, nobody needs their lists of connected people any more. */
+  /** Gateways that had already ended at the last check. At the next check, their lists of connected people can be deleted. */
   let ended: string[] = [];
   if (own)
-    chores.every(CLEANUP_INTERVAL_MS, async () => {
+    chores.every(PRESENCE_CLEANUP_INTERVAL_MS, async () => {
       const hasEnded = 'gateway NOT IN (SELECT name FROM gateways)';
       await query(
         `DELETE FROM present WHERE gateway IN (SELECT value FROM json_each(?)) AND ${hasEnded}`,
@@ -116,7 +116,7 @@ export function createLists({
 
   /** A list of thousands is written in many rounds of the event loop, so that other requests have their turns. */
   const writeInPieces = (did: Did, list: Did[], sql: string) =>
-    inPieces(list, LIST_ENTRIES_PER_WRITE, async (piece) => {
+    inPieces(list, PRESENCE_LIST_ENTRIES_PER_WRITE, async (piece) => {
       await nextRound(sources.surroundingsOf(did));
       await query(sql, did, JSON.stringify(piece));
     });

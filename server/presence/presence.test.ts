@@ -5,7 +5,10 @@ import { connectTestClient, createTestIdentity, type TestClient } from '../testi
 
 /** People with the mode "fuzzy" appear without a random delay. */
 const atOnce = { random: () => 0 };
-/** A person with the mode "hidden" has friends, too, who are in a list of their own. */
+/**
+ * Sets how a person wants to be seen. In the mode "hidden", the person allows nobody to see them, but still tells the gateway who their
+ * friends are.
+ */
 const show = (client: TestClient, mode: PresenceMode, friends: Did[]) =>
   client.send({
     action: 'Presence',
@@ -17,7 +20,7 @@ const list = async (client: TestClient) => {
   return { peers, presence };
 };
 
-test('a person is visible only to people whom they allow, in the way that their mode says', async () => {
+test('a person is visible only to people whom they allow, and only as precisely as their mode says', async () => {
   const dataDir = temporaryFolder();
   const gateway = await runGateway({ dataDir, ...atOnce });
   const people = await Promise.all([1, 2, 3, 4].map(() => connectTestClient(gateway.origin)));

@@ -26,33 +26,39 @@ import { createArrivals } from './arrivals';
 import { createLists } from './lists';
 import { createSights, type Person, type Told } from './sights';
 
-/** For the rate limit, this many changed entries, people who are told, or sent entries count as much as another frame. */
+/**
+ * For the rate limit, each of these counts as one more frame: this many changed entries of a list, people who are told of a change, or
+ * entries that are sent.
+ */
 const CHANGED_ENTRIES_COSTING_ONE_FRAME = 50;
 const TOLD_PEOPLE_COSTING_ONE_FRAME = 10;
 const SENT_ENTRIES_COSTING_ONE_FRAME = 200;
-/** People in one database query, and about how many rows it may return, because each person may have thousands of friends. */
-const MAX_PEOPLE_PER_QUERY = 50;
-const MAX_ROWS_PER_QUERY = 10_000;
-/** The lists of whom people see may take a quarter of the memory. */
+/**
+ * How many people one database query is about, and about how many rows it may return, because each person may have thousands of friends.
+ */
+const MAX_PEOPLE_PER_PRESENCE_QUERY = 50;
+const MAX_ROWS_PER_PRESENCE_QUERY = 10_000;
+/** The lists of whom each connected person sees may take a quarter of the memory. */
 const MEMORY_PER_VISIBLE_PERSON_BYTES = 150;
 const MAX_VISIBLE_PEOPLE_IN_MEMORY = getHeapStatistics().heap_size_limit / 4 / MEMORY_PER_VISIBLE_PERSON_BYTES;
-/** People whose changes are handled in one round. */
-const MAX_PEOPLE_PER_ROUND = 25;
-/** News from other gateways is collected for this long. */
-const GATEWAY_NEWS_DELAY_MS = 100;
-/** After the database was away, the other gateways get this time to store who is connected there. */
+/** The changes of this many people are handled together. */
+const MAX_PEOPLE_PER_PRESENCE_UPDATE = 25;
+/** What other gateways say about people's presence is collected for this long. */
+const PRESENCE_FROM_OTHER_GATEWAYS_DELAY_MS = 100;
+/** After the database was unavailable, the other gateways get this time to store who is connected there. */
 const DATABASE_RECOVERY_DELAY_MS = 1_000;
 const STORE_LAST_SEEN_INTERVAL_MS = 900_000;
-const MAX_LAST_SEEN_STORED_AT_ONCE = 200;
+const MAX_LAST_SEEN_TIMES_STORED_AT_ONCE = 200;
 /**
- * The most lists that are written at the same time. Few, because the database needs time for messages when everybody reconnects at once.
+ * How many people's lists are written at the same time. Few, because the database needs time for messages when everybody reconnects at
+ * once.
  */
-const MAX_PARALLEL_LIST_WRITES = 3;
+const MAX_PARALLEL_PRESENCE_LIST_WRITES = 3;
 const PRESENCE_MODES: readonly unknown[] = ['mutual', 'fuzzy', 'hidden'] satisfies PresenceMode[];
 
 /** What the next round has to know about a person. */
 type Change = {
-  /** The person came, went or changed a list: at this gateway (`mayActForAccount`), or at another one (`isHeard`). */
+  /** The person came, went or changed a list: at this gateway (`isOurs`), or at another one (`isHeard`). */
   isOurs: boolean;
   isHeard: boolean;
   /** Some people may not see this person any more. */
@@ -91,16 +97,18 @@ export function createPresence(deps: Deps) {
   const inTurnOf = createQueues();
   /** Queries about thousands of people who come or go at once are divided, so that other requests have their turns. */
   const nextPiece = createRounds();
-  let askedAtOnce = MAX_PEOPLE_PER_QUERY;
+  let askedAtOnce = MAX_PEOPLE_PER_PRESENCE_QUERY;
 
-  /** `ask` returns the number of rows. */
+  /** Runs a query about many people in several pieces. `ask` runs it for one piece, and returns the number of rows. */
   async function askAbout(dids: readonly Did[], ask: (piece: Did[]) => Promise<number>) {
     const rest = [...dids];
     while (rest.length) {
       const piece = rest.splice(0, askedAtOnce);
       await nextPiece('');
       const each = (await ask(piece)) / piece.length;
-      askedAtOnce = Math.ceil(MAX_ROWS_PER_QUERY / Math.max(each, MAX_ROWS_PER_QUERY / MAX_PEOPLE_PER_QUERY));
+      askedAtOnce = Math.ceil(
+        MAX_ROWS_PER_PRESENCE_QUERY / Math.max(each, MAX_ROWS_PER_PRESENCE_QUERY / MAX_PEOPLE_PER_PRESENCE_QUERY),
+      );
     }
   }
   const changes = new Map<Did, Change>();
@@ -119,7 +127,7 @@ export function createPresence(deps: Deps) {
 
   function takeChanges(): Map<Did, Change> {
     const taken = new Map<Did, Change>();
-    while (taken.size < MAX_PEOPLE_PER_ROUND && !changed.isEmpty()) {
+    while (taken.size < MAX_PEOPLE_PER_PRESENCE_UPDATE && !changed.isEmpty()) {
       const did = changed.take()!;
       taken.set(did, changes.get(did)!);
       changes.delete(did);
@@ -255,10 +263,10 @@ export function createPresence(deps: Deps) {
   }
 
   const waitingWrites = createFairQueue<() => void>();
-  let freeSlots = MAX_PARALLEL_LIST_WRITES;
+  let freeSlots = MAX_PARALLEL_PRESENCE_LIST_WRITES;
   /**
-   * Limits how many lists are written at the same time. Networks take turns, because thousands of accounts may have long lists, and
-   * everybody who connects has to wait for their own.
+   * Limits how many people's lists are written at the same time. Networks take turns, because thousands of accounts may have long lists,
+   * and everybody who connects has to wait for their own.
    */
   async function withWriteSlot(did: Did, work: () => Promise<void>) {
     if (freeSlots) freeSlots--;
@@ -318,7 +326,7 @@ export function createPresence(deps: Deps) {
       setTimeout(() => {
         isCollecting = false;
         settleLater();
-      }, GATEWAY_NEWS_DELAY_MS);
+      }, PRESENCE_FROM_OTHER_GATEWAYS_DELAY_MS);
     isCollecting = true;
     for (const entry of text.split(' ')) {
       const did = entry.replace(/^-/, '') as Did;
@@ -352,7 +360,7 @@ export function createPresence(deps: Deps) {
     const before = now() - STORE_LAST_SEEN_INTERVAL_MS;
     const staying = [...people.values()]
       .filter(({ did, notedAt }) => notedAt <= before && !arrivals.has(did))
-      .slice(0, MAX_LAST_SEEN_STORED_AT_ONCE);
+      .slice(0, MAX_LAST_SEEN_TIMES_STORED_AT_ONCE);
     for (const person of staying) person.notedAt = now();
     if (staying.length) await lists.noteSeen(staying.map(({ did }) => did));
   });

@@ -8,7 +8,7 @@ import { storedLimits } from '../storedLimits';
 import type { Row } from './lists';
 
 export const HOUR_MS = 3_600_000;
-/** People who were last online longer ago than this are not listed. */
+/** Others no longer see people who were last online longer ago than this. */
 const MAX_SHOWN_ABSENCE_HOURS = 72;
 
 /** How a person appears: as online, as seen within the last hour, or by the time when they were last online. */
@@ -23,12 +23,15 @@ export type Person = {
   mode?: PresenceMode;
   /** Whom this person sees. Undefined until this was looked up for the first time. */
   sees?: Map<Did, Sight>;
-  /** Pending until the last change of this person has taken effect. Their questions are answered after that. */
+  /**
+   * A promise that is pending until the last change of this person has taken effect. The gateway answers the person's questions only after
+   * that.
+   */
   work?: Promise<void>;
   /** When the database was last told that this person is online. */
   notedAt: number;
 };
-/** For each person, how many others were told about a change. */
+/** For each person, how many others were told that this person came online or went offline. */
 export type Told = Map<Did, number>;
 
 type Deps = { now(): number; tell(viewer: Did, event: 'PEER_ONLINE' | 'PEER_OFFLINE', did: Did): void };
@@ -90,7 +93,7 @@ export function createSights({ now, tell }: Deps) {
         }
       for (const [did, sees] of sights) {
         const person = people.get(did);
-        // An app asks for the first list itself, so it gets no events for it.
+        // An app asks for its first list of people itself, so it gets no events for the people on it.
         if (person?.sees)
           for (const other of [...person.sees.keys(), ...sees.keys()]) show(person, other, sees.get(other));
         else if (person) person.sees = sees;

@@ -35,9 +35,12 @@ export type Database = {
   store: Store;
   siblings: Siblings;
   files: Files;
-  /** How far the clock of the database is ahead of this machine's. Several gateways use it, so that their dates agree. */
+  /**
+   * By how many milliseconds the clock of the database is ahead of this machine's. Several gateways use the clock of the database, so that
+   * their dates agree.
+   */
   clockAheadMs?(): Promise<number>;
-  /** Adds up how much room the envelopes of each person take. Only PostgreSQL needs this, because it notes each envelope separately. */
+  /** Adds up how much space the envelopes of each person take. Only PostgreSQL needs this, because it notes each envelope separately. */
   addUpRoom(): Promise<unknown>;
   openDisk(allowances: Allowances): Disk;
   openMailbox(deps: MailboxDeps): Mailbox | Promise<Mailbox>;

@@ -14,7 +14,7 @@ const bytesOf = async (file: StoredFile | undefined) => {
   return Buffer.concat(chunks);
 };
 
-test('a stored file is complete under its name, or does not exist', async () => {
+test('a file with its final name is always complete', async () => {
   const files = await openFiles();
   const large = randomBytes(2_500_000);
   const cut = (size: number) =>
@@ -43,7 +43,7 @@ test('a stored file is complete under its name, or does not exist', async () => 
   expect([await files.find('a/1'), await files.list('a'), await files.list('b')]).toEqual([undefined, ['2'], []]);
 });
 
-test('a file that fills up the disk leaves nothing behind', async () => {
+test('if a file does not fit on the disk, no part of it stays there', async () => {
   const folder = temporaryFolder();
   const { code } = await transformWithOxc(
     readFileSync(join(import.meta.dirname, 'diskFiles.ts'), 'utf8'),

@@ -4,7 +4,7 @@
 /** `reader` is a name. If downloads have to wait, readers with different names take turns. */
 export type StoredFile = { size: number; read(reader?: string): AsyncIterable<Uint8Array> };
 export type Files = {
-  /** `place` is called when everything was read. It returns the name of the file, or undefined to discard it. */
+  /** Stores a file. `place` is called when everything was read. It returns the name of the file, or undefined to discard the file. */
   write(chunks: Iterable<Uint8Array> | AsyncIterable<Uint8Array>, place: () => string | undefined): Promise<boolean>;
   find(name: string): Promise<StoredFile | undefined>;
   remove(name: string): Promise<unknown>;

@@ -24,7 +24,7 @@ export type Store = {
   alone<T>(names: string | readonly string[], work: (query: Query) => Promise<T>): Promise<T>;
   /** Resolves when all changes that were answered so far are on disk. */
   committed(): Promise<void>;
-  /** When the database answered again after it had been away, by `performance.now`. Everybody who waited for it comes at that moment. */
+  /** When the database answered again after an outage, by `performance.now`. Everybody who waited for it comes at that moment. */
   returnedAt?(): number;
 };
 

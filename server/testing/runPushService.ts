@@ -15,7 +15,7 @@ type Push = { to: string; text: string; body: Record<string, unknown>; key: stri
 /** The bytes before a P-256 public key in its usual form (SPKI). */
 const SPKI_PREFIX = Buffer.from('3059301306072a8648ce3d020106082a8648ce3d030107034200', 'hex');
 
-/** Returns the public key of a valid signature (RFC 8292), or null. */
+/** Returns the public key that has signed a push (RFC 8292), or null if the signature is wrong. */
 function signer(authorization: string | undefined, origin: string): string | null {
   const [, token = '', key = ''] = /^vapid t=([\w.-]+), ?k=([\w-]+)$/.exec(authorization ?? '') ?? [];
   const [head, claims = '', signature = ''] = token.split('.');

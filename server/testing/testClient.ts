@@ -15,7 +15,7 @@ const PKCS8_PREFIX = Buffer.from('302e020100300506032b657004220420', 'hex');
 /** The same seed creates the same identity. */
 export function createTestIdentity(seed = randomBytes(32)): TestIdentity {
   const privateKey = createPrivateKey({ key: Buffer.concat([PKCS8_PREFIX, seed]), format: 'der', type: 'pkcs8' });
-  // Not exported as JWK, because Node 20 sometimes hangs there for ever.
+  // Not exported as JWK, because Node 20 sometimes hangs there forever.
   const key = createPublicKey(privateKey).export({ type: 'spki', format: 'der' }).subarray(-32);
   return {
     did: `did:quor:${createHash('sha256').update(key).digest('hex').slice(0, 32)}`,
@@ -48,7 +48,7 @@ export const testEnvelope = (from: Did, to: Did, fields: Record<string, unknown>
 /** Opens a socket without logging in. */
 export function openTestSocket(origin: string, options: ClientOptions = {}) {
   const socket = new WebSocket(`${origin.replace(/^http/, 'ws')}/ws`, options);
-  /** All events that came, in order. */
+  /** All events that the client has received, in order. */
   const events: GatewayEvent[] = [];
   const waiting = new Set<() => void>();
   /** For each kind of event, how far `next` has already searched. */
@@ -125,7 +125,7 @@ export async function connectTestClient(
   }
   /**
    * Resolves when everything sent so far is stored or delivered, with the ids of the envelopes that were refused. `saved` are the ids of
-   * deliveries to confirm. Like an app, it confirms all that came by default.
+   * deliveries to confirm. By default, these are all that came since the last call, as in an app.
    */
   async function receipt(saved = newDeliveries()) {
     const client_timestamp = Math.random();

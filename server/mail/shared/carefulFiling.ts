@@ -19,8 +19,8 @@ import { DISK_BYTES_PER_READER, type Gone, listOf, noteRoom, RETURN_BYTES_SQL } 
 export type Filing = {
   item: MailboxItem;
   /**
-   * When the envelope came. If the answer of the database was lost, the stored envelope is recognised by this. Readers may be shown an
-   * earlier time.
+   * When the envelope came. If the database's answer to storing an envelope was lost, this time shows that it is already stored. Readers
+   * may see an earlier time.
    */
   cameAt: number;
   /** The size of the envelope on the disk in bytes. */
@@ -29,7 +29,7 @@ export type Filing = {
   /** The number of the sender's network in the table `accepted`. */
   source: number;
   recipients: readonly Did[];
-  /** If this is a part of a divided envelope: the recipients of all its parts. */
+  /** If the recipients of an envelope were divided into several parts: the recipients of all parts. */
   readers?: readonly Did[];
   quiet: boolean;
   /** The envelope may already be stored, because the last answer of the database was lost. */
@@ -54,13 +54,13 @@ export type FilingDeps = {
   sockets(): Pick<Sockets, 'isOnline'>;
   clock: Pick<Clock, 'now' | 'earliest' | 'mailTime'>;
   report(event: string, error: unknown): void;
-  /** There are new envelopes, up to this number, for a person who may be connected here. */
+  /** Called when there are new envelopes, up to this number, for a person who may be connected here. */
   onNews(recipient: Did, n: number): void;
-  /** These envelopes were removed to make room for others. */
+  /** Called when these envelopes were removed to make space for others. */
   onGone(gone: readonly Gone[]): void;
 };
 
-const MAX_REMEMBERED_SEARCHES = 10_000;
+const MAX_REMEMBERED_MAILBOX_SEARCHES = 10_000;
 
 type Person = Box & { did: Did; last: number; places: string; running: string };
 /** An envelope for one person, before it is written. */
@@ -96,7 +96,7 @@ export function createCarefulFiling(deps: Deps) {
     const facts = createFacts(query);
     for (;;) {
       const draft = decide(batch, marks, people, known, facts, isAgain);
-      // The rules needed something that was not looked up yet, so they run again.
+      // The rules needed something from the database that was not looked up yet, so they run again.
       if (await facts.lookUp()) continue;
       await write(query, draft, people);
       return { ...draft, people };
@@ -180,13 +180,14 @@ export function createCarefulFiling(deps: Deps) {
         const takenAt = known.get(mark) ?? entries.get(mark)?.acceptedAt;
         const place = placeOf(people.get(recipient)!);
         const isThere = place !== 'away';
-        // This envelope was not sent again: it was stored just before the connection to the database was lost.
+        // This envelope is no duplicate: it was stored just before the connection to the database was lost.
         if (isAgain && takenAt === cameAt && !entries.has(mark)) {
           found.add(recipient);
           return [recipient, { stored: true, dropped: 0, place: isThere ? 'elsewhere' : 'away', n: 0 }];
         }
         if (takenAt !== undefined) {
-          // The gateway that stored it may have ended before it told anybody, so the recipient's apps have to look for it.
+          // The gateway that stored the envelope may have ended before it told any other gateway, so the recipient's apps have to look for
+          // it.
           found.add(recipient);
           return [recipient, { takenAt }];
         }
@@ -312,7 +313,7 @@ export function createCarefulFiling(deps: Deps) {
       for (const [{ sender, size }, count] of readers)
         allowances.use(sender, size + count * DISK_BYTES_PER_READER, true);
       deps.onGone(draft.gone);
-      if (searches.size > MAX_REMEMBERED_SEARCHES) searches.clear();
+      if (searches.size > MAX_REMEMBERED_MAILBOX_SEARCHES) searches.clear();
       for (const did of people.keys()) {
         const { searchedAt } = draft.boxOf(did);
         if (searchedAt) searches.set(did, searchedAt);

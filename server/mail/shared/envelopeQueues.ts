@@ -18,15 +18,15 @@ export function createEnvelopeQueue<T extends Waiting>(): EnvelopeQueue<T> {
   return { add: (envelope) => add(envelope.sender, envelope), take };
 }
 
-/** Deliveries for which the gateway looks up at once whether the sender is a friend. */
+/** For how many deliveries the gateway looks up in one query whether the sender is a friend. */
 const MAX_DELIVERIES_PER_LOOKUP = 3_000;
 
 /**
  * Friends and strangers take turns. Accounts cost nothing, so otherwise friends could wait for any number of strangers. The two are never
  * stored together, because envelopes of strangers take longer.
  *
- * `divide` makes several envelopes of one, each for some of its recipients. This is needed if its sender is a friend of only some of them:
- * the others must not get it before an earlier envelope that still waits among those of strangers.
+ * `divide` makes several envelopes of one, each for some of its recipients. This is needed if the sender is a friend of only some
+ * recipients: the others must not get this envelope before an earlier one that still waits among those of strangers.
  */
 export function createFriendsFirstQueue<T extends Waiting>(
   query: Query,

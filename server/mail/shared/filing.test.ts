@@ -38,7 +38,7 @@ const filingFor = (recipient: Did, envelope = '{}'): Filing => ({
 });
 const filedFor = (people: string[]) => people.map((did) => ({ did, last: 1, places: '', is_elsewhere: false }));
 
-test('an envelope that is too slow to store does not hold up others, and is refused only if the database is not slow in general', async () => {
+test('an envelope that takes too long to store does not hold up others, and is refused if the database stores others quickly', async () => {
   const tooLong = Object.assign(new Error('canceling statement due to statement timeout'), { code: '57014' });
   /** While this is true, every query fails because the database is too slow. */
   let isBusy = true;
@@ -60,7 +60,7 @@ test('an envelope that is too slow to store does not hold up others, and is refu
   expect(asked).toEqual(['ann bob eve', 'ann', 'bob', 'bob', 'eve']);
 });
 
-test('after large envelopes that took the database long, small ones have as much time before the next large ones', async () => {
+test('if storing large envelopes took long, the next large ones wait for as long, so that small ones can be stored', async () => {
   let endedAt = 0;
   let pause = 0;
   const others: Promise<unknown>[] = [];
@@ -102,7 +102,7 @@ test('a large envelope or a full mailbox delays only senders who write to the sa
   await expect.poll(() => heard).toEqual(['dan']);
 });
 
-test('nobody waits for the flood of another sender, and friends do not wait for thousands of strangers', async () => {
+test('a sender does not wait for another sender’s flood of envelopes, and friends do not wait for thousands of strangers', async () => {
   const asked: string[][] = [];
   const file = await start((people) => {
     asked.push(people);

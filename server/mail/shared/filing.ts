@@ -1,7 +1,7 @@
 /**
  * Stores all envelopes of the last milliseconds together. Nearly always this takes one statement, because a mailbox with few envelopes has
- * room for more, and a new envelope is no duplicate. All others go to `carefulFiling`, which is slower. It has a queue of its own, so that
- * nobody else waits for a flood into one full mailbox.
+ * space for more, and a new envelope is no duplicate. All others go to `carefulFiling`, which is slower. These envelopes have a queue of
+ * their own, so that nobody else waits for a flood into one full mailbox.
  */
 import type { Did } from '../../../src/foundation/records';
 import { isAway, tookTooLong } from '../../store/postgres/postgresStore';
@@ -26,26 +26,26 @@ function divide(filing: Waiting, readers: Did[][]): Waiting[] {
   return parts;
 }
 type Work = (batch: readonly Filing[]) => Promise<{ results: (Results | Promise<Results>)[]; news: Outcome['news'] }>;
-/** Deliveries that are stored at once. With more, the others would wait too long. */
+/** How many deliveries are stored at once. With more, those that come next would wait too long. */
 const MAX_DELIVERIES_PER_BATCH = 3_000;
 /** `carefulFiling` stores fewer deliveries at once, because it is slower. */
-const MAX_DELIVERIES_PER_CAREFUL_BATCH = 500;
-const MAX_BATCH_BYTES = 2 * 1024 * 1024;
+const MAX_DELIVERIES_PER_BATCH_WITH_ALL_CHECKS = 500;
+const MAX_ENVELOPE_BATCH_BYTES = 2 * 1024 * 1024;
 /**
  * Envelopes from this size on have a queue of their own, because the database takes as long for one of them as for hundreds of short
  * messages.
  */
 const MIN_LARGE_ENVELOPE_BYTES = 16_384;
-const SLOW_BATCH_MS = 20;
-const MAX_PAUSE_AFTER_SLOW_BATCH_MS = 1_000;
+const SLOW_ENVELOPE_BATCH_MS = 20;
+const MAX_PAUSE_AFTER_SLOW_ENVELOPE_BATCH_MS = 1_000;
 /** While more is waiting than can be stored at once, envelopes to more recipients than this also go into the queue for large ones. */
-const MANY_RECIPIENTS = 50;
+const MAX_RECIPIENTS_IN_FAST_QUEUE = 50;
 /**
  * For connected people, a mailbox counts as nearly empty up to this share, because their apps keep reading and confirm only now and then.
  */
-const NEARLY_EMPTY_SHARE_WHEN_CONNECTED = 0.2;
+const NEARLY_EMPTY_MAILBOX_SHARE_WHEN_CONNECTED = 0.2;
 const UNIQUE_VIOLATION = '23505';
-/** A mailbox that was full is treated as full for this long. */
+/** For this long after a mailbox was full, the gateway treats it as full. */
 const FULL_MAILBOX_REMEMBERED_MS = 5_000;
 const MAX_REMEMBERED_FULL_MAILBOXES = 10_000;
 
@@ -139,7 +139,7 @@ export async function createFiling(deps: FilingDeps) {
       const batch: Waiting[] = [];
       let deliveries = 0;
       let size = 0;
-      while (deliveries < most && size < MAX_BATCH_BYTES) {
+      while (deliveries < most && size < MAX_ENVELOPE_BATCH_BYTES) {
         const filing = waiting.take();
         if (!filing) break;
         batch.push(filing);
@@ -184,7 +184,7 @@ export async function createFiling(deps: FilingDeps) {
 
   const fileByRules = createBatchQueue(
     createFriendsFirstQueue(postgres.query, divide),
-    MAX_DELIVERIES_PER_CAREFUL_BATCH,
+    MAX_DELIVERIES_PER_BATCH_WITH_ALL_CHECKS,
     (batch) =>
       careful.file(
         batch,
@@ -214,7 +214,7 @@ export async function createFiling(deps: FilingDeps) {
       return results;
     } finally {
       for (const did of recipients) carefulPeople.get(did)!.envelopes--;
-      // If the sender has used up their own room, envelopes were refused for that reason, and the mailboxes need not be full.
+      // If the sender has used up their own space, envelopes were refused for that reason, and the mailboxes need not be full.
       if (allowances.hasRoom(sender, size))
         for (const [did, one] of results)
           if ('stored' in one && (one.dropped || !one.stored))
@@ -252,7 +252,7 @@ export async function createFiling(deps: FilingDeps) {
     return { results: all, news };
   };
 
-  /** Returns each envelope with only those recipients whose mailbox surely has room for everything in this batch. */
+  /** Returns each envelope with only those recipients whose mailbox surely has space for everything in this batch. */
   function chooseQuick(batch: readonly Filing[]): Filing[] {
     const most = mostInBox();
     const sums = new Map<Did, { count: number; bytes: number }>();
@@ -284,7 +284,7 @@ export async function createFiling(deps: FilingDeps) {
   /** Stores all envelopes of a person or, if their mailbox is not nearly empty, none. */
   async function fileQuickly(batch: readonly Filing[]): Promise<Outcome> {
     const most = mostInBox();
-    const mostThere = Math.floor(settings.mailboxCount * NEARLY_EMPTY_SHARE_WHEN_CONNECTED);
+    const mostThere = Math.floor(settings.mailboxCount * NEARLY_EMPTY_MAILBOX_SHARE_WHEN_CONNECTED);
     const boxes = new Map<Did, { count: number; bytes: number; quiet: number; lasting: number }>();
     const mail: Row[] = [];
     const apart: { id: number; filing: Filing; text: Piece }[] = [];
@@ -393,25 +393,28 @@ export async function createFiling(deps: FilingDeps) {
   /** Whether a small envelope came since the last batch of large ones. */
   let hasOthers = false;
   /**
-   * The database writes everything to one disk. If a batch of large envelopes took long, the next one waits as long, so that small ones
-   * have the disk to themselves.
+   * The database writes everything to one disk. If storing a batch of large envelopes took long, the next such batch waits for as long, so
+   * that small envelopes have the disk to themselves.
    */
   function pauseAfterSlowBatch(ms: number) {
-    const isNeeded = hasOthers && ms > SLOW_BATCH_MS;
+    const isNeeded = hasOthers && ms > SLOW_ENVELOPE_BATCH_MS;
     hasOthers = false;
     return isNeeded
-      ? new Promise((resolve) => setTimeout(resolve, Math.min(ms, MAX_PAUSE_AFTER_SLOW_BATCH_MS)))
+      ? new Promise((resolve) => setTimeout(resolve, Math.min(ms, MAX_PAUSE_AFTER_SLOW_ENVELOPE_BATCH_MS)))
       : undefined;
   }
   const small = createBatchQueue(createEnvelopeQueue(), MAX_DELIVERIES_PER_BATCH, fileQuick);
   const large = createBatchQueue(createEnvelopeQueue(), MAX_DELIVERIES_PER_BATCH, fileQuick, pauseAfterSlowBatch);
-  /** The queue in which envelopes for each person are waiting. Later ones join it, so that none overtakes another. */
+  /**
+   * For each person, the queue in which envelopes for them are waiting. Later envelopes join the same queue, so that none overtakes
+   * another.
+   */
   const places = new Map<Did, { queue: typeof small; envelopes: number }>();
   let underWay = 0;
 
   return async (filing: Filing): Promise<Results> => {
     const { size, recipients } = filing;
-    const isMuch = underWay > MAX_DELIVERIES_PER_BATCH && recipients.length > MANY_RECIPIENTS;
+    const isMuch = underWay > MAX_DELIVERIES_PER_BATCH && recipients.length > MAX_RECIPIENTS_IN_FAST_QUEUE;
     const usual = size >= MIN_LARGE_ENVELOPE_BYTES || isMuch ? large : small;
     hasOthers ||= usual === small;
     underWay += recipients.length;

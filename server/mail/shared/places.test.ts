@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { Did } from '../../../src/foundation/records';
 import { createPlaces } from './places';
 
-test('after a crash, the database learns again who is connected, even if it crashes twice within a moment', async () => {
+test('after a crash of the database, the gateway tells it again who is connected, even if it crashes twice within a moment', async () => {
   const [ann, bob] = ['did:quor:a', 'did:quor:b'];
   const here = new Set<Did>([ann]);
   /** People whom the database lists as connected here. */
@@ -22,7 +22,7 @@ test('after a crash, the database learns again who is connected, even if it cras
       },
     } as never,
   });
-  /** Answers queries until no more come. */
+  /** Answers the database queries of the gateway until no more come. */
   const settle = async () => {
     for (let quiet = 0; quiet < 5; quiet++) {
       await new Promise(setImmediate);

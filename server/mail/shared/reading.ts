@@ -19,14 +19,17 @@ type Row = Omit<MailboxItem, 'n' | 'wake'> & {
 
 const bytesOf = ({ mostBytes = MAX_PAGE_BYTES }: Reading) => Math.min(mostBytes, MAX_PAGE_BYTES);
 
-/** People whose envelopes are read at once. Each may have a whole page waiting, and all these pages are in memory together. */
+/** The envelopes of this many people are read at once. Each may have a whole page waiting, and all these pages are in memory together. */
 const MAX_READERS_PER_QUERY = 60;
 /** The gateway looks up for this many people at once whether envelopes are waiting. This is cheap, and mostly there are none. */
 export const MAX_PEOPLE_PER_LOOKUP = 2_000;
 
 type Deps = {
   postgres: Postgres;
-  /** Whether the database lists this person as connected here. Before that, an envelope that comes at the same moment would be missed. */
+  /**
+   * Whether the database lists this person as connected here. If their mailbox were read before that, an envelope that comes at the same
+   * moment would be missed.
+   */
   isPlaced(did: Did): boolean;
   sockets(): Pick<Sockets, 'isOnline'>;
   sources: Pick<Sources, 'surroundingsOf'>;
@@ -36,7 +39,10 @@ type Deps = {
 
 export function createReading({ postgres, isPlaced, isSettled, sockets, sources, report }: Deps) {
   const unplaced = new Map<Did, Reading[]>();
-  /** People who have just asked for their envelopes. Networks take turns, so that nobody waits for hundreds of people in another one. */
+  /**
+   * People whose app has just asked for their envelopes. Networks take turns, so that nobody waits for hundreds of people in another
+   * network.
+   */
   const newcomers = createFairQueue<Reading>();
   /** People for whom envelopes are waiting. */
   const withEnvelopes = createFairQueue<Reading>();
@@ -170,7 +176,7 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
       }
       void readSoon();
     },
-    /** Drops the requests of a person who has disconnected before the database listed them. */
+    /** Discards the requests of a person who has disconnected before the database listed them. */
     forget(did: Did) {
       if (!sockets().isOnline(did)) unplaced.delete(did);
     },

@@ -1,6 +1,6 @@
 /**
  * Removes envelopes that were read or have expired, many at once. This is not urgent: if a crash prevents it, the envelope is sent again,
- * and the app drops it.
+ * and the app discards it.
  */
 import type { Did } from '../../../src/foundation/records';
 import type { Allowances } from '../../allowances';
@@ -11,10 +11,10 @@ import { DAY_MS } from '../mailbox';
 import { createLoop, type Gone, listOf, RETURN_BYTES_SQL, WITHOUT_DISK_WAIT_SQL } from './statements';
 
 const ENVELOPE_REMOVAL_DELAY_MS = 50;
-const CLEANUP_INTERVAL_MS = 10_000;
+const MAILBOX_CLEANUP_INTERVAL_MS = 10_000;
 const PEOPLE_PER_CLEANUP = 5_000;
 /**
- * After this many removals, their room is made available for new envelopes. The database itself does so only once a minute, and would grow
+ * After this many removals, their space is made available for new envelopes. The database itself does so only once a minute, and would grow
  * meanwhile.
  */
 const REMOVALS_BEFORE_VACUUM = 2_000;
@@ -28,7 +28,10 @@ type Deps = {
   /** Resolves when no query is running any more that may return removed envelopes. */
   readingDone(): Promise<unknown>;
 };
-/** The key is needed because another envelope may have the same number after a failover of the database. */
+/**
+ * The number of an envelope and its key. The key is needed, because another envelope may have the same number after a failover of the
+ * database.
+ */
 type Settled = readonly [n: number, key: string];
 
 export function createSettling({ postgres, allowances, chores, clock, report, readingDone }: Deps) {
@@ -153,13 +156,13 @@ export function createSettling({ postgres, allowances, chores, clock, report, re
     return gone.length;
   }
   // Somebody who writes to invented DIDs creates thousands of them in a second.
-  chores.every(CLEANUP_INTERVAL_MS, async () => {
+  chores.every(MAILBOX_CLEANUP_INTERVAL_MS, async () => {
     while ((await sweepPeople()) > PEOPLE_PER_CLEANUP / 10);
   });
   chores.every(600_000, () => query('DELETE FROM accepted WHERE at <= ?', clock.earliest() - DAY_MS));
   let swept = { recipient: '', n: 0 };
   // Looks for expired envelopes in small steps, over and over. Until one is removed, `delivery` skips it.
-  chores.every(CLEANUP_INTERVAL_MS, async () => {
+  chores.every(MAILBOX_CLEANUP_INTERVAL_MS, async () => {
     const rows = await query<{ recipient: Did; n: number; key: string; expires_at: number }>(
       'SELECT recipient, n, key, expires_at FROM mail WHERE (recipient, n) > (?, ?) ORDER BY recipient, n LIMIT 5000',
       swept.recipient,

@@ -1,7 +1,7 @@
 /**
  * The mailboxes of several gateways with one PostgreSQL database. Storing an envelope locks the rows of its recipients in the table
- * `people`. So envelopes are numbered in the order in which they can be read, their room is counted in one place, and nobody who logs in at
- * that moment misses one.
+ * `people`. Without this lock, an envelope could become readable after one with a higher number, several gateways could use the same free
+ * space of a mailbox, and a recipient who logs in at that moment could miss an envelope.
  */
 import type { Did } from '../../../src/foundation/records';
 import type { Chores } from '../../chores';
@@ -122,7 +122,8 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
     // When a gateway ends, the others wake the people whom it still had to wake.
     toWake: () => [],
     readsInPieces: true,
-    // Other gateways store envelopes, too. The numbers of one person have no gaps, so only the next number is surely the next envelope.
+    // Other gateways store envelopes, too. The envelopes of one person are numbered without gaps, so only the next number is surely the
+    // next envelope.
     isNext: (sent, n) => n === sent + 1,
     onNews(run) {
       onNews = run;

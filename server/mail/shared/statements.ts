@@ -8,8 +8,8 @@ import type { Did } from '../../../src/foundation/records';
 export const listOf = (values: readonly (string | number)[]) => `{${values.join(',')}}`;
 
 /**
- * What a sender gets back for removed envelopes: the free room in bytes, and the ids of envelopes to several people that have lost a
- * reader.
+ * What a sender gets back for removed envelopes: the bytes that became free, and the ids of those envelopes to several people that have
+ * lost a reader.
  */
 export type Gone = { sender: Did; bytes: number; letters: number[] | null };
 /** What an envelope takes on the disk for each reader, in addition to its own size: rows in several tables, and their indexes. */
@@ -32,11 +32,11 @@ export const RETURN_BYTES_SQL = `
 
 export { WITHOUT_DISK_WAIT_SQL } from '../../store/postgres/postgresStore';
 
-const RETRY_DELAY_MS = 1_000;
+const FAILED_WORK_RETRY_DELAY_MS = 1_000;
 
 /**
- * Returns a function that starts `work`. It never runs twice at the same time, but once more if it was asked for meanwhile. If it fails, it
- * is tried again a second later.
+ * Returns a function that starts `work`. `work` never runs twice at the same time. If the function is called while `work` runs, `work` runs
+ * once more afterwards. If `work` fails, it is tried again a second later.
  */
 export function createLoop(work: () => Promise<void>, report: (error: unknown) => void) {
   let isRunning = false;
@@ -54,7 +54,7 @@ export function createLoop(work: () => Promise<void>, report: (error: unknown) =
       } catch (error) {
         report(error);
         isAsked = true;
-        await new Promise((resolve) => setTimeout(resolve, RETRY_DELAY_MS));
+        await new Promise((resolve) => setTimeout(resolve, FAILED_WORK_RETRY_DELAY_MS));
       }
     }
     isRunning = false;
@@ -69,7 +69,7 @@ export function createPieces() {
   const texts: string[] = [];
   let end = 1;
   return {
-    /** `length` is in bytes. */
+    /** Adds a text, and returns its place in the joined value. `length`: the length of the text in bytes. */
     add(text: string, length = Buffer.byteLength(text)): { from: number; length: number } {
       const from = end;
       texts.push(text);
@@ -79,6 +79,7 @@ export function createPieces() {
     all: () => Buffer.from(texts.join('')),
   };
 }
+/** The place of an empty text. PostgreSQL counts characters and bytes from 1. */
 export const NO_PIECE = { from: 1, length: 0 };
 /** SQL that cuts a text out of a column of bytes. `from` and `length` are names of columns. */
 export const pieceOf = (bytes: string, from: string, length: string) =>

@@ -11,9 +11,11 @@ import { createLoop, listOf, WITHOUT_DISK_WAIT_SQL } from './statements';
 const OTHER_GATEWAYS_WAKE_AFTER_MS = 20_000;
 const MISSED_WAKES_CHECK_INTERVAL_MS = 5_000;
 const MAX_MISSED_WAKES_PER_CHECK = 500;
-/** A gateway that takes longer to wake somebody has ended. */
+/** A gateway that takes longer than this to wake somebody has ended. */
 const MAX_WAKING_MS = 60_000;
-/** SQL for a time that is far from now in either direction. It can be in the future if a clock was ahead and has been corrected since. */
+/**
+ * SQL for a time that is far from now in either direction. The time can be in the future if a clock was ahead and has been corrected since.
+ */
 const isLongAgo = (column: string) => `(${column} <= ? OR ${column} > ?)`;
 const around = (time: number, ms: number) => [time - ms, time + ms] as const;
 const IS_NOT_BEING_WOKEN_SQL = `(waking_since IS NULL OR ${isLongAgo('waking_since')})`;
@@ -33,9 +35,9 @@ type Deps = {
 
 export function createWakes({ postgres, own, chores, clock, sockets, absent, report }: Deps) {
   const { now } = clock;
-  // Wakes people whom no gateway wakes any more, because it ended before it did so, or because they disconnected at that moment. If a
-  // gateway had already begun, they are woken even while they are connected: their app was not responding, and the gateway where they are
-  // connected asks only once.
+  // Wakes people whom no gateway has woken for an envelope, because the gateway that had to do so has ended, or because they disconnected
+  // at that moment. If a gateway had already begun, they are woken even while they are connected: their app was not responding, and the
+  // gateway where they are connected tries only once.
   chores.every(MISSED_WAKES_CHECK_INTERVAL_MS, async () => {
     const rows = await postgres.query<{ recipient: Did; n: number; wake: string }>(
       `WITH unseen AS (

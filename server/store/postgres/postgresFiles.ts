@@ -13,17 +13,18 @@ import { WITHOUT_DISK_WAIT_SQL } from './postgresStore';
 /** The largest upload fits into one piece. */
 export const FILE_PIECE_BYTES = 1024 * 1024;
 /** How much of a piece is read at once. This much stays in memory while its reader is slow. */
-const BYTES_PER_READ = 256 * 1024;
-/** Each read takes one of the few database connections, which messages need, too. */
-const MAX_PARALLEL_READS = 2;
+const BYTES_PER_FILE_READ = 256 * 1024;
+/** Each read of a file takes one of the few database connections, which messages need, too. */
+const MAX_PARALLEL_FILE_READS = 2;
 /**
- * So many rounds of the event loop pass between two reads. Each round accepts one new connection, and decoding what was read takes long.
+ * So many rounds of the event loop pass between two reads of files. Each round accepts one new connection, and decoding what was read takes
+ * long.
  */
-const FREE_ROUNDS_BETWEEN_READS = 10;
+const EVENT_LOOP_ROUNDS_BETWEEN_FILE_READS = 10;
 /** A file that was begun longer ago than this will never be finished, because no request takes so long. */
 const MAX_UPLOAD_MS = 3_600_000;
 
-/** Cuts the same bytes into pieces of equal size. */
+/** Divides the bytes of all chunks into pieces of equal size. */
 export async function* inPieces(chunks: Iterable<Uint8Array> | AsyncIterable<Uint8Array>): AsyncGenerator<Buffer> {
   let waiting: Uint8Array[] = [];
   let size = 0;
@@ -48,13 +49,13 @@ export function createPostgresFiles({ store: { query, alone }, clock }: Deps): F
   const waiting = createFairQueue<() => void>();
   let reading = 0;
   async function readPart(id: string, at: number, reader: string) {
-    if (reading < MAX_PARALLEL_READS) reading++;
+    if (reading < MAX_PARALLEL_FILE_READS) reading++;
     else await new Promise<void>((resolve) => waiting.add(reader, resolve));
     try {
       // Files are read as Base64, because the driver takes twice as long for binary data.
       return await one(
         query<{ text: string }>(
-          `SELECT encode(substring(bytes FROM CAST(? AS INTEGER) FOR ${BYTES_PER_READ}), 'base64') AS text
+          `SELECT encode(substring(bytes FROM CAST(? AS INTEGER) FOR ${BYTES_PER_FILE_READ}), 'base64') AS text
            FROM pieces WHERE content = ? AND n = ?`,
           (at % FILE_PIECE_BYTES) + 1,
           id,
@@ -67,14 +68,14 @@ export function createPostgresFiles({ store: { query, alone }, clock }: Deps): F
   }
 
   async function goOn() {
-    for (let i = 0; i < FREE_ROUNDS_BETWEEN_READS; i++) await nextRound();
+    for (let i = 0; i < EVENT_LOOP_ROUNDS_BETWEEN_FILE_READS; i++) await nextRound();
     const next = waiting.take();
     if (next) next();
     else reading--;
   }
 
   async function* read(id: string, size: number, reader = '') {
-    for (let at = 0; at < size; at += BYTES_PER_READ) {
+    for (let at = 0; at < size; at += BYTES_PER_FILE_READ) {
       const part = await readPart(id, at, reader);
       if (!part) throw new Error('the file was removed while somebody read it');
       yield Buffer.from(part.text, 'base64');

@@ -20,19 +20,19 @@ type Deps = {
   report(event: string, error: unknown): void;
 };
 
-const CHANNEL_TO_ALL = 'halvex';
+const CHANNEL_TO_ALL_GATEWAYS = 'halvex';
 /** PostgreSQL refuses notifications of 8,000 bytes or more. */
 const MAX_NOTIFICATION_LENGTH = 7_500;
-const HEARTBEAT_INTERVAL_MS = 2_000;
+const GATEWAY_HEARTBEAT_INTERVAL_MS = 2_000;
 /** A gateway that has not been seen for this long has ended. */
 const GATEWAY_TIMEOUT_MS = 8_000;
-const RECONNECT_DELAY_MS = 250;
-const LEAVE_TIMEOUT_MS = 2_000;
-/** A connection that does not answer for this long is broken. */
-const ANSWER_TIMEOUT_MS = 5_000;
+const DATABASE_RECONNECT_DELAY_MS = 250;
+const ANNOUNCE_SHUTDOWN_TIMEOUT_MS = 2_000;
+/** A database connection that does not answer for this long is broken. */
+const DATABASE_ANSWER_TIMEOUT_MS = 5_000;
 /**
- * The kinds of notifications: a part with more to follow, the last part, and an announcement. An announcement is never divided, and its
- * sender gets it, too.
+ * The kinds of PostgreSQL notifications by which gateways send messages to each other. A long message is divided into several
+ * notifications: after `PART`, more follow. An announcement is never divided, and its sender gets it, too.
  */
 const [PART, LAST_PART, ANNOUNCEMENT] = ['0', '1', '2'];
 
@@ -59,8 +59,8 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
     try {
       news = JSON.parse(text);
     } catch {
-      // The first part of these news was missed, because this gateway or the sender was disconnected. The error itself is not reported,
-      // because it would quote the text.
+      // The first part of this message from another gateway was missed, because one of the two was disconnected. The error itself is not
+      // reported, because it would quote the message.
       report('a part of what another gateway said is missing', 'all is read anew');
       return reportGap();
     }
@@ -109,7 +109,7 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
     isTelling = false;
   }
 
-  /** Until this time, no notification was missed. */
+  /** The time until which this gateway has surely missed no notification. */
   let heardUntil = now();
   const reportGap = () => {
     for (const look of gaps) look(heardUntil);
@@ -120,8 +120,8 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
       connectionString: url,
       keepAlive: true,
       keepAliveInitialDelayMillis: 5_000,
-      connectionTimeoutMillis: ANSWER_TIMEOUT_MS,
-      query_timeout: ANSWER_TIMEOUT_MS,
+      connectionTimeoutMillis: DATABASE_ANSWER_TIMEOUT_MS,
+      query_timeout: DATABASE_ANSWER_TIMEOUT_MS,
     });
     next.on('notification', ({ payload }) => take(payload));
     next.on('error', () => {});
@@ -132,7 +132,7 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
     });
     try {
       await next.connect();
-      await next.query(`LISTEN ${CHANNEL_TO_ALL}; LISTEN ${own}`);
+      await next.query(`LISTEN ${CHANNEL_TO_ALL_GATEWAYS}; LISTEN ${own}`);
     } catch (error) {
       next.end().catch(() => {});
       throw error;
@@ -148,7 +148,7 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
         return reportGap();
       } catch (error) {
         report('the other gateways cannot be heard', error);
-        await new Promise((resolve) => setTimeout(resolve, RECONNECT_DELAY_MS));
+        await new Promise((resolve) => setTimeout(resolve, DATABASE_RECONNECT_DELAY_MS));
       }
     }
   }
@@ -177,14 +177,14 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
     if (!seen.length) {
       await query(`INSERT INTO gateways VALUES (?, ${NOW_IN_MS_SQL})`, own);
       if (isKnown) {
-        // The other gateways assumed that this one had ended.
+        // This gateway was missing in the table of gateways, because the others assumed that it had ended.
         siblings.tell('gone', own);
         reportGap();
       }
       isKnown = true;
     }
-    // While the database was away, no gateway could report. So all of them get the full time again.
-    const wasAway = performance.now() - seenAt > 2 * HEARTBEAT_INTERVAL_MS;
+    // While the database was unavailable, no gateway could show that it is running. So all of them get the full time again.
+    const wasAway = performance.now() - seenAt > 2 * GATEWAY_HEARTBEAT_INTERVAL_MS;
     seenAt = performance.now();
     if (wasAway) judgesFrom = seenAt + GATEWAY_TIMEOUT_MS;
     if (seenAt < judgesFrom) return;
@@ -205,7 +205,7 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
 
   const siblings: Siblings = {
     own,
-    tell(topic, text, to = CHANNEL_TO_ALL) {
+    tell(topic, text, to = CHANNEL_TO_ALL_GATEWAYS) {
       const news = unsent.get(to);
       if (news) news.push([topic, text]);
       else unsent.set(to, [[topic, text]]);
@@ -213,7 +213,7 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
     },
     async announce(within, topic, text) {
       const notification = `${own} ${++notifications} ${ANNOUNCEMENT} ${asciiJson([[topic, text]])}`;
-      await within('SELECT pg_notify(?, ?)', CHANNEL_TO_ALL, notification);
+      await within('SELECT pg_notify(?, ?)', CHANNEL_TO_ALL_GATEWAYS, notification);
     },
     hear: (topic, run) => void heard.set(topic, run),
     onGap: (run) => void gaps.push(run),
@@ -227,9 +227,9 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
 
   await listenAgain();
   await sendHeartbeat();
-  chores.every(HEARTBEAT_INTERVAL_MS, checkConnection);
+  chores.every(GATEWAY_HEARTBEAT_INTERVAL_MS, checkConnection);
   chores.every(
-    HEARTBEAT_INTERVAL_MS,
+    GATEWAY_HEARTBEAT_INTERVAL_MS,
     () => void sendHeartbeat().catch((error) => report('the other gateways cannot see this one', error)),
   );
 
@@ -246,7 +246,7 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
       };
       await Promise.race([
         tellOthers().catch(() => {}),
-        new Promise((resolve) => setTimeout(resolve, LEAVE_TIMEOUT_MS).unref()),
+        new Promise((resolve) => setTimeout(resolve, ANNOUNCE_SHUTDOWN_TIMEOUT_MS).unref()),
       ]);
       isOver = true;
       await client?.end().catch(() => {});

@@ -13,28 +13,37 @@ export type Postgres = Store & {
   transaction<T>(work: (query: Query) => Promise<T>): Promise<T>;
   /** Like `query` and `transaction`, but a statement that took too long is not tried again, because the caller tries something smaller. */
   withoutSlowRetries: { query: Query; transaction: Postgres['transaction'] };
-  /** How far the clock of the database is ahead of this machine's. Gateways use it, so that their dates agree. */
+  /**
+   * By how many milliseconds the clock of the database is ahead of this machine's. Gateways use the clock of the database, so that their
+   * dates agree.
+   */
   clockAheadMs(machineNow: () => number): Promise<number>;
   close(): Promise<void>;
 };
 
 type Deps = { url: string; report(event: string, error: unknown): void };
 
-const MAX_CONNECTIONS = 8;
-const RETRY_DELAY_MS = 250;
-/** If any query was answered this recently, a failed one is simply tried again. Otherwise it waits until the database is back. */
-const RECENT_ANSWER_MS = 1_000;
-/** There is a query every second, so a longer time without an answer means that the database was away. */
-const MIN_OUTAGE_MS = 5_000;
+const MAX_DATABASE_CONNECTIONS = 8;
+const DATABASE_RETRY_DELAY_MS = 250;
+/**
+ * If the database has answered any query within this time, a failed query is simply tried again. Otherwise it waits until the database is
+ * back.
+ */
+const RECENT_DATABASE_ANSWER_MS = 1_000;
+/** There is a query every second, so a longer time without an answer means that the database was unavailable. */
+const MIN_DATABASE_OUTAGE_MS = 5_000;
 /** A query that still has no answer fails after this time. A restart of the database is faster, also on a slow machine. */
 const QUERY_TIMEOUT_MS = 60_000;
-const ANSWER_TIMEOUT_MS = 20_000;
-/** New tables may be filled from everything that is stored, and other gateways that start have to wait for that. */
+const DATABASE_ANSWER_TIMEOUT_MS = 20_000;
+/**
+ * Updating the tables may take an hour, because new tables may be filled from all stored data. Other gateways that start meanwhile have to
+ * wait for it.
+ */
 const SCHEMA_UPDATE_TIMEOUT_MS = 3_600_000;
-/** A transaction without a new statement for this long is ended, because its locks may hold up everybody. It then begins again. */
+/** A transaction that sends no new statement for this long is cancelled, because its locks may hold up everybody. It then begins again. */
 const IDLE_TRANSACTION_TIMEOUT_MS = 3_000;
 /** When the gateway ends, running queries get this time to finish. */
-const CLOSE_TIMEOUT_MS = 3_000;
+const DATABASE_CLOSE_TIMEOUT_MS = 3_000;
 const DEADLOCK_DETECTED = '40P01';
 const QUERY_CANCELED = '57014';
 const BIGINT_TYPE = 20;
@@ -50,8 +59,8 @@ const types = {
 /** Whether an error means that the database could not be reached, and not that the query was wrong. */
 export function isAway(error: unknown): boolean {
   const { code = '', message = '' } = error as { code?: string; message?: string };
-  // These codes mean: it is starting or shutting down; it is read-only, as after a failover; its disk is full or no connection is free; the
-  // connection is broken; a name server did not answer (EAI_AGAIN). Errors of Node itself begin with "ERR_" and do not count.
+  // These codes mean: the database is starting or shutting down; it is read-only, as after a failover; its disk is full or no connection is
+  // free; the connection is broken; a name server did not answer (EAI_AGAIN). Errors of Node itself begin with "ERR_" and do not count.
   return (
     /^(57P0|53|25|08|(E|EAI_)[A-Z]+$)/.test(code) ||
     /^(Connection terminated|timeout exceeded|Query read timeout|Client (has encountered|was closed))/.test(message)
@@ -77,7 +86,7 @@ export function translate(sql: string): string {
  * Makes PostgreSQL use indexes, because all frequent queries look up rows by a key. By itself it would sometimes read a whole table, since
  * it knows neither how long our lists are nor how quickly envelopes come and go.
  */
-const PLANNER_SETTINGS = [
+const POSTGRES_PLANNER_SETTINGS = [
   'plan_cache_mode=force_generic_plan',
   'enable_seqscan=off',
   'enable_hashjoin=off',
@@ -91,8 +100,8 @@ const PLANNER_SETTINGS = [
  * The gateway or the database may lose its power or network without notice. Then the other side must not wait for it, nor keep its locks.
  * The database gives up first, because a statement that is still running would block the next attempt.
  */
-const TIMEOUT_SETTINGS = [
-  `statement_timeout=${ANSWER_TIMEOUT_MS - 2_000}`,
+const POSTGRES_TIMEOUT_SETTINGS = [
+  `statement_timeout=${DATABASE_ANSWER_TIMEOUT_MS - 2_000}`,
   `idle_in_transaction_session_timeout=${IDLE_TRANSACTION_TIMEOUT_MS}`,
   'tcp_keepalives_idle=5',
   'tcp_keepalives_interval=3',
@@ -105,12 +114,12 @@ export const WITHOUT_DISK_WAIT_SQL = "(SELECT set_config('synchronous_commit', '
 function openPool(url: string): pg.Pool {
   const pool = new pg.Pool({
     connectionString: url,
-    max: MAX_CONNECTIONS,
+    max: MAX_DATABASE_CONNECTIONS,
     types,
     connectionTimeoutMillis: 5_000,
     idleTimeoutMillis: 300_000,
-    query_timeout: ANSWER_TIMEOUT_MS,
-    options: [...PLANNER_SETTINGS, ...TIMEOUT_SETTINGS].map((setting) => `-c ${setting}`).join(' '),
+    query_timeout: DATABASE_ANSWER_TIMEOUT_MS,
+    options: [...POSTGRES_PLANNER_SETTINGS, ...POSTGRES_TIMEOUT_SETTINGS].map((setting) => `-c ${setting}`).join(' '),
   });
   // A connection may break at any time, and without a listener the error would end the process. The pool replaces unused connections, and
   // queries on a broken one fail by themselves.
@@ -146,7 +155,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
   async function reconnect() {
     let isBack = false;
     while (!isBack && !isClosed) {
-      await new Promise((resolve) => setTimeout(resolve, RETRY_DELAY_MS));
+      await new Promise((resolve) => setTimeout(resolve, DATABASE_RETRY_DELAY_MS));
       isBack = await pool.connect().then(
         (client) => {
           client.release();
@@ -177,7 +186,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
       try {
         const answer = await run();
         const at = performance.now();
-        if (at - answeredAt > MIN_OUTAGE_MS) returnedAt = at;
+        if (at - answeredAt > MIN_DATABASE_OUTAGE_MS) returnedAt = at;
         answeredAt = at;
         return answer;
       } catch (error) {
@@ -190,8 +199,8 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
         }
         if (tookTooLong(error) ? failsWhenSlow : !isAway(error)) throw error;
         report('the database cannot be reached', error);
-        if (performance.now() - answeredAt < RECENT_ANSWER_MS)
-          await new Promise((resolve) => setTimeout(resolve, RETRY_DELAY_MS));
+        if (performance.now() - answeredAt < RECENT_DATABASE_ANSWER_MS)
+          await new Promise((resolve) => setTimeout(resolve, DATABASE_RETRY_DELAY_MS));
         else await whenBack(leftMs());
         if (leftMs() < 0) throw error;
       }
@@ -199,7 +208,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
   }
 
   const queryOn =
-    (client: Pick<pg.Pool, 'query'>, answerTimeoutMs = ANSWER_TIMEOUT_MS): Query =>
+    (client: Pick<pg.Pool, 'query'>, answerTimeoutMs = DATABASE_ANSWER_TIMEOUT_MS): Query =>
     async (sql, ...values) => {
       let statement = statements.get(sql);
       if (!statement) {
@@ -221,10 +230,10 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
   /** Different kinds of queries take turns, so that a flood of one kind does not delay the others. */
   async function inLane<T>(kind: string, work: () => Promise<T>): Promise<T> {
     const askedAt = performance.now();
-    if (connected < MAX_CONNECTIONS) connected++;
+    if (connected < MAX_DATABASE_CONNECTIONS) connected++;
     else await new Promise<void>((resolve) => lanes.add(kind, resolve));
     try {
-      // While the database does not answer, clients reconnect and ask again, so queries that are too old are dropped.
+      // While the database does not answer, clients reconnect and ask again, so queries that are too old are discarded.
       if (performance.now() - askedAt > QUERY_TIMEOUT_MS)
         throw new Error('timeout exceeded before the database had time');
       return await work();
@@ -316,12 +325,13 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
           return [before, found, machineNow()] as const;
         }),
       );
-      // The database read its clock at some moment between these two, so only a time outside of them is a difference.
+      // The database read its clock between these two times of this machine. So the clocks are only known to differ if its answer is not
+      // between them.
       return Math.min(0, row!.ms - askedAt) + Math.max(0, row!.ms - answeredAt);
     },
     async close() {
       if (isClosed) return;
-      const until = performance.now() + CLOSE_TIMEOUT_MS;
+      const until = performance.now() + DATABASE_CLOSE_TIMEOUT_MS;
       const pause = () => new Promise((resolve) => setTimeout(resolve, 5));
       while (running && performance.now() < until) await pause();
       isClosed = true;

@@ -13,7 +13,7 @@ const ADD_UP_BYTES_SQL = `
   INSERT INTO text_usage AS kept SELECT did, CAST(sum(bytes) AS BIGINT) FROM gone GROUP BY did ORDER BY did
   ON CONFLICT (did) DO UPDATE SET bytes = kept.bytes + excluded.bytes`;
 
-/** The used bytes of the database. It does not become smaller when files are deleted, so the free room that they leave is subtracted. */
+/** The used bytes of the database. It does not become smaller when files are deleted, so the free space that they leave is subtracted. */
 const USED_BYTES_SQL = `
   SELECT pg_database_size(current_database()) - greatest(0, pg_total_relation_size('pieces') - kept) AS used
   FROM (SELECT coalesce(CAST(1.05 * sum(size) AS BIGINT), 0) AS kept FROM contents) AS files`;

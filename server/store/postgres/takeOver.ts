@@ -32,9 +32,9 @@ const COPIED_TABLES = [
   'late_pushes',
   'text_usage',
 ];
-/** Limits for the rows that are written at once. */
-const MAX_BATCH_BYTES = 1024 * 1024;
-const MAX_BATCH_ROWS = 1_000;
+/** Limits for the rows that are copied at once. */
+const MAX_BYTES_COPIED_AT_ONCE = 1024 * 1024;
+const MAX_ROWS_COPIED_AT_ONCE = 1_000;
 
 export type TakenOver = { accounts: number; letters: number; files: number; bytes: number };
 
@@ -56,7 +56,7 @@ async function copyRows(query: Query, table: string, rows: Iterable<unknown>) {
     const text = JSON.stringify(row, (_, value) => withoutNul(value));
     waiting.push(text);
     size += text.length;
-    if (size > MAX_BATCH_BYTES || waiting.length >= MAX_BATCH_ROWS) await write();
+    if (size > MAX_BYTES_COPIED_AT_ONCE || waiting.length >= MAX_ROWS_COPIED_AT_ONCE) await write();
   }
   await write();
 }
@@ -96,7 +96,7 @@ async function copyAll(query: Query, db: Database, folder: string): Promise<Take
   await query('DELETE FROM text_changes');
   for (const [table, rows] of mailRows(db)) await copyRows(query, table, rows);
   const { files, bytes } = await copyFiles(query, folder);
-  // Files were written without waiting for the disk, so the end of the transaction has to wait for it.
+  // Files were written without waiting for the disk, so the end of the transaction has to wait for the disk.
   await query('SET LOCAL synchronous_commit = on');
   const accounts = await one(query<{ count: number }>('SELECT count(*) AS count FROM bundles'));
   const letters = await one(query<{ count: number }>('SELECT count(*) AS count FROM mail'));

@@ -4,11 +4,11 @@ import { dirname } from 'node:path';
 import { schema } from './schema';
 import { type Database, openDatabase } from './sqlite';
 
-/** The file is only made smaller if this frees at least so much room, because the rest has to be copied. */
+/** The database file is only made smaller if this frees at least so much space, because the rest has to be copied. */
 const MIN_BYTES_FREED_BY_SHRINKING = 64 * 1024 * 1024;
-/** The file is checked at least this often, even if it was always closed in order, because disks can lose data. */
+/** The database file is checked at least this often, even if it was always closed in order, because disks can lose data. */
 const DATABASE_CHECK_INTERVAL_MS = 30 * 86_400_000;
-/** Checking a larger file takes a while, so the log says why nobody can connect yet. */
+/** Checking a database file that is larger than this takes a while, so the log says why nobody can connect yet. */
 const LARGE_DATABASE_BYTES = 256 * 1024 * 1024;
 
 /** Returns the number that a pragma answers. */
@@ -82,7 +82,7 @@ export function openDatabaseFile(path: string, say: (line: string) => void = () 
         try {
           writeFileSync(noteFor(path), `${checkedAt} ${describe(path)}`);
         } catch {
-          // Without room on the disk for this note, the next start checks the whole file.
+          // If the disk has no space for this note, the next start checks the whole database file.
         }
       },
     };
@@ -105,13 +105,13 @@ function migrate(db: Database) {
     db.exec(`BEGIN IMMEDIATE; ${schema[step]}; PRAGMA user_version = ${step + 1}; COMMIT`);
 }
 
-/** Makes the file smaller if much of it is empty. Otherwise only new envelopes can use this room, but not uploaded files. */
+/** Makes the file smaller if much of it is empty. Otherwise only new envelopes can use this space, but not uploaded files. */
 function shrink(db: Database, folder: string) {
   const [pageBytes, pages, free] = ['page_size', 'page_count', 'freelist_count'].map((name) =>
     readNumber(db, name),
   ) as [number, number, number];
   const { bavail, bsize } = statfsSync(folder);
-  // Making the file smaller needs three times the room of its content, because the copy is also written to the journal.
+  // Making the file smaller needs three times the space of its content, because the copy is also written to the journal.
   const hasRoom = bavail * bsize > 3 * (pages - free) * pageBytes;
   if (free > pages / 2 && free * pageBytes > MIN_BYTES_FREED_BY_SHRINKING && hasRoom)
     db.exec('VACUUM; PRAGMA wal_checkpoint(TRUNCATE)');

@@ -43,7 +43,7 @@ export function openOwnDatabase({ durable, onLost, ...deps }: Deps): Database {
     openDisk(allowances) {
       const disk = createDisk({ ...deps, dataDir, sqlite, allowances });
       chores.every(CLEAR_JOURNAL_INTERVAL_MS, () => {
-        // On a full disk, the journal keeps its room, because there is no other left.
+        // On a full disk, the journal is not cleared, because it could not grow again.
         if (disk.hasRoomFor('files')) sqlite.clearJournal();
       });
       return disk;
@@ -55,7 +55,7 @@ export function openOwnDatabase({ durable, onLost, ...deps }: Deps): Database {
         acceptedRows: createAcceptedRows({ ...mailboxDeps, query: store.query }),
       });
       forgetMail = mailbox.reload;
-      // Runs in the same transaction as the envelopes and after them, because they change these sums.
+      // Writes the sums of used space in the same transaction as the envelopes, and after them, because envelopes change these sums.
       sqlite.holdBack(() => {
         mailboxDeps.allowances.save().catch((error) => report('nobody knows how much some have left here', error));
       });

@@ -62,7 +62,7 @@ test('when the disk is full, nothing is confirmed that was not written', async (
   for (let i = 0; i < 10; i++) send(`large ${i}`, 'x'.repeat(100_000));
   await expect(sqlite.committed()).rejects.toThrow('full');
   expect(losses).toHaveLength(1);
-  // When there is room again, the sender sends the envelope again, and it must not count as a duplicate.
+  // When there is space again, the sender sends the envelope again, and it must not count as a duplicate.
   expect(itemsOf(bob).map(({ key }) => key)).toEqual(['small']);
   sqlite.read('PRAGMA max_page_count = 100000').one();
   expect(send('large 0', 'x'.repeat(100_000))).toMatchObject([[bob, { stored: true, dropped: 0 }]]);
@@ -94,7 +94,7 @@ test('many new envelopes are written in several steps, because everybody waits w
   sqlite.close();
 });
 
-test('envelopes are written before a large round of input has ended, but not within a transaction that may be undone', async () => {
+test('if much input arrives at once, envelopes are written before all of it is handled, but not within a transaction that may be undone', async () => {
   const { sqlite, holding, writes } = openHolding();
   const afterThisInput = () => new Promise((resolve) => process.nextTick(() => setImmediate(resolve)));
   holding.mark(3_000_000);
@@ -118,7 +118,7 @@ test('envelopes are written before a large round of input has ended, but not wit
   sqlite.close();
 });
 
-test('short envelopes to many people are written in several steps, too', () => {
+test('many short envelopes to many people are also written in several steps', () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
   const { sqlite, mailbox, close } = openMailbox(join(temporaryFolder(), 'gateway.db'));
@@ -183,7 +183,7 @@ test('a gateway does not open the database of a newer version', () => {
   expect(() => openSqlite({ path, onLost: () => {} })).toThrow('newer version');
 });
 
-test('the log names each problem that the host has to solve only once, and never a whole DID', async () => {
+test('each problem that the host has to solve is logged only once, and never with a whole DID', async () => {
   const said: string[] = [];
   const dataDir = temporaryFolder();
   const gateway = await runGateway({ dataDir, log: (line) => said.push(line) });
@@ -200,7 +200,7 @@ test('the log names each problem that the host has to solve only once, and never
   expect(said.join()).not.toContain(id);
 });
 
-test('free room inside the database file counts for messages, but not for uploaded files or the journal', () => {
+test('free space inside the database file counts for messages, but not for uploaded files or the journal', () => {
   const { bavail, bsize } = statfsSync(tmpdir());
   const roomFor = (reserved: number, spare: number) => {
     const disk = createDisk({
@@ -281,7 +281,7 @@ test('on a full disk, known phones and handles can be registered again, but no n
   ]);
 });
 
-test('the gateway continues when the disk refuses to store how much room each person uses', async () => {
+test('the gateway continues when it cannot store how much space each person uses', async () => {
   const said: string[] = [];
   const gateway = await runGateway({ log: (line) => void said.push(line) });
   const { query } = gateway.store;

@@ -20,8 +20,8 @@ export type Sqlite = {
   /** Runs the callback when everything written so far is on disk. If writing fails, the callback never runs. */
   afterCommit(run: () => void): void;
   /**
-   * Registers a function that writes before each commit. So changes can stay in memory until then, in case they become needless. `mark`
-   * says that there are new ones.
+   * Registers a function that writes changes to the database before each commit. Until then, the changes stay in memory, in case they
+   * become needless. `mark` says that there are new changes.
    */
   holdBack(write: () => void): { mark(bytes?: number): void };
   committed(): Promise<void>;
@@ -41,8 +41,8 @@ type Deps = {
   say?(line: string): void;
 };
 
-const MIN_COMMIT_INTERVAL_MS = 20;
-/** When more than this is held in memory, it is written at once, because everybody waits while the database writes. */
+const MIN_DATABASE_COMMIT_INTERVAL_MS = 20;
+/** When more bytes than this wait in memory, they are written at once, because everybody waits while the database writes. */
 const MAX_UNWRITTEN_BYTES = 2 * 1024 * 1024;
 
 export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite {
@@ -65,9 +65,9 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
   /** False after an error that may mean a damaged file. */
   let isSound = true;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let pauseMs = MIN_COMMIT_INTERVAL_MS;
+  let pauseMs = MIN_DATABASE_COMMIT_INTERVAL_MS;
   let heldBytes = 0;
-  /** Whether changes are being written that may have to be undone. */
+  /** True while changes are being written that may have to be undone. */
   let isUndoable = false;
 
   const plan = () => {
@@ -80,7 +80,8 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
     if (wasFull || heldBytes <= MAX_UNWRITTEN_BYTES) return;
     clearTimeout(timer);
     timer = setTimeout(commit);
-    // One round of input may bring ten times this limit, so the changes are written before it ends. Running microtasks finish first.
+    // One round of the event loop may receive ten times as many bytes as this limit, so the changes are written before the round ends.
+    // Running microtasks finish first.
     queueMicrotask(() => process.nextTick(() => heldBytes > MAX_UNWRITTEN_BYTES && !isUndoable && commit()));
   };
   const open = () => {
@@ -130,8 +131,8 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
       return lose(error);
     }
     timer = undefined;
-    // At most a fifth of the time is spent waiting for a slow disk.
-    pauseMs = Math.min(500, Math.max(MIN_COMMIT_INTERVAL_MS, 4 * (performance.now() - startedAt)));
+    // With a slow disk, commits are so rare that at most a fifth of the time is spent waiting for them.
+    pauseMs = Math.min(500, Math.max(MIN_DATABASE_COMMIT_INTERVAL_MS, 4 * (performance.now() - startedAt)));
     const heard = waiting;
     waiting = [];
     for (const { done } of heard) done();
