@@ -74,7 +74,7 @@ export function createSealing({ store, services, now }: Deps) {
         if (!groups) throw new Error('Groups are not available');
         assertMayPost(entry);
         const mentionedDids = decodeEnvelope(text).mentions;
-        const options = { notify, ...service, mentionedDids, former: sealedBefore, id };
+        const options = { notify, ...service, mentionedDids, earlierEnvelope: sealedBefore, id };
         const { recipients, fanout } = await groups.buildGroupFanout(did, addSendingDetails(entry), options);
         // Check again whether the user may write: the group's log was read meanwhile, and may have muted them.
         assertMayPost(entry);

@@ -38,7 +38,7 @@ export async function backupDevice(contacts: Contact[] = [], rows: ChatMessage[]
     securityAuditLog: { record: () => {} },
     groupLogs: {
       begin: (did: string) => void begun.push(did),
-      arrive: async (known: readonly { id: string }[]) => void begun.push(...known.map(({ id }) => id)),
+      storeFromOtherDevice: async (known: readonly { id: string }[]) => void begun.push(...known.map(({ id }) => id)),
     },
     sessionRecovery: {
       resetAllPeerSessions: async (people: Contact[]) => {
