@@ -98,7 +98,7 @@ test('a commit with a number that is already taken makes the app read the log ag
 
 describe('a long log is read completely and stored in few parts', () => {
   const LOG_LENGTH = 1_050;
-  /** As long as a commit that contains a copy of the group. */
+  /** Makes each commit as long as one that contains a copy of the group. */
   const copy = 'a'.repeat(4_000);
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const logOf = (name: string) =>

@@ -10,7 +10,7 @@ import { goneEntry } from './standing';
 export type ReadCommit = NextCommit & {
   /** Identifies the commit when it arrives again. Ends with the time at which the gateway accepted it. */
   top: string;
-  /** When the gateway accepted the commit before this one, if it says so. */
+  /** When the gateway accepted the commit before this one. Undefined if the gateway has not said so. */
   formerAt?: Time;
   /** An id that was chosen by the app that made the commit. */
   id?: string;
@@ -28,9 +28,9 @@ function isOfOtherLog({ seq, top, formerAt }: ReadCommit, { log, top: last = '' 
 export type Applied = {
   commit: ReadCommit;
   verdict: Judgement;
-  /** The user's own change, if the commit was made on this device. */
+  /** Only set if the commit was made on this device: the user's change, as it was waiting here. */
   own?: OwnChange;
-  /** False for what happened before this device knew the group. */
+  /** Whether the user is shown a notice about this commit. False, for example, if it was made before this device knew the group. */
   isNews: boolean;
 };
 /** "more": the log goes on. "unknown": the gateway has not said where the log ends. "stopped": the app is too old for the next commit. */
@@ -54,7 +54,7 @@ export function readOn(
     const { seq } = next.log;
     if (isOfOtherLog(commit, next)) return again();
     if (commit.seq <= seq) continue;
-    // There is a gap. Either commits are missing, or the app is too old to read them.
+    // The commits before this one are missing: they have not arrived, or the app is too old to read them.
     if (commit.seq > seq + 1) return { entry: next, applied, state: needsUpdate(next) ? 'stopped' : 'more' };
     if (commit.needs) return { entry: { ...next, needs: commit.needs }, applied, state: 'stopped' };
     const { log, verdict } = applyCommit(next.id, next.log, commit);
