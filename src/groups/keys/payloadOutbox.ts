@@ -6,6 +6,7 @@ import type { BulkSender, GiveToGateway } from '../../messaging/sending/bulkSend
 import { createPersistentQueue, type QueueJob } from '../../messaging/sending/persistentQueue';
 import type { GroupDeps } from '../groupServices';
 
+/** The storage key of this outbox. It contains "letters", an old word for these signals. */
 export const GROUP_PAYLOADS_KEY = 'halvex_group_letters_v1';
 /** How long gateways keep the envelopes in a mailbox. */
 const PAYLOAD_LIFETIME_MS = 30 * 86_400_000;

@@ -53,7 +53,10 @@ export function createDeliveryLedger({ services, now }: DeliveryLedgerDeps) {
       return isNew;
     },
 
-    /** To be called when the effects of these deliveries are in the state. They are confirmed once the state is saved. */
+    /**
+     * To be called when the effects of these deliveries are in the state. Once the state is saved, the deliveries are confirmed to the
+     * gateway.
+     */
     settle(deliveries: readonly InboundDelivery[]): void {
       services.stateSaver.onSaved(() => {
         for (const delivery of deliveries) for (const copy of take(delivery)) confirm.add(copy);
