@@ -57,7 +57,7 @@ test.each(['the same phone', 'a new one'])(
     const now = () => Date.now() + later;
     const isSame = phone === 'the same phone';
     const back = await people.start('Bob', { now, ...(isSame ? { disk: bob.disk } : { seedHex, contacts }) });
-    // On a slow connection, the group's log arrives later than the keys.
+    // Simulate a slow connection, on which the group's log arrives later than the keys.
     const { groupLogs } = back.services;
     const { whenRead } = groupLogs;
     groupLogs.whenRead = (id) => whenRead(id).then(() => new Promise((done) => setTimeout(done, 500)));

@@ -19,7 +19,7 @@ const people = peopleInGroups();
 /** The people in a conversation spend most of the time waiting for each other, so many conversations can run at once. */
 const PARALLEL_CONVERSATIONS = 8;
 
-/** Each person's page gets a local storage of its own. */
+/** Gives each simulated person a separate local storage. */
 const browsers = new AsyncLocalStorage<Storage>();
 beforeEach(() => {
   const shared = localStorage;

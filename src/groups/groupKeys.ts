@@ -1,4 +1,7 @@
-/** Sender keys of groups, invitations, and messages that wait for their key. The parts are in the folder `keys`. */
+/**
+ * Handles the sender keys of groups, invitations, and messages that wait for their key. The code for each of these is in the folder
+ * `keys`.
+ */
 import type { GroupId } from '../foundation/records';
 import { translate } from '../foundation/translate';
 import { findGroup } from '../messaging/contactList';
@@ -58,11 +61,11 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
   }
 
   /**
-   * Tells members about the user's own change once it is in the log: invites added people, or sends a new invite link, of which the log has
-   * only the hash.
+   * Called when one of the user's own changes is in the group's log. Invites the people whom the user added, or sends a new invite link
+   * to all members, because the log only has the link's hash.
    */
   async function tellOwn({ groupId, change, seq, at }: Committed): Promise<void> {
-    // If the user added somebody and left at once, the invitation is still sent.
+    // Use the group as its log defines it if the user has left since: people whom the user added before that are still invited.
     const group = findGroup(store.get().groups, groupId) ?? services.groupLogs.logged(groupId);
     if (!group) return;
     const { inviteLink } = group;
@@ -150,7 +153,7 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     async flushSenderKeys(receiverDid) {
       // This person has just received a message, so they can be reached and may get missing keys.
       if (receiverDid && !postman.tryAgain([receiverDid])) return;
-      // Not awaited, so that other messages can leave meanwhile.
+      // Not awaited, so that other messages can be sent meanwhile.
       void Promise.all([payloads.flush(), sharing.finish()]).catch(report);
     },
 

@@ -1,4 +1,4 @@
-/** The logs of groups with a real gateway: who commits which changes, and how the other members' apps apply them. */
+/** Tests the logs of groups with a real gateway: which changes are added to a log, and how the other members' apps apply them. */
 import { expect, test } from 'vitest';
 import { translate } from '../foundation/translate';
 import type { GroupCommit } from '../gateway/wire';
@@ -136,7 +136,7 @@ test('a removal that was made offline restores no revoked invite link, and repla
   });
   expect([known(), shared]).not.toContain(undefined);
   expect(known()).not.toBe(shared);
-  // The other members get the new link.
+  // The other members get the new invite link.
   await eventually(() => expect(groupActions.inviteUrl(groupOf(ann, lab)!)).toContain('token'));
 });
 

@@ -132,7 +132,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       verdict = next.verdict;
       return typeof verdict === 'string' ? stored : next.entry;
     });
-    // `verdict` was assigned inside the transaction, which the compiler cannot see.
+    // The cast is necessary because the compiler does not see that `verdict` was assigned inside the transaction.
     const judged = verdict as Verdict;
     if (typeof judged === 'string') return judged;
     if (judged.row) placeRows(store, [{ threadDid: id, message: systemRow(id, rowId, judged.row, true) }]);

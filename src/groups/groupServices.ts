@@ -14,7 +14,7 @@ export type GroupDeps = App & {
   now(): number;
   clock: Pick<SharedClock, 'isOver'>;
   nextMessageId(): MessageId;
-  /** Prevents several tabs of one user from doing the same work at the same time. */
+  /** The browser's locks, which keep several tabs of one user from doing the same work at the same time. */
   locks?: LockManager;
 };
 
@@ -28,7 +28,7 @@ export type Judged = 'done' | 'repeat' | 'refused';
 export type GroupLogs = {
   /** Loads the stored groups before anything is shown. */
   load(me: Did): Promise<void>;
-  /** Begins to receive log changes on this connection. Returns a function that ends it. */
+  /** Begins to receive changes of the groups' logs on this connection. Returns a function that ends this. */
   start(): () => void;
   /** Requests the new commits of every group, and the whole log of groups that are only in the contact list. */
   afterLogin(): void;
@@ -49,7 +49,8 @@ export type GroupLogs = {
   /** Shows a hidden group, unless a stranger has added the user to too many groups that they never answered. */
   reveal(groupId: GroupId): Promise<void>;
   /**
-   * Stores groups that come from another device, before the first session of the account on this one. No log contains their invite links.
+   * Stores groups when the account was moved here from another device, before it is opened for the first time. This brings their invite
+   * links, which the groups' logs do not contain.
    */
   storeFromOtherDevice(known: readonly Partial<GroupRecord>[]): Promise<void>;
   /**
@@ -78,15 +79,15 @@ export type GroupLogs = {
    * gateway has lost them.
    */
   logged(groupId: GroupId): Group | undefined;
-  /** The number of the last commit that was read. */
+  /** The number of the last commit in the group's log that this device has read. */
   seqOf(groupId: GroupId): number;
   /** When the gateway accepted the commit by which this person left or was removed. Undefined if the person came back. */
   departedAt(groupId: GroupId, did: Did): number | undefined;
   /** The people whom this member removed and who have not come back, the latest first. */
   removedBy(groupId: GroupId, did: Did): readonly Did[];
   /**
-   * The people who are removed together with a member: everybody whom they added or let in by a link, and whom those added in turn. People
-   * in `known` stay.
+   * The people who are removed together with a member: everybody whom the member has added or let in by a link, and everybody whom these
+   * people have added in turn. People in `known` are not removed.
    */
   addedBy(groupId: GroupId, did: Did, known?: readonly Did[]): readonly Did[];
   /** How often this person has left the group since the given time. */
@@ -118,7 +119,7 @@ export type GroupLogs = {
    * somebody. Returns false if there is no such request.
    */
   withdraw(groupId: GroupId): Promise<boolean>;
-  /** Removes a group that the user has left or deleted. Only a new invitation brings it back. */
+  /** Removes a group that the user has left or deleted. It only comes back if the user is invited again. */
   forget(groupId: GroupId): Promise<void>;
   /** The groups that the user has left, and those that removed the user and whose chat they have deleted. */
   left(): GroupId[];
@@ -127,7 +128,10 @@ export type Committed = { groupId: GroupId; change: GroupChange; by: Did; isOwn:
 
 /** Sender keys of groups, invitations, and messages that wait for their key. */
 export type GroupKeys = GroupSending & {
-  /** `takeFanout` handles what was sent to a whole group, `takePayload` what one member sent to the user alone. */
+  /**
+   * `takeFanout` handles messages and signals that were sent to a whole group. `takePayload` handles signals about groups that one person
+   * sent to the user alone.
+   */
   takeFanout: NonNullable<InboundPorts['groupFanout']>;
   takePayload: NonNullable<InboundPorts['groupPayload']>;
   /** Begins to follow the changes of the logs. Returns a function that ends it. */
@@ -146,14 +150,14 @@ export type GroupKeys = GroupSending & {
     payload: string,
     options?: { notify?: boolean; asksFor?: GroupId; delayMs?: number },
   ): Promise<void>;
-  /** For signals that are only useful now, such as those of a meeting. They are sent once and never retried. */
+  /** Sends a signal to a whole group, but only once, without a retry. For signals that are soon useless, such as those of a meeting. */
   sendGroupMeta(groupId: GroupId, text: string): Promise<boolean>;
 };
 
 /** An error whose text is shown to the user unchanged. */
 export type GroupRefusal = ErrorForUser;
 
-/** What the user can do in groups. */
+/** The actions of the user in groups. */
 export type GroupActions = {
   handleCreateGroup(name: string, memberDids: readonly Did[]): Promise<void>;
   handleAddMembers(groupId: GroupId, dids: readonly Did[]): Promise<void>;
@@ -167,7 +171,7 @@ export type GroupActions = {
    */
   handleKickMember(groupId: GroupId, kickedDid: Did, kickedName: string, withThem?: readonly Did[]): Promise<void>;
   handleSetGroupAdmins(groupId: GroupId, adminDids: readonly Did[]): Promise<void>;
-  /** A negative duration ends the mute, and 0 mutes for good. */
+  /** Mutes a member for `durationMs`. A negative duration ends the mute, and 0 mutes for good. */
   handleMuteGroupMember(groupId: GroupId, targetDid: Did, durationMs: number): Promise<void>;
   handleCreateGroupInviteLink(groupId: GroupId, expiresAt?: number): Promise<InviteLink>;
   handleRevokeGroupInviteLink(groupId: GroupId): Promise<void>;

@@ -1,4 +1,4 @@
-/** What members of a group can rely on, whoever is offline and whoever changes the group. */
+/** Tests what members of a group can rely on, even if some are offline or change the group at the same time. */
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -157,7 +157,7 @@ test('a person joins by an invite link while the owner is offline, and can ask a
 
   const { frames } = people.gateway();
   const invitations = frames.filter(({ action, data }) => action === 'Relay' && data.notify === true);
-  // Two invitations were sent by the founder, and one to Dan.
+  // There were three invitations: two when the group was created, and one to Dan.
   expect(invitations).toHaveLength(3);
 
   // Ann receives Dan's request to join only now, after he has left again.
@@ -328,7 +328,7 @@ test('group messages that a gateway loses are not reported as read and are sent 
   await eventually(() => expect(readByBob()).toEqual([true, true]));
   expect(seen).toContainEqual([false, true]);
   for (const text of ['three', 'four']) await writeAndDrop(ann, bob, lab, text);
-  // This reaction arrives before its message.
+  // This reaction arrives before the message to which it belongs.
   await ann.services.sendControl(lab, encodeReactionControl(ann.thread(lab).at(-1)!.id, '👍', ann.did));
   await write(ann, lab, 'five');
   await eventually(() => expect(readByBob()).toEqual([true, true, true, true, true]));
@@ -386,7 +386,7 @@ test("a group message is sent again unchanged if the gateway's answer was lost, 
   await ann.services.messageOutbox.flush();
   expect(sent[1]).toEqual(sent[0]);
 
-  // A member who was removed meanwhile could decrypt the earlier envelope.
+  // Cal is removed before the message is sent again. He could decrypt the earlier envelope, so the message has to be encrypted again.
   expect(await write(ann, lab, 'three')).toBe('parked');
   await ann.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
   await ann.services.messageOutbox.resetAttempts();
@@ -491,7 +491,7 @@ test('the timer for disappearing messages of a group survives the deletion of th
   await write(cal, lab, 'Are you there?');
   await eventually(() => expect(timerOf(bob)).toBe(300));
 
-  // Plain members can add people but not choose the timer.
+  // Bob and Cal are plain members. They can add people, but cannot choose the timer for disappearing messages.
   goOffline(ann);
   await bob.services.groupActions.handleAddMembers(lab, [dan.did]);
   await eventually(() => expect(timerOf(dan)).toBe(300));
@@ -500,7 +500,7 @@ test('the timer for disappearing messages of a group survives the deletion of th
   await eventually(() => expect(texts(dan, lab)).toContain('Not for me to say'));
   for (const member of [bob, dan]) expect(timerOf(member), member.name).toBe(300);
 
-  // Plain members also cannot tell new members of a timer that does not exist.
+  // If a plain member tells a new member of a timer that does not exist, this only counts until the owner is online again.
   const open = await createGroup(bob, 'Open', [cal]);
   await eventually(() => expect(cal.services.groupLogs.logged(open)?.members).toHaveLength(2));
   const openTimer = () => dan.store.get().contacts.find(({ did }) => did === open)?.expireAfterSec;

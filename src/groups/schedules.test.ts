@@ -151,7 +151,7 @@ async function change(world: World, user: TestUser, other: TestUser, chance: Cha
   return `${kind} ${name} ${outcome}`;
 }
 
-/** If several gateways share a database, people are spread over them. */
+/** If several gateways share a database, the people use different ones. */
 const originFor = ({ gateways }: FragileHost, at: number) => gateways[at % gateways.length]!.origin;
 
 /** Closes a person's page, and opens a new one on the same device or on a new one. */
@@ -184,7 +184,7 @@ const STEPS: readonly [weight: number, name: string, Step][] = [
     'restarts',
     async (world, at, chance) => {
       const { disk, services } = world.users[at]!;
-      // Most pages have enough time to save before they end.
+      // Usually the page has enough time to save before it is closed.
       if (chance.below(4)) await services.stateSaver.save();
       await startAgain(world, at, { disk });
     },

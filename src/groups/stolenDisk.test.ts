@@ -1,4 +1,4 @@
-/** What an attacker can read who has recorded all traffic of the gateway and then copies a user's whole disk. */
+/** Tests what an attacker can read who has recorded all traffic of the gateway, and later copies a user's whole disk. */
 import { expect, test } from 'vitest';
 import { createCryptoEngine } from '../crypto/core/CryptoEngine';
 import { curvesReady } from '../crypto/core/curves';

@@ -23,7 +23,7 @@ import {
 
 const people = peopleInGroups();
 
-/** More envelopes than a device handles at once. */
+/** More envelopes than a device handles at the same time. */
 const ENVELOPES_PER_FLOOD = 150;
 
 /**

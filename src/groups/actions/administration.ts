@@ -88,7 +88,7 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
       await own.change(groupId, { kind: 'avatar', avatar }, 'groupErr.cannotAvatar');
     },
 
-    /** An empty text removes the notice. */
+    /** Changes the group's notice. An empty text removes it. */
     async handleUpdateGroupNotice(groupId: GroupId, typed: string): Promise<void> {
       mustEdit(own.open(groupId, 'groupErr.cannotNotice'));
       await own.change(
@@ -138,7 +138,7 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
       const back = includesDid(group.admins, did) ? await askWhomToReadmit(group, [did]) : {};
       // Removing a member also removes the people whom that member had added, except those whom the change lists in `known`.
       const known = withThem && (back.known ?? group.members).filter((one) => !withThem.includes(one));
-      // The removed member knows the old invite link, so a new one replaces it. If there was no link, none is created.
+      // The removed member knows the group's invite link, so replace it by a new one. If the group has no link, none is created.
       const { link: old } = own.open(groupId, 'groupErr.groupMissing').group;
       const link = old && createInviteLink(me.did, old.expiresAt, now());
       if (link) await services.groupLogs.learn(groupId, { inviteLink: link });

@@ -26,7 +26,8 @@ export function createJoining({ store, services, now }: ActionDeps) {
   function openIfKnown(groupId: GroupId, me: Identity): true | null {
     const { groups, contacts } = store.get();
     const group = findGroup(groups, groupId);
-    // Ignore an earlier refusal: it may have come from somebody whom a forged link named as the owner.
+    // The user has asked to join before. Even if that was refused, let the user ask again: the refusal may have come from a person whom a
+    // forged link named as the owner.
     if (group?.standing === 'asked') return null;
     const isOut = findContact(contacts, groupId)?.removedFromGroup;
     if (group ? group.bannedDids.includes(me.did) : isOut) {
@@ -68,7 +69,7 @@ export function createJoining({ store, services, now }: ActionDeps) {
       // from the group's log.
       const membersToAsk = withoutDid([owner, ...others], me.did);
       const request = joinPayload(groupId, me.did, me.nickname, token);
-      // Keep the token, so that `repeatJoinRequests` can repeat the request.
+      // Store the link's token, so that `repeatJoinRequests` can send the request again.
       await services.groupLogs.learn(groupId, { inviteLink: { token, createdAt: now(), expiresAt, createdBy: owner } });
       for (const [i, did] of membersToAsk.entries())
         await services.groupKeys.tell(did, request, { asksFor: groupId, delayMs: i * JOIN_REQUEST_INTERVAL_MS });

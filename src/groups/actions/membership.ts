@@ -17,7 +17,7 @@ function checkSize(count: number) {
 
 export function createMembership({ store, services }: ActionDeps, own: OwnGroups) {
   return {
-    /** The group appears at once, even without a connection. The other members learn of it when there is one. */
+    /** Creates a group. It appears at once, even without a connection. The other members learn of it when there is a connection. */
     async handleCreateGroup(name: string, memberDids: readonly Did[]): Promise<void> {
       throwWhileMoving();
       const { myIdentity: me } = store.get();

@@ -53,7 +53,7 @@ export function createOwnGroups({ store, services }: ActionDeps) {
 
     /**
      * Tells the user that a change is done once the gateway has it, or that it still waits. Says nothing if the change had no effect
-     * because the user lost their rights meanwhile: the user is told about that when the log is read.
+     * because the user had lost the right to make it: the user is told about that when the group's log is read.
      */
     async announce(groupId: GroupId, what: string, isInEffect: (group: GroupRecord) => boolean): Promise<void> {
       const group = () => findGroup(store.get().groups, groupId);

@@ -122,7 +122,7 @@ export function createChainStore({ services, kv, now, clock }: Deps) {
           if (!chains.every(isKept)) chains = await update(groupId, (all) => all.filter(isKept));
           chains = await sealReplaced(groupId, chains);
         } catch (error) {
-          // The disk may be full. Then the stored keys stay as they are.
+          // If the disk is full, the stored keys stay as they are for now.
           console.warn('[Groups] own keys not cleared up yet', error);
         }
         if (chains.some((chain) => waitingFor(chain).length)) waiting.push(groupId);

@@ -40,7 +40,7 @@ export function createGatewayQuestions({ store, services }: App) {
 
   /**
    * Asks the gateway about something that this person has mentioned. Resolves when the answer is there, or with false if the person has
-   * already caused too many useless questions. If several people mention the same, the gateway is asked only once.
+   * already caused too many useless questions. If several people mention the same group, the gateway is asked only once.
    */
   async function follow(groupId: GroupId, by: Did, { isSettled, ask }: Question): Promise<boolean> {
     const [id, did] = [normalizeDid(groupId), normalizeDid(by)];

@@ -15,7 +15,10 @@ const KEY_DELIVERY_TIMEOUT_MS = 5_000;
 const NEW_MEMBER_KEY_TIMEOUT_MS = 500;
 /** A message is encrypted again if a member was removed meanwhile, but at most this many times in all. */
 const MAX_ENCRYPTION_ATTEMPTS = 3;
-/** How long a message waits until people whom the user has just added are in the group's log. Before that, their apps would drop it. */
+/**
+ * How long a message waits until people whom the user has just added are in the group's log. If it was sent before that, their apps would
+ * drop it.
+ */
 const MEMBERS_IN_LOG_TIMEOUT_MS = 5_000;
 /** Limits the wait for a group's log. A gateway that does not send it must not block all other messages. */
 const LOG_READING_TIMEOUT_MS = 15_000;

@@ -26,7 +26,10 @@ import type { Key } from './keyRequests';
 import { createLateMessages, type Opened } from './lateMessages';
 import type { PayloadOutbox } from './payloadOutbox';
 
-/** A group to which a stranger has added the user is unconfirmed: the app sends nothing there before the user writes. */
+/**
+ * Returns "unconfirmed" for a group to which a stranger has added the user. The app sends nothing to such a group before the user writes
+ * there.
+ */
 export const standingWith = (state: Parameters<typeof isConfirmedPeer>[0], did: Did): GroupRecord['standing'] =>
   isConfirmedPeer(state, did) ? undefined : 'unconfirmed';
 
@@ -81,7 +84,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
     return !isBlocked(blockedPeers, did) || (broughtBy !== undefined && !isBlocked(blockedPeers, broughtBy));
   }
 
-  /** Looks up a group that this device does not know. A message may arrive before the invitation. */
+  /** Requests the log of a group that this device does not know, because a message may arrive before the invitation to its group. */
   function lookUp(groupId: GroupId, arrival: Arrival, { seq, chainId }: SenderProgress): Promise<unknown> {
     const word = `${groupId} ${arrival.senderDid} ${chainId}`;
     return gatewayQuestions.follow(groupId, arrival.senderDid, {
@@ -145,7 +148,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
       return warn('rejecting a change that is not in the log of its group:', senderDid, groupId);
     const { groups, myIdentity } = store.get();
     const group = findGroup(groups, groupId);
-    // The user may have deleted the chat. A new message brings it back.
+    // If the user has deleted the chat, a new message brings it back.
     if (group)
       store.set('contacts', (all) =>
         findContact(all, groupId) ? all : upsertGroupContact(all, group, myIdentity?.did),
@@ -159,7 +162,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
   /** Tries again to decrypt the messages that wait for this key, or for any key. */
   const drain = (groupId: GroupId, key?: Key) => inTurnOf(groupId, () => late.drain(groupId, key));
 
-  /** Handles reactions and edits that arrived before the message that they are about. */
+  /** Handles reactions and edits that arrived before the message to which they belong. */
   async function drainAwaiting(text: string, sk: GroupCiphertext, { threadDid: groupId, senderDid }: Arrival) {
     if (await late.isAwaited(groupId, text)) await drain(groupId, { senderDid, chainId: String(sk.chain_id) });
   }
@@ -212,7 +215,8 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
           typeof opened !== 'string' && services.deliveryQueue.behindAuthor(parsePeerControl(opened.text), inGroup);
         const takeInTurn = () => inTurnOf(groupId, () => takeOpened(opened, sk, inGroup));
         if (!behind) return { isTaken: await takeInTurn() };
-        // A reaction waits for the message that it is about. What its sender wrote next does not wait for the reaction.
+        // A reaction waits until the message to which it belongs is handled. Later messages of the person who reacted do not wait for the
+        // reaction.
         return { isTaken: inTurnOf(`${groupId} ${senderDid} ${behind.author}`, () => behind.isRead.then(takeInTurn)) };
       });
       const { isStored, isRead = true } = await isTaken;

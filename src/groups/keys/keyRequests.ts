@@ -29,7 +29,7 @@ export function createKeyRequests({ store, services }: Pick<GroupDeps, 'store' |
   /** Keys for which messages are waiting. A key that arrives a second time is not in this list any more, so it causes no work. */
   const needed = new Set<string>();
   const nameOf = (groupId: GroupId, { senderDid, chainId }: Key) => `${groupId} ${normalizeDid(senderDid)} ${chainId}`;
-  /** When a key last arrived without a request, by group. */
+  /** For each group, when a key last arrived that was not requested. */
   const cameAt = new Map<GroupId, number>();
   /**
    * The missing keys of each member with the time of their request, and whether any request was sent to this member. If so, a key from

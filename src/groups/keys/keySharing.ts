@@ -224,7 +224,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     mustBeOpen,
     othersIn,
     finish,
-    /** Sends missing keys only to the members who had one of the last keys. */
+    /** Sends missing keys, but only to the members who had one of the user's last keys. */
     finishKnown: (groupId: GroupId): Promise<void> => pass(groupId, 'known members'),
 
     /**

@@ -175,14 +175,16 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
 
     list,
 
-    /** Whether this message is stored here, or about to be. */
+    /** Whether this message is in the list of waiting ones, or about to be stored there. */
     has: async (groupId: GroupId, message: Pick<GroupRetryEntry, 'senderDid' | 'sk'>): Promise<boolean> =>
       (await namesIn(groupId)).has(nameOf(message)),
 
     /** Whether a reaction or edit waits for the message with this id. */
     isAwaited: async (groupId: GroupId, id: MessageId): Promise<boolean> => (await namesIn(groupId)).has(`${id}`),
 
-    /** Clears the cache. Another tab may have changed the stored messages before this one got the connection. */
+    /**
+     * Called on a new connection. Clears the cache, because another tab may have changed the stored messages while it had the connection.
+     */
     beginAnew: (): void => present.clear(),
 
     async listGroupIdsWithPending(): Promise<GroupId[]> {

@@ -1,6 +1,6 @@
 /**
- * Group messages that arrive before their key. Each gets a placeholder in the chat, and its sender is asked for the key. Once the key is
- * there, the message takes its place by the time at which the gateway accepted it.
+ * Handles group messages that arrive before their key. Each gets a placeholder in the chat, and its sender is asked for the key. Once the
+ * key has arrived, the message replaces the placeholder, sorted by the time at which the gateway accepted it.
  */
 import type { GroupCiphertext } from '../../crypto/actions';
 import { unsavedMessageName } from '../../crypto/unsavedMessageName';
@@ -48,13 +48,13 @@ export function createLateMessages(
   const waiting = createLateMessageStore(kv, clock);
   const keyRequests = createKeyRequests({ store, services }, payloads);
   const textRequests = createMessageRequests({ store, services }, { payloads, waiting });
-  /** Messages that are already shown in the chat but not saved yet. */
+  /** Messages that were decrypted and are shown in the chat, but that are not saved yet. */
   const settling = new Set<MessageId>();
 
   function placeholder({ threadDid: groupId, senderDid, relayedAt, fromMe }: Arrival): ChatMessage {
     const { contacts, conversations, myIdentity } = store.get();
     const taken = new Set(messagesOf(conversations, groupId).map(({ id }) => id));
-    // Placeholders of the same sender differ only by their id.
+    // Several placeholders of the same sender may have the same time, so each needs a free id.
     const id = freeMessageId(taken, relayedAt);
     return {
       id,
@@ -87,8 +87,8 @@ export function createLateMessages(
     messagesOf(store.get().conversations, groupId).flatMap(({ id, canSyncGroup }) => (canSyncGroup ? id : []));
 
   /**
-   * Removes placeholders of messages that no longer wait. They can be left over if another tab stored them again, or if the page ended at
-   * the wrong moment.
+   * Removes placeholders of messages that no longer wait. They can be left over if another tab stored them again, or if the page was
+   * closed while they were being replaced.
    */
   function dropOrphans(groupId: GroupId, placeholders: readonly MessageId[], entries: readonly GroupRetryEntry[]) {
     const waits = new Set(entries.flatMap(({ msgLocalId, isGivenUp }) => (isGivenUp ? [] : msgLocalId)));
@@ -297,7 +297,7 @@ export function createLateMessages(
         const entry = asked.find((one) => one.receivedAt === takenAt && !settling.has(one.msgLocalId));
         // There may be two entries for the same message, because one tab stored it just before another tab took over the connection.
         for (const copy of asked.filter(({ sk }) => sk.id === entry?.sk.id)) {
-          // Marked as handled at once, because several answers may arrive at the same time.
+          // Mark the message as handled at once, because several answers with it may arrive at the same time.
           settling.add(copy.msgLocalId);
           settled.push(copy);
           if (copy !== entry) changeRow(groupId, copy.msgLocalId, () => []);

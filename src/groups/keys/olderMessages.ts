@@ -1,6 +1,6 @@
 /**
- * Messages that no key can decrypt any more: a key that a member gets late opens only the last messages before that, and a key can be lost
- * with its writer's phone. The writer's app is asked to send these messages again to this member only.
+ * Handles group messages that no key can decrypt any more: if a key arrives late, it only decrypts the last messages before that, and a
+ * key can be lost with its writer's phone. The reader's app asks the writer's app to send such messages again, to this reader only.
  */
 import { includesDid, sameDid } from '../../foundation/did';
 import type { ChatMessage, Did, GroupId, Time } from '../../foundation/records';
@@ -116,7 +116,7 @@ export function createMessageAnswers(
 ) {
   const answeredAt = new Map<string, number>();
 
-  /** False if the same message or reaction was sent to this member a moment ago. */
+  /** Whether a message or reaction may be sent again to a member. False if it was sent to the same member a moment ago. */
   function isDue(name: string): boolean {
     if (Math.abs(now() - (answeredAt.get(name) ?? 0)) < MIN_MESSAGE_RESEND_INTERVAL_MS) return false;
     answeredAt.set(name, now());
@@ -139,7 +139,7 @@ export function createMessageAnswers(
 
   /** Answers a member who asks for messages of the user. `taken`: when the gateway accepted each of them, by which they are found. */
   return async (groupId: GroupId, asker: Did, taken: readonly Time[]): Promise<void> => {
-    // Another tab may have just changed the conversation.
+    // Read the stored conversation again, because another tab may have just changed it.
     await services.stateSaver.reread([groupId]);
     const isForThem = await sharing.messagesFor(groupId, asker);
     const own = messagesOf(store.get().conversations, groupId).filter(({ isSelf, isSystem }) => isSelf && !isSystem);

@@ -49,7 +49,7 @@ test('a user who has left a group still sends members the keys for messages from
 test('a group message counts as sent to the members who needed its key at that time', () => {
   const first = withUse(withDue(withChain([], key(1), 0), 'k1', [BOB], { after: 0 }), 'k1', 0);
   const withCal = withDue(first, 'k1', [CAL], { after: 10 });
-  // Cal has left the group again.
+  // Cal has left the group again, so he does not get the second key.
   const second = withDue(withChain(withHanded(withCal, 'k1', [BOB, CAL]), key(2), 0), 'k2', [BOB], { after: 20 });
   const chains = withUse(second, 'k2', 20);
   const forThem = (did: string) => [1, 10, 11, 20, 21].filter((takenAt) => wasFor(chains, did, takenAt));

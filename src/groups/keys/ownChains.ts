@@ -25,7 +25,7 @@ export type OwnChain = {
    * unusable.
    */
   answered: readonly Did[];
-  /** No message was sent with this key yet. */
+  /** Set while no message was sent with this key yet. */
   isUnused?: true;
   /** When the next key replaced this one. */
   replacedAt?: number;
@@ -39,7 +39,7 @@ export type OwnChain = {
    */
   cameAfter?: Readonly<Record<Did, Time>>;
 };
-/** The keys from the oldest to the one in use. */
+/** The user's keys for one group, from the oldest to the one in use. */
 export type OwnChains = readonly OwnChain[];
 
 export const chainOf = (distribution: SenderKeyDistribution) => ({
@@ -135,7 +135,7 @@ export const withLost = (chains: OwnChains, id: string, did: Did): OwnChains =>
     answered: [...new Set([...chain.answered, did])],
   }));
 
-/** Removes everybody who is not a member of the group, so that they get no key. */
+/** Removes people who are no longer members from the lists of those who still need a key, so that they get none. */
 export function onlyForMembers(chains: OwnChains, members: ReadonlySet<Did>): OwnChains {
   const isIn = ([did]: [Did, unknown]) => members.has(did);
   if (chains.every(({ holders }) => Object.entries(holders).every(isIn))) return chains;

@@ -15,9 +15,9 @@ export type PayloadJob = QueueJob & {
   to: Did[];
   text: string;
   notify: boolean;
-  /** The signal is only sent to people who are members of this group. */
+  /** If this is set, the signal is only sent to people who are members of this group when it is sent. */
   groupId?: GroupId;
-  /** The signal is only sent while the user waits to be let into this group. */
+  /** Only set for a request to join this group. It is only sent while the user still waits to be let in. */
   asksFor?: GroupId;
   /** How long the signal waits before it is sent. */
   delayMs?: number;

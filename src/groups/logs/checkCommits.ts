@@ -37,7 +37,7 @@ export function createCommitCheck({ services, now }: Pick<GroupDeps, 'services' 
     });
   }
 
-  /** Checks long logs in parts, so that the page does not freeze. Stops early if `isWanted` returns false. */
+  /** Checks a long list of commits in parts, so that the page does not freeze. Stops early if `isWanted` returns false. */
   return async (id: GroupId, commits: readonly GroupCommit[], isWanted: () => boolean): Promise<ReadCommit[]> => {
     const checked: ReadCommit[] = [];
     while (checked.length < commits.length && isWanted()) {

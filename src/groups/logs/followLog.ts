@@ -65,7 +65,7 @@ function withChange(entry: GroupEntry, commit: TakenCommit): GroupEntry {
   const isSame = (one: ReadChange) => one.id === id && one.by === did;
   const old = entry.missing.find(isSame);
   let missing = old ? entry.missing.filter((one) => one !== old) : entry.missing;
-  // The person had left and a member has added them again, so their leave is no longer missing.
+  // If this commit adds a person who had left, the commit by which they left is no longer needed.
   if (!old && change.kind === 'add' && missing.length && loggedRecord(entry)?.members.includes(did))
     missing = missing.filter((one) => one.change.kind !== 'leave' || !change.dids.includes(one.by));
   const { split, isWhole, standIn, numbersBefore } = entry;
@@ -110,7 +110,7 @@ function lostInvitation({ missing }: GroupEntry, { id, at }: TakenCommit, me: Di
   return { id: lost.id, change: lost.change, byName: lost.byName ?? '', at: lost.at };
 }
 
-/** Whether the user was added to the group again after the last leave that this device knows of. */
+/** Whether the user was added to the group again after they had last left it, as far as this device knows. */
 const isBack = ({ log: before, leftWith = 0 }: GroupEntry, { went, numbers }: LoggedGroup, me: Did): boolean =>
   getEntry(before.went, me) !== undefined && !getEntry(went, me) && (getEntry(numbers, me) ?? 0) >= leftWith;
 
@@ -161,7 +161,7 @@ export function hasLeftElsewhere(entry: GroupEntry, me: Did): boolean {
   return record ? isOutside(record, entry.log, me) : false;
 }
 
-/** Whether reading the end of the log again would change nothing. */
+/** Whether the group stays the same if the gateway has no new commits. */
 export const isSettled = (entry: GroupEntry, me: Did): boolean =>
   entry.isWhole && entry.log.record !== undefined && !entry.missing.length && !hasLeftElsewhere(entry, me);
 

@@ -114,7 +114,8 @@ export function createGroupEntries({ store, kv, now, written, noted }: Deps) {
       for (const value of stored.values()) {
         const entry = readEntry(value);
         const record = entry && shownRecord(entry, me);
-        // Groups that were only being looked up when the page ended are dropped. They are looked up again when somebody mentions them.
+        // Skip groups that another person had only mentioned, and whose log was still being read when the page was closed. They are
+        // looked up again when somebody mentions them again.
         if (entry && entry.user.is !== 'spokenOf') entries.set(entry.id, entry);
         if (record) records.push(record);
       }

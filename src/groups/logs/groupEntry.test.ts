@@ -60,7 +60,7 @@ function play(seed: number, steps: number) {
   /** The people who have read the log since the gateway was last restored. Only these commit changes. */
   const current = new Set<Did>();
   let isForged = false;
-  /** Ids of commits by people who had lost their rights. */
+  /** Ids of commits by people who had lost the right to make them. */
   const stolen = new Set<string>();
   /** People who added the guest after they had been removed. */
   const hosts = new Set<Did>();
@@ -271,7 +271,7 @@ test('all members see the same group in the end, after random changes and restor
       const named = `seed ${seed}, person ${i}`;
       if (isWitnessed) expect(group?.members ?? [], `${named} and the guest`).not.toContain(GUEST_DID);
       if (isForged && group?.split) continue;
-      // A leave is never sent if the log does not know the group.
+      // The change "leave" is never sent if the gateway has no log of the group.
       if (group || isIn(record, me)) expect(devices.get(me)?.due ?? [], named).toEqual([]);
       if (!isIn(record, me)) expect(isIn(group, me), named).toBe(false);
       else {

@@ -43,8 +43,8 @@ export type CommittedChange = OwnChange & { seq: number };
 /** The user's relation to a group, as far as this device knows. */
 export type Standing =
   /**
-   * A member, or removed from the group. `isUnanswered`: a stranger has added the user, who has not written there yet. `mayBeLong`: the
-   * user wants to load the group's very long log.
+   * The user is a member, or was removed from the group. `isUnanswered`: a stranger has added the user, who has not written there yet.
+   * `mayBeLong`: the user wants to load the group's very long log.
    */
   | { is: 'member'; isUnanswered?: true; mayBeLong?: true }
   /** The user has asked to join. */
@@ -61,7 +61,7 @@ export type Standing =
    * unless the user has asked again or somebody has added them.
    */
   | { is: 'withdrawn' }
-  /** The user has left, but the log does not say so yet. */
+  /** The user has left, but the group's log does not say so yet. */
   | { is: 'leaving'; wasWithdrawn?: true }
   | { is: 'left' };
 
@@ -69,9 +69,11 @@ export type GroupEntry = {
   id: GroupId;
   user: Standing;
   log: LoggedGroup;
-  /** The length of the log in hex digits, as far as it was read. */
+  /** How many hex digits of the group's log this device has read. */
   digits: number;
-  /** Identifies the last commit that was read. If the gateway has another one in its place, its log is not the same any more. */
+  /**
+   * Identifies the last commit that was read. If the gateway has another commit with the same number, its log is not the same as before.
+   */
   top?: string;
   /** The protocol version that the next commit needs, if this app is too old for it. */
   needs?: number;
@@ -103,7 +105,7 @@ export type GroupEntry = {
    * epoch or a later one.
    */
   epoch: number;
-  /** Invite links with their tokens. A link is valid if the log has its hash. */
+  /** Invite links with their tokens. A link is valid if the group's log contains its hash. */
   links: readonly InviteLink[];
   /**
    * The timer for disappearing messages. Members send it to each other, because the group's log does not contain it. It is kept here when
@@ -299,7 +301,7 @@ export const fixKnownMembers = (entry: GroupEntry, id: string): GroupEntry => ({
 export const dueLeave = (entry: GroupEntry): OwnChange | undefined =>
   needsUpdate(entry) ? entry.due.find(({ change }) => change.kind === 'leave') : undefined;
 
-/** The next commit to send. Those that the gateway has lost come first. */
+/** The next commit to send to the gateway. Commits that the gateway has lost come before the user's new changes. */
 export const nextToCommit = (entry: GroupEntry, me: Did): ReadChange | OwnChange | undefined =>
   dueLeave(entry) ?? ((entry.isWhole && sortMissing(entry.log, entry.missing, me).next) || entry.due[0]);
 

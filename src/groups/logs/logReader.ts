@@ -48,7 +48,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
   /** Groups whose logs were read to their end on this connection. */
   const read = new Set<GroupId>();
   const waiting = new Map<GroupId, (() => void)[]>();
-  /** How many attempts to read a log have failed in a row, by group. */
+  /** For each group, how many attempts to read its log have failed in a row. */
   const failures = new Map<GroupId, number>();
   const listeners = new Set<Listener>();
   /** Commits that arrived out of order, before the ones that precede them in the group's log. */

@@ -11,7 +11,7 @@ type Deps = { entries: GroupEntries; connected(): Session | null };
 export function createLogRequests({ entries, connected }: Deps) {
   /** The logs that were requested and have not arrived yet, each with the number of the commit after which the requested part begins. */
   const asked = new Map<GroupId, number>();
-  /** For groups of strangers: when the last part of the log was requested, and how long the answer took. */
+  /** For each stranger's group: when the last part of its log was requested, and how long that part took to arrive. */
   const strange = new Map<GroupId, { at: number; tookMs: number }>();
   const timers = new Map<GroupId, ReturnType<typeof setTimeout>>();
 

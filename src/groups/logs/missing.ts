@@ -19,7 +19,7 @@ import {
   withRemovalsUndone,
 } from '../../protocol/groups/revocations';
 
-/** A commit as it was in the log. */
+/** A commit as it was in the group's log when this device read it. */
 export type ReadChange = {
   id: string;
   by: Did;
@@ -174,7 +174,10 @@ export function withMissing(log: LoggedGroup, missing: readonly ReadChange[]): G
   return next.record;
 }
 
-/** Drops removals by people who lose their rights with this change, if the change still lists the removed person as a member. */
+/**
+ * Called with a new change by which people lose their rights. Drops earlier removals that these people have made, if the change still
+ * lists the removed person as a member.
+ */
 export function withoutVoided(
   all: readonly ReadChange[],
   { record }: LoggedGroup,
@@ -231,7 +234,7 @@ export function sortMissing(
     const { change, by, at } = one;
     const { verdict } = applied(log, one);
     if (verdict === 'repeat') {
-      // The person had left and was added again, so their leave is no longer missing.
+      // If this commit adds a person who had left, the commit by which they left is no longer needed.
       if (change.kind === 'add')
         kept = kept.filter((old) => old.change.kind !== 'leave' || !change.dids.includes(old.by));
       continue;

@@ -27,7 +27,7 @@ import {
 } from './groupEntry';
 import type { Applied } from './readOn';
 
-/** A change is sent again if it is not in the log after this time. */
+/** A change is sent again if it is not in the group's log after this time. */
 const COMMIT_RETRY_MS = 30_000;
 /**
  * Every member's app could hand in the commits that the gateway has lost, but one app is enough. So each waits for a random time first,

@@ -8,7 +8,7 @@ import { isKnown, weigh } from './missing';
 import { goneEntry } from './standing';
 
 export type ReadCommit = NextCommit & {
-  /** Identifies the commit when it arrives again. Ends with the time at which the gateway accepted it. */
+  /** Identifies the commit, so that it is recognised when it arrives again. Ends with the time at which the gateway accepted the commit. */
   top: string;
   /** When the gateway accepted the commit before this one. Undefined if the gateway has not said so. */
   formerAt?: Time;
@@ -33,10 +33,13 @@ export type Applied = {
   /** Whether the user is shown a notice about this commit. False, for example, if it was made before this device knew the group. */
   isNews: boolean;
 };
-/** "more": the log goes on. "unknown": the gateway has not said where the log ends. "stopped": the app is too old for the next commit. */
+/**
+ * `state` says how far the log was read. "read": to its end. "more": more commits follow. "unknown": the gateway has not said where the
+ * log ends. "stopped": the app is too old to read the next commit.
+ */
 export type Reading = { entry: GroupEntry; applied: Applied[]; state: 'read' | 'more' | 'unknown' | 'stopped' };
 
-/** `latest`: the number of the last commit that the gateway has for this user, if it has said so. */
+/** Applies commits to a group. `latest`: the number of the last commit that the gateway has for this user, if it has said so. */
 export function readOn(
   entry: GroupEntry,
   { commits, latest }: { commits: readonly ReadCommit[]; latest?: number },

@@ -57,7 +57,7 @@ export const goneEntry = (entry: GroupEntry, me: Did): GroupEntry =>
     user: { is: hasWithdrawn(entry) ? 'withdrawn' : 'left' },
   });
 
-/** Whether nobody has let the user in yet, as far as this device knows. They may have asked to join on another device. */
+/** Whether nobody has let the user in yet, as far as this device knows. The user may have asked to join on another device. */
 export const isAwaited = ({ user, isWhole, due, missing, log }: GroupEntry): boolean =>
   user.is === 'asking' || (user.is === 'member' && isWhole && !due.length && !missing.length && !log.record);
 

@@ -92,7 +92,7 @@ function linkState({ link }: OpenGroup['group']): 'group.linkRevoked' | 'groupEr
   return link.expiresAt && link.expiresAt <= sharedNow() ? 'groupErr.linkExpired' : undefined;
 }
 
-/** Buttons for how long the invite link is valid. Each creates a new link, which replaces the old one. */
+/** Shows how long the invite link is valid, and buttons that create a new link with another validity, which replaces the old one. */
 function Validity({ info: { group, groupId } }: { info: OpenGroup }) {
   const t = useT();
   const { groupActions, groupLogs } = useServices();

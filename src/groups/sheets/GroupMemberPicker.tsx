@@ -34,7 +34,7 @@ const PICKER_TEXTS = {
 
 type Props = {
   mode: keyof typeof PICKER_TEXTS;
-  /** People who are in the group already. */
+  /** People who are in the group already and are not offered. */
   excludeDids?: readonly Did[];
   /**
    * People who were removed from the group and cannot be added again. The friends among them are named, because the user might search for

@@ -42,7 +42,7 @@ function membersOf(
   group: GroupRecord | undefined,
   { contacts, me, isMember, now }: { contacts: readonly Contact[]; me: Identity; isMember: boolean; now: number },
 ): GroupMember[] {
-  // A removed user still sees who was in the group.
+  // If the user was removed, still show who was in the group.
   const others = toDidSet(isMember && group?.members.length ? group.members : contact.memberDids);
   others.delete(normalizeDid(me.did));
   const about = (did: Did) => ({

@@ -1,6 +1,6 @@
 /**
- * Users with real crypto, stores and gateway, for tests of groups. Only the page is simulated. Call `peopleInGroups` once in each test
- * file.
+ * Simulated users for tests of groups. Their crypto, storage and gateway are real, and only the page is missing. Call `peopleInGroups`
+ * once in each test file.
  */
 import { expect } from 'vitest';
 import type { GatewayOptions } from '../../../server/gateway';
@@ -103,7 +103,7 @@ export const groupOf = (user: TestUser, groupId: GroupId): GroupRecord | undefin
 
 const sorted = (dids: readonly Did[] = []) => [...dids].sort();
 
-/** The parts of a group that must be the same for all members. */
+/** Those parts of a group, as this user sees it, that must be the same for all members. */
 export function viewOf(user: TestUser, groupId: GroupId) {
   const group = groupOf(user, groupId);
   return (

@@ -53,7 +53,7 @@ export function createDeliveryDedup() {
   }
 
   return {
-    /** Returns true if the delivery was seen before. */
+    /** Returns true if the delivery has arrived before. If not, remembers it. */
     checkAndRecordDelivery(delivery: InboundDelivery): boolean {
       load();
       const id = deliveryIdOf(delivery);

@@ -41,7 +41,10 @@ export function createDeliveryLedger({ services, now }: DeliveryLedgerDeps) {
   });
 
   return {
-    /** Returns false for a duplicate, and for a call signal that comes too late. */
+    /**
+     * To be called when a delivery arrives. Returns whether it has to be processed: false for a duplicate, and for a call signal that
+     * comes too late.
+     */
     admit(delivery: InboundDelivery): boolean {
       const isNew =
         !dedup.checkAndRecordDelivery(delivery) &&

@@ -65,7 +65,7 @@ type QueuedDelivery = {
   /** The gateway's id of the delivery. */
   id: string;
   from: Did;
-  /** Numbers the deliveries in the order of arrival. */
+  /** The delivery's number in the order of arrival. */
   number: number;
   isWaiting: boolean;
   take(): Promise<void>;
@@ -256,7 +256,8 @@ export function createDeliveryQueue({ store, services }: Deps) {
       const isMissing = () => control !== null && 'msgId' in control && !findTarget(control, arrival, store.get());
       function earlier() {
         const theirs = [...open.values()].filter((one) => one.from === author && one.id !== id);
-        // Deliveries that keep failing are queued again with a new number, which says nothing about their order.
+        // For deliveries that keep failing, the number says nothing about their order, because they are queued again with a new one each
+        // time.
         return theirs.filter((one) => (failingDeliveries.has(one.id) ? isMissing() : !isOwn && one.number < number));
       }
       async function whenRead(deliveries: QueuedDelivery[]): Promise<void> {

@@ -11,7 +11,7 @@ import type { StateSaver } from '../stored/stateSaver';
 import { deliveryIdOf } from './deliveryDedup';
 import type { DeliveryQueue } from './deliveryQueue';
 
-/** The pauses between attempts. Later deliveries of the same sender wait meanwhile. */
+/** The pauses between the attempts to process a delivery. Later deliveries of the same sender wait meanwhile. */
 const DELIVERY_RETRY_DELAYS_MS = [300, 700, 1_500, 3_000, 6_000];
 const [MIN_RECONNECT_DELAY_MS, MAX_RECONNECT_DELAY_MS] = [60_000, 3_600_000];
 
@@ -25,7 +25,7 @@ export type DeliveryRetriesDeps = {
 };
 
 export function createDeliveryRetries({ store, services }: DeliveryRetriesDeps) {
-  /** Failed deliveries, each with whether anything could be stored since. */
+  /** Deliveries that have failed. `canStore`: whether anything could be stored on the disk since then. */
   const failing = new Map<string, { canStore: boolean }>();
   const givenUp = new Set<string>();
   let reconnectDelayMs = 0;

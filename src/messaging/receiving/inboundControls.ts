@@ -1,4 +1,4 @@
-/** Handles signals of other people in the tab that decrypts them. `controlKinds` lists who may send each kind and what it does. */
+/** Handles arriving signals in the leading tab, which decrypts them. `controlKinds` lists who may send each kind and what it does. */
 
 import type { Store } from '../../foundation/app';
 import { atMostEvery } from '../../foundation/atMostEvery';

@@ -690,7 +690,7 @@ describe('a message that cannot be decrypted', () => {
     expect(store.get().conversations[BEA]).toMatchObject([
       { text: encodeSessionNoticeControl('auto'), isSystem: true },
     ]);
-    // The safety number has not changed.
+    // The safety number has not changed, so the user does not have to compare it again.
     expect(store.get().conversations[BEA]?.[0]?.needsSafetyCheck).toBeUndefined();
     expect(store.get().verifiedPeers).toHaveProperty(BEA);
     expect(confirmed).toEqual(expect.arrayContaining(['d1', 'd2']));
@@ -775,7 +775,7 @@ describe('a message that cannot be decrypted', () => {
       expect(await resets()).toBe(expected);
     }
 
-    // One of several other devices disconnects, which does not change whether this device is in use.
+    // If one of several other devices disconnects, that does not change whether this device is in use.
     otherDevice.heard(3);
     otherDevice.touched();
     otherDevice.heard(2);
@@ -922,7 +922,7 @@ describe('friend requests', () => {
       await receive(delivery(did, request(action, { nickname: 'Bea', avatar: '🐝', quor_id: 'bea_1' })));
       expect(store.get().contacts).toEqual(friends);
       expect(services.quorIdService.lookupProfile('bea_1')).toMatchObject({ did: BEA, nickname: 'Bea' });
-      // A profile that the friend sends encrypted does change their name.
+      // The friend's name only changes by a profile that the friend sends in an encrypted signal.
       await receive(delivery(did, encodeProfileControl('Calvin')));
       expect(store.get().contacts).toMatchObject([{ did, name: 'Calvin' }, { did: BEA }]);
     },

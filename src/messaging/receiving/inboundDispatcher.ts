@@ -65,7 +65,7 @@ function isAcceptedFromBlocked(text: string): boolean {
   return control.kind === 'receipt' ? control.groupId !== undefined : Boolean(kindOf(control).takesBack?.(control));
 }
 
-/** Name of the queue for group payloads of one sender. */
+/** Part of the name of the queue in which one sender's group payloads wait. */
 const GROUP_PAYLOAD_QUEUE = 'groups';
 
 type Deps = InboundFriendRequestsDeps &

@@ -1,6 +1,7 @@
 /**
- * Tells others about this device after each login: the gateway gets its keys, and friends get receipts and the profile. If another
- * device may be in use, this waits until the user touches this one, because friends would write to this device from then on.
+ * Tells others about this device after each login: the gateway gets its keys, and friends get receipts and the profile. If the account
+ * has another device, which may be in use, all of this waits until the user touches this one, because friends would write to this device
+ * from then on.
  */
 import type { App } from '../../foundation/app';
 import type { Life } from '../../foundation/features';
@@ -96,7 +97,7 @@ export function createIntroduction({ store, services }: App): Life {
   }
 
   function whenTaken() {
-    // If no other device is known, the keys were published at the login already.
+    // If no other device is known, the keys were already published right after the login.
     const isDone = isBundleConfirmed && !otherDevice.isKnown();
     // Ask the gateway client whether there is a connection. The state may be a moment behind, and this function is not called again if it
     // stops here by mistake.

@@ -1,6 +1,6 @@
 /**
- * Says in a group's chat whose messages are missing. The writer's app sends them again as soon as it is open, usually within seconds, so
- * the notice appears only if it takes longer.
+ * Shows a notice in a group's chat that says whose messages are missing. The writer's app sends them again as soon as it is open, usually
+ * within seconds, so the notice appears only if it takes longer.
  */
 import type { Store } from '../../foundation/app';
 import { includesDid } from '../../foundation/did';

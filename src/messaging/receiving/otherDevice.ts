@@ -78,7 +78,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
     const renewed = Object.entries(readFields(fields?.renewed) ?? {}).filter(([, since]) => isRecent(since));
     return { at, renewed: Object.fromEntries(renewed) as Heard['renewed'] };
   }
-  /** Returns null while no other device is known. */
+  /** Returns what is stored about the other device, or null if no other device is known. */
   function load(): Heard | null {
     if (stored === undefined) stored = read();
     return stored && isRecent(stored.at) ? stored : null;
@@ -228,7 +228,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
         leave();
         for (const did of waiting.keys()) decide(did, false);
         awaitingOther = [];
-        // The next session may be that of another account.
+        // Forget the cached record, because the user may sign in to another account next.
         stored = undefined;
       };
     },

@@ -29,13 +29,16 @@ export const INBOX_CHANNEL_NAME = 'halvex-inbox-v1';
 export type InboxBroadcast = {
   type: 'inbox_msg';
   threadId: Did;
-  /** A message as it was added to the conversation, or a signal as the text of a system message. */
+  /** A message as it was added to the conversation. For a signal, a system message that contains the signal as its text. */
   message: ChatMessage;
   /** The person who wrote the message. The leading tab has added this person to its contacts, and the other tabs do the same. */
   ensureContact?: { did: Did; name: string };
 };
 
-/** Messages that the user has read in another tab. All their ids are listed, because ids do not tell the order of arrival. */
+/**
+ * Tells the other tabs which messages the user has read. Lists the ids of all of them, because a message with a lower id may arrive later
+ * and still be unread.
+ */
 type ReadBroadcast = { type: 'inbox_read'; threadId: Did; ids: readonly MessageId[] };
 
 type Broadcast = InboxBroadcast | ReadBroadcast;

@@ -105,7 +105,7 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
     const mayChange = presenceGuard.mayAnswer(ANONYMOUS_PERSON);
     if (!mayChange && !isLookedUp) return 'unknown';
     const own = await session?.crypto.publicBundle().catch((error) => console.warn('[OwnKeys] none to publish', error));
-    // Without a connection, the keys are published after the next login.
+    // If the connection was lost meanwhile, the keys are published after the next login.
     if (!own || services.session !== session || !session?.gateway.isReady()) return 'unknown';
     const bundle = (!mayChange && gatewayBundle) || own.bundle;
     if (hashOf(bundle) !== hashOf(own.bundle)) renew();

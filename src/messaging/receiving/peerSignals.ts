@@ -114,7 +114,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     awaitedSince = isContactListDue() ? (awaitedSince ?? now()) : undefined;
     return awaitedSince !== undefined && Math.abs(now() - awaitedSince) < NEWER_NAME_TIMEOUT_MS;
   }
-  /** The person who was told that the user is typing, and when. */
+  /** The person who was last told that the user is typing, and when. */
   let typing: { did: Did; at: number } | null = null;
   let typingTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -192,7 +192,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
         const { outcome, error } = await sendProfileTo(did);
         if (outcome !== 'failed') continue;
         if (!error) return;
-        // This friend's keys could not be fetched, or their mailbox is full.
+        // This friend could not be reached, because their keys could not be fetched or their mailbox is full. Go on with the others.
         isComplete = false;
       }
       lastBroadcastAt = now();
@@ -242,7 +242,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       return answerToGaps(messagesOf(conversations, did), gaps, { memberDid: groupId && peerDid, groupId, disappear });
     };
     if (!answer()) return;
-    // Another tab may just have stored messages in this conversation.
+    // Read the stored conversation again before saying that messages are lost, because another tab may have just stored some.
     await services.stateSaver.reread([did]);
     const text = answer();
     if (text) await services.sendControl(peerDid, text);
@@ -299,7 +299,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
         // names: it waited until the person had joined, and was sent to them.
         if (absences && id !== upTo && isInGap(absences, message.id)) return message;
         const isUnseen = isNamed(message);
-        // In groups there are only receipts for messages that were read.
+        // In groups there are no "delivered" receipts, so a message that this person has not seen stays as it is.
         if (groupId && isUnseen) return message;
         const read = withReceipt(message, { upTo, missing }, isUnseen ? 'delivered' : 'read');
         const isRead = read.status === 'read' || read.reported === 'read';

@@ -40,7 +40,7 @@ import { createStoredReceipts } from './storedReceipts';
  * close together.
  */
 const [READ_RECEIPT_DELAY_MS, DELIVERED_RECEIPT_DELAY_MS] = [120, 300];
-/** The first and the longest pause after a receipt that could not be sent although there is a connection. */
+/** The first and the longest pause before a retry, if a receipt could not be sent although there is a connection. */
 const [MIN_RECEIPT_RETRY_MS, MAX_RECEIPT_RETRY_MS] = [2_000, 300_000];
 /**
  * A receipt that names this id covers no message, because ids are times and this one is long ago. Such a receipt only tells a member of a

@@ -123,7 +123,10 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     });
   }
 
-  /** Rejects if the person's keys cannot be fetched, or if the gateway does not accept the envelope. */
+  /**
+   * Begins a new session with this person. Rejects if the person's keys cannot be fetched, or if the gateway does not accept the
+   * envelope.
+   */
   async function beginSession(peerDid: Did, reason: string): Promise<void> {
     const { session, messageOutbox } = services;
     if (!session) throw new Error('Not connected');

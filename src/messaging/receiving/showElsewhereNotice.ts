@@ -23,7 +23,8 @@ export async function showElsewhereNotice({ store, services }: Deps, { senderDid
   // Only for people in the contact list, because strangers could otherwise fill the memory with notices that wait for the other device.
   if (!otherDevice.isKnown() || !isInList()) return;
   await otherDevice.whenOnline();
-  // After a new session, the sender's app sends the message again to this device.
+  // No notice is needed if this device has begun a new session since, because the sender's app then sends the message again to this
+  // device.
   if (otherDevice.hasRenewedSince(senderDid, relayedAt) || !isInList()) return;
   const row = systemRow(senderDid, relayedAt, encodeSessionNoticeControl('elsewhere'));
   store.set('conversations', (all) =>

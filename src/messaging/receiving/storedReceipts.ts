@@ -21,8 +21,8 @@ export const LAST_RECEIPT_KEY: LocalKey = 'halvex_last_receipt_v1';
 export const DUE_RECEIPTS_KEY = 'halvex_due_receipts_v1' satisfies LocalKey;
 
 /**
- * Each name is written by one tab only, so no tab overwrites another's changes: "read" by the tab in which the user reads, the others by
- * the leading tab.
+ * The names in local storage. Each is written by one tab only, so that no tab overwrites another's changes: `read` by the tab in which
+ * the user reads, the others by the leading tab.
  */
 const RECEIPT_STORAGE_NAMES = {
   /** The "read" receipts that the gateway has accepted. */
@@ -49,7 +49,7 @@ const normalize = (map: unknown): ReceiptMap =>
 export function createStoredReceipts() {
   /** Lists that could not be written, because local storage is full. They are kept in memory. */
   const unwritten: Partial<Record<keyof typeof RECEIPT_STORAGE_NAMES, ReceiptMap>> = {};
-  /** A cache of the stored receipts, because every message that arrives asks for them. */
+  /** A cache of the stored lists, because every arriving message needs them. */
   const known: Partial<Record<keyof typeof RECEIPT_STORAGE_NAMES, { text: string | null; map: ReceiptMap }>> = {};
 
   function load(name: keyof typeof RECEIPT_STORAGE_NAMES): ReceiptMap {
@@ -98,8 +98,8 @@ const seenName = (did: Did) => `${DUE_RECEIPTS_KEY}:seen:${did}` as const;
 const seenIn = (name: LocalName) => readList(readLocalJson(name), MAX_STORED_READ_MESSAGE_IDS, readTime) ?? [];
 
 /**
- * Messages that the user has read but that may still be stored as unread, by conversation. All their ids are listed, because a later
- * message may have a lower id.
+ * For each conversation, the messages that the user has read but that may still be stored as unread. Lists the ids of all of them,
+ * because a message with a lower id may arrive later and still be unread.
  */
 export const seenRows = {
   all: (): [Did, readonly MessageId[]][] => {

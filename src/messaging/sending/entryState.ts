@@ -30,7 +30,10 @@ export type EntryState =
    * the envelope id of that message: if the gateway knows the id, it answers with the earlier time at which it accepted the message.
    */
   | { name: 'asking'; envelopeId: string; takenLateAt: Time }
-  /** The gateway has the message. Its outbox entry stays while the disk is full, because the new status cannot be stored. */
+  /**
+   * The gateway has the message or signal. The entry is still here because the disk is full, so the new status of the message cannot be
+   * stored.
+   */
   | { name: 'taken'; at: Time; envelopeId?: string }
   /** An unsending or edit that came too late, so readers ignore it. It has yet to be undone on this device. */
   | { name: 'late' };
@@ -53,10 +56,10 @@ type Common = QueueJob & {
 /** An outbox entry with a message, which has the same id in its conversation. */
 export type TextEntry = Common & {
   notify?: undefined;
-  /** When the writer edited this message before it was sent. Readers are not told of such edits. */
+  /** If the writer edited this message before it was sent, when that was. Readers are not told of such edits. */
   editedAt?: Time;
 };
-/** The message that a signal unsends or edits. */
+/** What is stored about the message that a signal unsends or edits. */
 export type Changes = {
   /** The message as it was before this change, and also before earlier edits that were never sent. */
   former: ChatMessage;
@@ -165,7 +168,7 @@ export function next(entry: MessageOutboxEntry, event: EntryEvent): MessageOutbo
     case 'attempt failed': {
       const attempts = entry.attempts + 1;
       if (!event.retriesForever && attempts >= MESSAGE_OUTBOX_MAX_ATTEMPTS) return null;
-      // The gateway refused the envelope, so nobody has it.
+      // The gateway refused the envelope, so nobody has it, and it counts as never sent.
       const isFree = event.retriesForever && state.name === 'sealed';
       return { ...entry, attempts, lastAttemptAt: event.at, state: isFree ? { name: 'written' } : state };
     }

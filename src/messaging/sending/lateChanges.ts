@@ -48,7 +48,10 @@ export function createLateChanges({ store, services, now, update, resending }: D
   const messageOf = ({ conversationId }: MessageOutboxEntry, former: ChatMessage) =>
     findCurrent(messagesOf(store.get().conversations, conversationId), former);
 
-  /** Whether the gateway did not know the unsent message, and accepted its unsending under the same envelope id. */
+  /**
+   * For an unsending in the state "asking", which was sent under the envelope id of its message: whether the gateway did not know that
+   * id, and so accepted the unsending in place of the message.
+   */
   const hasReplacedMessage = ({ state }: MessageOutboxEntry, answeredAt: number): boolean =>
     state.name === 'asking' && answeredAt > state.takenLateAt;
 
@@ -63,7 +66,7 @@ export function createLateChanges({ store, services, now, update, resending }: D
     return hasReplacedMessage(entry, answeredAt) && status !== 'delivered' && status !== 'read';
   }
 
-  /** Whether readers ignore this unsending or edit as too late, if the gateway accepted it at `answeredAt`. */
+  /** Whether this unsending or edit is too late for its readers, if the gateway accepted it at `answeredAt`. */
   function isLate(entry: MessageOutboxEntry, answeredAt: number): boolean {
     const { text, state } = entry;
     const { former, takenAt: firstTakenAt = answeredAt } = changesOf(entry) ?? {};
@@ -81,7 +84,7 @@ export function createLateChanges({ store, services, now, update, resending }: D
     return !isOpen(sentAt, Math.max(state.name === 'asking' ? state.takenLateAt : takenAt, sentAt));
   }
 
-  /** Later edits and unsendings of the same message. */
+  /** Finds later edits and unsendings of the same message in the outbox. */
   const changesAfter = ({ createdAt }: MessageOutboxEntry, former: ChatMessage, entries: Entries) =>
     Object.values(entries).flatMap((later) => {
       const changes = changesOf(later);

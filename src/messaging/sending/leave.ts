@@ -26,7 +26,7 @@ import type { Sealing } from './sealing';
 import type { HandedOver, Outcome, Settling } from './settling';
 import type { Waiting } from './waitingSignals';
 
-/** Result of sending. "sent": the gateway has the message. "parked": it will be sent later, automatically. */
+/** The result of sending a message or signal. "sent": the gateway has the message. "parked": it will be sent later, automatically. */
 export type SendResult = { outcome: Outcome; error?: unknown };
 
 /** The delay before the next attempt to send, by the number of attempts so far. */

@@ -57,7 +57,7 @@ test('messages written offline are sent once and in order, also after a reload',
   const kv = createMemoryKv();
   const offline = outboxHarness(kv);
   offline.world.isOnline = false;
-  // The page closed before it stored the last message in its conversation.
+  // The page was closed before it stored the last message in its conversation, so that message is only in the outbox.
   const ids = [T, T + 1, T + 2, T + 9];
   for (const id of ids) expect((await offline.outbox.deliver(offline.text(id))).outcome).toBe('parked');
   expect(await offline.outbox.flush()).toEqual({ sent: 0, failed: 0 });
@@ -896,11 +896,11 @@ test('readers accept an unsending if its message waited in the same dead connect
 test.each([
   ['has the message', 180_000, T],
   ['has the message', 600_000, T + 2_000],
-  // The message waited in a dead connection, so the gateway accepted it together with its unsending.
+  // The message was written into a dead connection, so the gateway gets it only now, together with its unsending.
   ['gets the message together with its unsending', 180_000, T + 180_000, undefined, true],
   ['never got the message', 180_000, undefined],
   ['never got the message', 600_000, undefined],
-  // The reader has confirmed the message.
+  // The reader has confirmed the message, so the gateway must have had it.
   ['has forgotten the message', 90_000_000, undefined, 'delivered' as const],
 ])(
   'the gateway’s answer decides whether an unsending is undone: the gateway %s, and the unsending is sent after %i ms',

@@ -103,7 +103,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     // to try again, so the message waits.
     const own = leaving.begin(job.id, stored, !job.isGroup && !isSignal && storeEntry === queue.enqueue);
     const [entry] = await stored;
-    // The message was unsent or deleted meanwhile.
+    // There is no entry if the message was unsent or deleted meanwhile.
     if (!entry) return { outcome: 'sent' };
     user.withdraw([changesOf(entry)?.envelopeId]);
     if (isReady()) {

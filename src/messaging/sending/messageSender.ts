@@ -223,7 +223,7 @@ export function createMessageSender(deps: Deps) {
     const delivering = deliver(thread, message, { waits: draft.waits, by });
     if (draft.isTyped) services.features.outbound.assistant?.hear(thread, message, delivering);
     const delivery = await delivering;
-    // Writing to a stranger allows both sides to exchange their names.
+    // By writing to a stranger, the user agrees that both apps exchange names.
     if (thread.unconfirmed) services.peerSignals.maybeExchangeProfile(thread.did);
     if (delivery.error) showError(thread.did, errorMessageFor(delivery.error, 'sendErr.encryptFail'));
     return delivery;

@@ -35,7 +35,7 @@ export function createOwnEffects({ store, services, now, getAll }: Deps) {
   }
 
   return {
-    /** Remembers a reaction that the user has just chosen. */
+    /** To be called when the user has just chosen a reaction, before it is in the outbox. */
     noteReaction(job: NewEntry): void {
       const message = reactionTarget(job);
       if (message) latestReactions.set(message, job.id);

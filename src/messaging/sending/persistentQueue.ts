@@ -64,13 +64,13 @@ export function createPersistentQueue<J extends QueueJob>(
     return { ...adjustNew(job, jobs), attempts: 0, createdAt } as unknown as J;
   }
 
-  /** All jobs of the queue, oldest first. Fails if they cannot be read. */
+  /** All jobs of the queue, oldest first. Rejects if they cannot be read. */
   async function readAll(): Promise<J[]> {
     const stored = await kv.get(key);
     return Object.values(readJobs<J>(stored)).sort((a, b) => a.createdAt - b.createdAt || a.id - b.id);
   }
 
-  /** All jobs of the queue, oldest first. Empty if they cannot be read: then nothing is sent, and nothing is lost. */
+  /** All jobs of the queue, oldest first. Resolves with an empty list if they cannot be read, so that they are simply not sent for now. */
   const getAll = (): Promise<J[]> => readAll().catch(() => []);
 
   /**

@@ -126,7 +126,7 @@ export function createScheduledMessages({
   async function send({ id, conversationId: did, isLeaving }: Job): Promise<SendOutcome> {
     const { myIdentity: me, contacts, groups, conversations, blockedPeers } = store.get();
     const thread = findContact(contacts, did);
-    // While the account moves to another device, scheduled messages wait. The other device will send them.
+    // Send nothing while the account is being moved to another device, because that device will send the scheduled messages.
     if (!me || !services.session || whyActionsAreRefused()) return 'refused';
     // The group's rules may have changed while the app was closed, for example about who may write. So wait until they are known.
     if (thread?.isGroup && !isLeaving && services.features.outbound.knowsGroup?.(did) === false) return 'refused';
@@ -267,7 +267,7 @@ export function createScheduledMessages({
       await show();
     },
 
-    /** Removes the scheduled messages of a conversation that was deleted or whose person was blocked. */
+    /** To be called when a conversation was deleted or its person was blocked. Removes its scheduled messages. */
     async dropConversation(did: Did): Promise<void> {
       await queue.update((jobs) => {
         for (const { id, conversationId } of Object.values(jobs)) if (sameDid(conversationId, did)) delete jobs[id];
