@@ -168,7 +168,7 @@ test('a group change is shown as waiting until the gateway has accepted it, also
 test('a commit that arrives before the one that precedes it is applied after that one', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await createGroup(ann, 'Lab', [bob]);
-  // The group's name in the invitation is shown before the log was read.
+  // The group's name in the invitation is shown before the group's log was read.
   await eventually(() => expect(bob.services.groupLogs.seqOf(lab)).toBe(1));
   // biome-ignore lint/complexity/useLiteralKeys: simulates an incoming frame
   const line = bob.services.session!.gateway['callbacks'];

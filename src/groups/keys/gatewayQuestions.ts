@@ -82,7 +82,7 @@ export function createGatewayQuestions({ store, services }: App) {
       await asked;
     },
 
-    /** Reads the log up to a commit that another member says they have read. Asks nothing if the app is too old to read the log. */
+    /** Reads the group's log up to a commit that another member says they have read. Asks nothing if the app is too old to read the log. */
     readUpTo(groupId: GroupId, seq: number, by: Did): Promise<boolean> {
       const { groupLogs } = services;
       const hasRead = () => groupLogs.needsUpdate(groupId) || groupLogs.seqOf(groupId) >= seq;

@@ -80,7 +80,7 @@ export function createInboundPayloads(
     return show();
   }
 
-  /** `wasIn`: whether the user was a member when the log was read for the first time. */
+  /** `wasIn`: whether the user was a member when the group's log was read for the first time. */
   async function showInvitation(
     payload: PayloadOf<'group_invite'>,
     { senderDid, relayedAt }: Arrival,

@@ -1,6 +1,6 @@
 /**
- * How the stored group changes with each commit that the gateway sends, when the log was read to its end, and when the gateway has
- * another log than before.
+ * How the stored group changes with each commit that the gateway sends, when the group's log was read to its end, and when the gateway
+ * has another log than before.
  */
 import { normalizeDid } from '../../foundation/did';
 import type { Did } from '../../foundation/records';
@@ -73,7 +73,7 @@ function withChange(entry: GroupEntry, commit: TakenCommit): GroupEntry {
   const isAgain = old?.digits !== undefined && old.at !== at;
   const isNew = !old && verdict !== 'repeat' && number > ((numbersBefore && getEntry(numbersBefore, did)) ?? 0);
   const isStrange = isNew && split !== undefined && seq <= split.seq;
-  // While the log is read again, the screens show the group as it was before. Apply new changes to that as well.
+  // While the group's log is read again, the screens show the group as it was before. Apply new changes to that as well.
   const isShown = isNew && !isWhole && standIn && !standIn.isProvisional;
   const shown = isShown ? reduceGroup(standIn, change, by, at) : 'repeat';
   const made = withKnownMembers(change, entry.log);
@@ -152,8 +152,8 @@ const withoutAsking = (entry: GroupEntry, me: Did): GroupEntry =>
     : entry;
 
 /**
- * Whether the log says that the user is not in the group, although nobody removed them: they have left on another device, or nobody has
- * let them in yet.
+ * Whether the group's log says that the user is not in the group, although nobody removed them: they have left on another device, or
+ * nobody has let them in yet.
  */
 export function hasLeftElsewhere(entry: GroupEntry, me: Did): boolean {
   const isMembers = entry.isWhole && entry.user.is !== 'asking' && !hasWithdrawn(entry);
@@ -187,7 +187,7 @@ export function completeEntry(entry: GroupEntry, me: Did, now: number): GroupEnt
       // The user is told of another log only if commits were missing or new in it, and not if only their order has changed.
       split: found?.missing || found?.strange ? found : undefined,
       // Without a log, nobody has let the user in yet, or the gateway has lost everything. The group is then shown without members, and
-      // nothing can be sent to it until the log is back.
+      // nothing can be sent to it until the group's log is back.
       standIn: log.record || !standIn ? undefined : { ...standIn, members: [], isProvisional: true },
     },
     me,

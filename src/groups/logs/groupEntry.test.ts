@@ -57,7 +57,7 @@ function play(seed: number, steps: number) {
   const away = new Set<Did>();
   /** For each person's device: the people of whose removal it has read. */
   const removed = new Map<Did, Set<Did>>(PEOPLE.map((me) => [me, new Set()]));
-  /** The people who have read the log since the gateway was last restored. Only these commit changes. */
+  /** The people who have read the group's log since the gateway was last restored. Only these commit changes. */
   const current = new Set<Did>();
   let isForged = false;
   /** Ids of commits by people who had lost the right to make them. */
@@ -124,8 +124,8 @@ function play(seed: number, steps: number) {
     if (next.change?.kind === 'leave') gone.add(next.by.did);
   }
   /**
-   * After their removal, a former member signs a commit that adds a guest. The gateway inserts this commit into the log before the
-   * removal, perhaps in the place of an earlier commit of that member.
+   * After their removal, a former member signs a commit that adds a guest. The gateway inserts this commit into the group's log before
+   * the removal, perhaps in the place of an earlier commit of that member.
    */
   function letInGuest(): boolean {
     const at = commits.findLastIndex(
@@ -197,7 +197,7 @@ function play(seed: number, steps: number) {
       if ((change.kind === 'transfer' || change.kind === 'dissolve') && typeof verdict !== 'string') isForged = true;
     }
   }
-  /** A member mentions the group to this person, whose app then reads the log. */
+  /** A member mentions the group to this person, whose app then reads the group's log. */
   const invite = (me: Did) => devices.set(me, beginEntry(devices.get(me), LAB_GROUP_ID, { name: 'Lab' }));
 
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
@@ -296,7 +296,7 @@ test('a member who opens the invite link on a new device is in the group as soon
   expect(shownRecord(entry, me)).toMatchObject({ name: 'Lab 2', members: [ada, me], standing: undefined });
 });
 
-test('a user who left a group is a member again only if the log says that they left and were added afterwards', () => {
+test('a user who left a group is a member again only if the group’s log says that they left and were added afterwards', () => {
   const [ada, me] = [PEOPLE[0]!, PEOPLE[1]!];
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const founded: GroupChange = { kind: 'create', random: 'r', name: 'Lab', dids: [me], link };
@@ -503,7 +503,7 @@ describe('after the gateway was restored from a copy in which a member still had
     read();
     log = logOf([founded, appointed, ...since]);
     expect(read()).toMatchObject(seen);
-    // Other members hand in the commits that the log lacks.
+    // Other members hand in the commits that the group's log lacks.
     for (let next = nextToCommit(entry, dan); next; next = nextToCommit(entry, dan)) {
       const { by, number, change } = next as ReadChange;
       log = logOf([...log.map((one): Made => [one.by.did, one.number!, one.change!]), [by, number, change]]);

@@ -85,7 +85,8 @@ export type GroupEntry = {
   standIn?: Group;
   due: readonly OwnChange[];
   /**
-   * The user's own changes that are in the log, but that were not reported to all listeners yet, which send the invitations, for example.
+   * The user's own changes that are in the group's log, but that were not reported to all listeners yet, which send the invitations, for
+   * example.
    */
   done: readonly CommittedChange[];
   /**
@@ -96,8 +97,8 @@ export type GroupEntry = {
   missing: readonly ReadChange[];
   split?: GroupSplit;
   /**
-   * Only set while the log is read again: the highest number that each member's commits had before. It tells which commits are new,
-   * because this device does not remember all old ones.
+   * Only set while the group's log is read again: the highest number that each member's commits had before. It tells which commits are
+   * new, because this device does not remember all old ones.
    */
   numbersBefore?: LoggedGroup['numbers'];
   /**
@@ -117,8 +118,8 @@ export type GroupEntry = {
   broughtAt?: number;
   /**
    * Only set while the user is out of the group: the number of the user's last own commit. If the user left, that is the commit by which
-   * they left. If the log only has lower numbers of the user, the gateway was restored from an older copy and has lost that commit. `seq`
-   * cannot show this, because a restored gateway assigns the same values again.
+   * they left. If the group's log only has lower numbers of the user, the gateway was restored from an older copy and has lost that
+   * commit. `seq` cannot show this, because a restored gateway assigns the same values again.
    */
   leftWith?: number;
 };
@@ -143,7 +144,7 @@ export const newEntry = (id: GroupId, more: Partial<GroupEntry> = {}): GroupEntr
 export const isIn = (record: Group | undefined, did: Did): boolean =>
   record !== undefined && !record.isClosed && record.members.includes(did);
 
-/** Whether the user has left the group, even if the log does not say so yet. */
+/** Whether the user has left the group, even if the group's log does not say so yet. */
 export const hasLeft = ({ user }: GroupEntry): boolean => user.is === 'left' || user.is === 'leaving';
 
 /** Whether the group's log continues with a change that this app is too old to read. Until the app is updated, the group stays as it is. */
@@ -278,8 +279,8 @@ export const provisional = (id: GroupId, known: Partial<GroupRecord>): Group => 
 });
 
 /**
- * Undefined if the app is too old to read the end of the log, because it then does not know the present members. A removal that lists
- * former members as known could bring these people back.
+ * Undefined if the app is too old to read the end of the group's log, because it then does not know the present members. A removal that
+ * lists former members as known could bring these people back.
  */
 const readRecord = (entry: GroupEntry) => (needsUpdate(entry) ? undefined : loggedRecord(entry));
 

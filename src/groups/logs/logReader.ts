@@ -89,7 +89,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     releaseWaiting(id);
   }
 
-  /** The new commits together with those that arrived too early, in the order of the log. */
+  /** The new commits together with those that arrived too early, in the order of the group's log. */
   function inOrder(id: GroupId, commits: readonly ReadCommit[], after: number): ReadCommit[] {
     const bySeq = new Map([...(early.get(id) ?? []), ...commits].map((commit) => [commit.seq, commit]));
     return [...bySeq.values()].filter(({ seq }) => seq >= after).sort((a, b) => a.seq - b.seq);
@@ -153,8 +153,8 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     if (entry?.split && !before.split)
       appEventBus.emit('group:forked', { groupId: id, term: 1, seqNum: entry.split.seq });
     const last = entry?.log.seq ?? 0;
-    // If the log has become shorter, the gateway was restored and assigns the commit numbers anew. So drop the commits that arrived
-    // early.
+    // If the group's log has become shorter, the gateway was restored and assigns the commit numbers anew. So drop the commits that
+    // arrived early.
     const left = last < before.log.seq ? [] : inOrder(id, fresh, last + 1);
     early.set(id, left.slice(0, MAX_OUT_OF_ORDER_COMMITS));
     if (state === 'stopped') {
@@ -209,8 +209,8 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
       : first !== undefined && first.seq <= (entries.get(id)?.log.seq ?? 0) + 1;
     const { pages, ahead, count, digits } = goesOn ? former : NO_COLLECTED_PARTS;
     const page = check(id, commits);
-    // Errors are handled where this promise is awaited. If this part of the log is dropped before that, the browser must not report an
-    // unhandled error.
+    // Errors are handled where this promise is awaited. If this part of the group's log is dropped before that, the browser must not
+    // report an unhandled error.
     page.catch(() => {});
     const all: CollectedParts = {
       pages: [...pages, page],
@@ -258,8 +258,8 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
 
     takeCommit(commit: GroupCommit) {
       const id = normalizeDid(commit.group_id);
-      // This device already has a later commit. So the gateway has lost commits and assigns their numbers anew, and the log has to be
-      // read again.
+      // This device already has a later commit. So the gateway has lost commits and assigns their numbers anew, and the group's log has
+      // to be read again.
       if (commit.seq < (entries.get(id)?.log.seq ?? 0)) ask(id);
       else takeOrAskAgain(id, { pages: [check(id, [commit])] });
     },
@@ -278,7 +278,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
       }
     },
 
-    /** Resolves when the log was read to its end the next time. */
+    /** Resolves when the group's log was read to its end the next time. */
     nextReading: (id: GroupId): Promise<void> =>
       new Promise((resolve) => waiting.set(id, [...(waiting.get(id) ?? []), resolve])),
 

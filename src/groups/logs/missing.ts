@@ -110,8 +110,8 @@ export function withRead(all: readonly ReadChange[], next: ReadChange): readonly
 }
 
 /**
- * Returns commits for people who left or were removed so long ago that their real commits were dropped from the list. The log still notes
- * these departures.
+ * Returns commits for people who left or were removed so long ago that their real commits were dropped from the list. The group's log
+ * still notes these departures.
  */
 export function olderDepartures(
   { record, went, numbers }: LoggedGroup,
@@ -160,7 +160,7 @@ function withDecisionOf({ record: logged, ...log }: LoggedGroup, one: ReadChange
 /** The last result of `withMissing`. Cached, because several functions need it, and hundreds of commits may be missing. */
 const lastAnswers = new WeakMap<readonly ReadChange[], { log: LoggedGroup; record?: Group }>();
 
-/** The group as the log defines it, with the missing commits applied. */
+/** The group as the group's log defines it, with the missing commits applied. */
 export function withMissing(log: LoggedGroup, missing: readonly ReadChange[]): Group | undefined {
   if (!log.record || !missing.length) return log.record;
   const known = lastAnswers.get(missing);

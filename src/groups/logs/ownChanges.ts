@@ -41,7 +41,7 @@ const isByLink = ({ change }: OwnChange): boolean => change.kind === 'add' && ch
 type Deps = Pick<GroupDeps, 'store' | 'services' | 'now'> & {
   entries: GroupEntries;
   connected(): Session | null;
-  /** Whether the log was read to its end on this connection. */
+  /** Whether the group's log was read to its end on this connection. */
   hasRead(id: GroupId): boolean;
   ask(id: GroupId): void;
 };
@@ -66,7 +66,7 @@ export function createOwnChanges({ store, services, now, entries, connected, has
 
   /**
    * Sends the next commit to the gateway: first those that the gateway has lost, then the user's own changes, the oldest first. Each is
-   * sent when the log contains the one before it.
+   * sent when the group's log contains the one before it.
    */
   function commitDue(id: GroupId) {
     const entry = entries.get(id);
@@ -75,8 +75,8 @@ export function createOwnChanges({ store, services, now, entries, connected, has
     const last = sent.get(id);
     const record = entry && viewOf(entry, entries.me());
     if (!next || !record || !session || last?.id === next.id) return;
-    // Nothing is sent before the log was read to its end. The only exception: an app that is too old to read the log can still send that
-    // the user leaves.
+    // Nothing is sent before the group's log was read to its end. The only exception: an app that is too old to read the log can still
+    // send that the user leaves.
     if (!dueLeave(entry) && (!entry.isWhole || !hasRead(id))) return;
     if (!entry.due.length && !hasAnswered(store.get(), id)) return;
     if (!('by' in next) && isRevocation(next.change) && next.change.known === undefined) {

@@ -7,7 +7,10 @@ import { type Applied, type ReadCommit, readOn } from './readOn';
 /** The result of applying commits to `base`. It can be used if nothing else has changed the stored group meanwhile. */
 export type Ahead = { base: GroupEntry; entry: GroupEntry; applied: readonly Applied[] };
 
-/** Applies the next commits. Returns undefined if they do not simply continue the log. Then they are applied when the group is stored. */
+/**
+ * Applies the next commits. Returns undefined if they do not simply continue the group's log. Then they are applied when the group is
+ * stored.
+ */
 export function readAhead(
   { base, entry, applied }: Ahead,
   page: { commits: readonly ReadCommit[]; latest: number },

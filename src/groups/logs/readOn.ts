@@ -34,8 +34,8 @@ export type Applied = {
   isNews: boolean;
 };
 /**
- * `state` says how far the log was read. "read": to its end. "more": more commits follow. "unknown": the gateway has not said where the
- * log ends. "stopped": the app is too old to read the next commit.
+ * `state` says how far the group's log was read. "read": to its end. "more": more commits follow. "unknown": the gateway has not said
+ * where the log ends. "stopped": the app is too old to read the next commit.
  */
 export type Reading = { entry: GroupEntry; applied: Applied[]; state: 'read' | 'more' | 'unknown' | 'stopped' };
 
@@ -64,12 +64,12 @@ export function readOn(
     const isOld = isKnown(next.missing, commit);
     const { isVoid, missing } = isOld ? { isVoid: false, missing: next.missing } : weigh(next, commit);
     const after = withCommit({ ...next, missing, needs: undefined }, { ...commit, log, verdict, isVoid }, me);
-    // A user who asked to join reads the log only after they were let in. What happened before is no news to them.
+    // A user who asked to join reads the group's log only after they were let in. What happened before is no news to them.
     const wasOut = after.entry.user.is === 'asking';
     const isNews = next.isWhole && next.log.record !== undefined && !isOld && !isVoid && !wasOut;
     applied.push({ commit, verdict, own: after.own, isNews });
     next = after.entry;
-    // The user has left, so the rest of the log does not concern them.
+    // The user has left, so the rest of the group's log does not concern them.
     if (!isActive(next)) return { entry: next, applied, state: 'read' };
   }
   if (latest === undefined) {

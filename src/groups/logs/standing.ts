@@ -79,7 +79,7 @@ export function withdrawnEntry(id: GroupId, me: Did, entry = newEntry(id)): Grou
 export const isUnwanted = (entry: GroupEntry | undefined, me: Did): boolean =>
   entry?.user.is === 'withdrawn' && entry.isWhole && !entry.broughtBy && isIn(loggedRecord(entry), me);
 
-/** Notes that the user leaves the group. From now on the group is hidden, and the change waits until it is in the log. */
+/** Notes that the user leaves the group. From now on the group is hidden, and the change waits until it is in the group's log. */
 export const withLeave = (entry: GroupEntry, now: number): GroupEntry => ({
   ...entry,
   due: [{ id: randomHex(8), change: { kind: 'leave' }, byName: '', at: now }],
