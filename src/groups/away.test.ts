@@ -1,6 +1,6 @@
 /**
- * Members who were offline for weeks can read everything that was written to their groups meanwhile, even if the keys have changed many
- * times.
+ * Members who were offline for weeks can read everything that was written to their groups meanwhile, even if the groups' keys have
+ * changed many times.
  */
 import { expect, test } from 'vitest';
 import type { GroupId } from '../foundation/records';
@@ -49,7 +49,7 @@ test.each(['the same phone', 'a new one'])(
       for (const one of [ann, cal]) await seesGroup(one, lab, stay);
     }
 
-    // All users share one local storage in this test, so what one of them deletes there affects the others.
+    // All users share one local storage in this test, so deleting an entry for one user deletes it for all.
     localStorage.clear();
 
     const later = 16 * DAY_MS;
@@ -57,7 +57,7 @@ test.each(['the same phone', 'a new one'])(
     const now = () => Date.now() + later;
     const isSame = phone === 'the same phone';
     const back = await people.start('Bob', { now, ...(isSame ? { disk: bob.disk } : { seedHex, contacts }) });
-    // On a slow connection, the group's log arrives later than the keys.
+    // Simulate a slow connection, on which the group's log arrives later than the keys.
     const { groupLogs } = back.services;
     const { whenRead } = groupLogs;
     groupLogs.whenRead = (id) => whenRead(id).then(() => new Promise((done) => setTimeout(done, 500)));
@@ -67,7 +67,7 @@ test.each(['the same phone', 'a new one'])(
   },
 );
 
-test('messages that a new phone has read are not shown as unreadable after its next start', async () => {
+test('messages that a new phone has decrypted are not shown as unreadable after the app restarts', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   const { contacts } = bob.store.get();
@@ -81,7 +81,7 @@ test('messages that a new phone has read are not shown as unreadable after its n
   await phone.touch();
   await eventually(() => expect(texts(phone, lab)).toEqual(written));
   await phone.services.stateSaver.save();
-  // The next heartbeat tells the gateway which messages were read.
+  // The next heartbeat tells the gateway which messages were decrypted and stored.
   await new Promise((done) => setTimeout(done, 500));
   phone.close();
 
@@ -114,7 +114,7 @@ test('messages of strangers in several new groups all arrive after a time offlin
   await eventually(() => expect(labs.map((lab) => texts(ann, lab))).toEqual(labs.map(() => written)));
 });
 
-test('a message that waits for somebody can be read on their new phone, and the next one on the phone after that', async () => {
+test('a message that was written while its reader had no phone can be read on the new phone, even if the phone is replaced three times', async () => {
   const [ann, first] = await people.friends('Ann', 'Bob');
   const trip = await createGroup(ann, 'Trip', [first]);
   await write(ann, trip, 'text 0');

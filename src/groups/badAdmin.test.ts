@@ -13,7 +13,7 @@ import {
 
 const people = peopleInGroups();
 
-test.each(['removes them', 'takes the office from them'])(
+test.each(['removes them', 'takes the role of admin from them'])(
   'members whom a bad admin has removed can come back, read and write when the owner acts against that admin and %s',
   async (how) => {
     const [ann, bob, cal, eve] = await people.friends('Ann', 'Bob', 'Cal', 'Eve');

@@ -1,4 +1,4 @@
-/** Creates the three services of groups, for the app and for the users in tests. */
+/** Creates the three services for groups (`groupLogs`, `groupKeys` and `groupActions`), for the app and for simulated users in tests. */
 import { createGroupActions } from './groupActions';
 import { createGroupKeys } from './groupKeys';
 import { createGroupLogs } from './groupLogs';

@@ -1,5 +1,5 @@
 /**
- * A gateway drops messages at random, also some that are sent again, while their reader opens and closes the chat and restarts the page.
+ * A gateway loses messages at random, even some that are sent again, while the reader opens and closes the chat and restarts the page.
  * `SEED=123` repeats one random schedule, `SCHEDULES=50` plays 50 new ones.
  */
 import { expect, test, vi } from 'vitest';
@@ -62,7 +62,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
     bob.services.unread.clear(did);
     bob.services.unread.maybeSendReceiptForThread(did);
   }
-  // By this, Ann's app learns that Bob's device notices missing messages.
+  // Bob's profile tells Ann's app that Bob's device notices missing messages.
   await bob.services.peerSignals.sendProfileTo(ann.did);
 
   const written = new Map<Did, string[]>([
@@ -103,7 +103,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
   expect([...early], 'reported before they came').toEqual([]);
 }
 
-test('messages that a gateway drops all arrive in the end, and none is reported as delivered before that', async () => {
+test('messages that a gateway loses are sent again until they arrive, and are not reported as delivered before that', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   await playSchedules(run, people.endAll);
 }, 3_600_000);

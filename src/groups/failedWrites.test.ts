@@ -1,6 +1,7 @@
 /**
- * Two friends write to each other and change a group while writes to their databases fail. In the end, both have the same, without a
- * restart. `WRITES=all` lets each write fail in turn, `WRITES=Ann:app:17` repeats one of these runs.
+ * Two friends write to each other and change a group while writes to their databases fail. In the end, both must have the same messages
+ * and the same group, without a restart of the app. `WRITES=all` repeats the conversation once for each write and lets only that write
+ * fail. `WRITES=Ann:app:17` repeats one of these runs.
  */
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { beforeEach, expect, test, vi } from 'vitest';
@@ -15,10 +16,10 @@ import { createMessageActions } from '../thread/row/messageActions';
 import { eventually, groupOf, peopleInGroups, viewOf } from './testing/people';
 
 const people = peopleInGroups();
-/** The conversations spend most of their time waiting for each other, so many can run at once. */
+/** The people in a conversation spend most of the time waiting for each other, so many conversations can run at once. */
 const PARALLEL_CONVERSATIONS = 8;
 
-/** Each person's page gets a local storage of its own. */
+/** Gives each simulated person a separate local storage. */
 const browsers = new AsyncLocalStorage<Storage>();
 beforeEach(() => {
   const shared = localStorage;
@@ -36,10 +37,10 @@ beforeEach(() => {
 });
 
 const DATABASES = ['app', 'crypto'] as const;
-/** Decides whether the write with this number fails. */
+/** Whether a write fails, by the person's name, the database, and the number of the write. */
 type Fails = (name: string, database: (typeof DATABASES)[number], write: number) => boolean;
 
-/** A disk that counts its writes after `begin` was called, and lets some of them fail. */
+/** A simulated disk. After `begin` was called, it counts the writes, and lets some of them fail. */
 function failingDisk(name: string, fails: Fails) {
   const disk = createTestDisk();
   const writes = { app: 0, crypto: 0 };
@@ -73,7 +74,7 @@ async function startFriend(name: string, fails: Fails) {
     const rows = (did: Did) => user.thread(did).filter(({ isSystem }) => !isSystem);
     const newest = (did: Did, isOwn: boolean): ChatMessage =>
       rows(did).findLast(({ isSelf, recalled }) => isSelf === isOwn && !recalled)!;
-    /** Like the real page, saves after each action. */
+    /** Saves after each action, like the real page. */
     const act = (run: () => Promise<unknown>) =>
       inBrowser(async () => {
         await run();
@@ -90,11 +91,11 @@ async function startFriend(name: string, fails: Fails) {
       connect: () => inBrowser(user.connect),
       save: () => inBrowser(stateSaver.saveOrFail),
 
-      /** Writes a message. Like a user who sees that it failed, sends it again until it works. */
+      /** Writes a message, and sends it again until it works, like a user who sees that it failed. */
       write: (did: Did) =>
         act(async () => {
           expect(await messageSender.send(did, { body: `${name} ${++written}` })).not.toBe('refused');
-          // A newer message may still wait for the gateway's answer, so the last one is not always the one that failed.
+          // A newer message may still wait for the gateway's answer, so the failed message is not always the last one.
           const failed = () => rows(did).find(({ isSelf, status }) => isSelf && status === 'failed');
           for (let row = failed(); row; row = failed()) {
             user.store.set('activeContactDid', did);
@@ -106,14 +107,14 @@ async function startFriend(name: string, fails: Fails) {
       unsend: (did: Did) => act(() => sendRecall(did, newest(did, true))),
       react: (did: Did) => act(() => sendReaction(did, newest(did, false).id, '👍')),
 
-      /** Changes the group. Like a user who sees no effect, tries up to three times. */
+      /** Changes the group. Tries up to three times, like a user who sees that nothing has happened. */
       change: (isInEffect: () => unknown, change: (actions: typeof groupActions) => Promise<unknown>) =>
         act(async () => {
           for (let tries = 0; tries < 3 && !isInEffect(); tries++) await change(groupActions).catch(() => {});
           expect(isInEffect()).toBeTruthy();
         }),
 
-      /** The messages and reactions of a chat, which both sides must see alike. */
+      /** The messages and reactions of a chat. Both people must have the same. */
       view: (did: Did) =>
         rows(did).map(({ text, recalled, reactions = [] }) =>
           recalled ? 'unsent' : [decodeEnvelope(text).body, ...reactions.map(({ emoji }) => emoji)].join(' '),
@@ -217,10 +218,10 @@ async function talk(ann: Friend, bob: Friend, cal: Did): Promise<void> {
   });
 }
 
-test('friends and their group have the same state in the end, whichever write to a database fails', async () => {
+test('two friends have the same messages and the same group in the end, even if some writes to their databases fail', async () => {
   for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
   const { WRITES } = process.env;
-  // Without the setting, a few writes fail in a single conversation, to save time.
+  // Without `WRITES`, there is only one conversation, in which several writes fail, to save time.
   if (!WRITES) return void (await play((name, _, write) => write % 40 === (name === 'Ann' ? 10 : 30)));
   const all = Object.entries(await play(() => false)).flatMap(([name, writes]) =>
     DATABASES.flatMap((database) =>

@@ -1,6 +1,7 @@
 /**
- * A member has yet to get the key of a message when the group's key changes. They can read the message in the end, even if the writer's
- * page ends at any moment. `WRITES=all` ends the page at each write to the disk in turn, `WRITES=17` repeats one of these runs.
+ * A member has not received the key of a message yet when the group's key changes. The member must be able to read the message in the
+ * end, even if the writer's page is closed at any moment. `WRITES=all` closes the page at each write to the disk in turn, `WRITES=17`
+ * repeats one of these runs.
  */
 import { expect, test, vi } from 'vitest';
 import { watchedKv } from '../device/testing/watchedKv';
@@ -11,7 +12,9 @@ import { createGroupSeenByAll, eventually, peopleInGroups, texts, write } from '
 const people = peopleInGroups();
 const PARALLEL_CONVERSATIONS = 4;
 
-/** A disk that counts its writes after `begin` was called. From the write with the number `last` on, nothing is stored any more. */
+/**
+ * A simulated disk. After `begin` was called, it counts the writes. From the write with the number `last` on, nothing is stored any more.
+ */
 function endingDisk(last: number) {
   const disk = createTestDisk();
   let [count, hasBegun] = [0, false];
@@ -27,14 +30,17 @@ function endingDisk(last: number) {
   };
 }
 
-/** The writer cannot send anything to this person, because their keys cannot be found. */
+/** Makes `writer` unable to send anything to `whom`, as if the gateway had no keys of that person. */
 function cutOff(writer: TestUser, whom: TestUser) {
   const { crypto } = writer.services.session!;
   const { encrypt } = crypto;
   crypto.encrypt = (did, text) => (did === whom.did ? Promise.reject(new Error('PEER_NO_KEYS')) : encrypt(did, text));
 }
 
-/** Ann writes a message whose key Bob has not received yet. Then she removes Dan and writes another one, while her page ends. */
+/**
+ * Ann writes a message whose key Bob has not received yet. Then she removes Dan and writes another message, and her page is closed
+ * meanwhile.
+ */
 async function play(last: number): Promise<number> {
   const disk = endingDisk(last);
   const ann = await people.start('Ann', { disk: disk.seen });
@@ -57,13 +63,13 @@ async function play(last: number): Promise<number> {
   const again = await people.start('Ann', { disk: disk.whole });
   await again.connect();
   await eventually(() => expect(texts(bob, lab)).toContain('before'));
-  // Bob can also read the messages that had left before the page ended.
+  // Bob can also read every other message that was sent before Ann's page was closed.
   const isRead = () => expect(bob.thread(lab).filter(({ canSyncGroup }) => canSyncGroup)).toEqual([]);
   await eventually(isRead);
   return disk.count();
 }
 
-test("a member gets the key of an older message after the group's key has changed, whichever write the sender's page ended with", async () => {
+test("a member gets the key of an older message after the group's key has changed, even if the sender's page was closed meanwhile", async () => {
   for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
   const { WRITES } = process.env;
   const count = WRITES && WRITES !== 'all' ? 0 : await play(Number.POSITIVE_INFINITY);

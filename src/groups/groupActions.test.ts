@@ -1,4 +1,4 @@
-/** Error messages for actions that are not allowed in a group, and the changes that allowed actions make. */
+/** Tests the error messages of actions that are not allowed in a group, and the changes that allowed actions make. */
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { stubPage } from '../device/testing/stubPage';
 import type { App } from '../foundation/app';
@@ -114,7 +114,7 @@ test('group changes contain the names that people gave themselves, and the quest
     { kind: 'rename', name: 'x'.repeat(32) },
     { kind: 'mute', did: CAL, name: 'Cal', expiresAt: T + 3_600_000 },
     { kind: 'mute', did: CAL, expiresAt: 0 },
-    // The new link expires when the old one would have.
+    // The new invite link expires when the old one would have expired.
     { kind: 'kick', did: CAL, name: 'Cal', link: { hash: expect.not.stringContaining('aaaa'), expiresAt: T + 9 } },
     { kind: 'link' },
   ]);

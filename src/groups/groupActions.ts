@@ -7,8 +7,8 @@ import type { ActionDeps, GroupActions, LazyActions } from './groupServices';
 import { loadTexts } from './loadTexts';
 
 /**
- * The members whom an invite link names besides the owner, because the owner may be away for good: first the person who shares the link,
- * then admins, then other members.
+ * An invite link also names members besides the owner, because the owner may be away for good: first the person who shares the link, then
+ * admins, then other members.
  */
 function membersInLink({ createdBy, admins = [], members }: GroupRecord, me: Did = ''): Did[] {
   const others = [...new Set([me, ...admins, ...members])].filter((did) => did && did !== createdBy);

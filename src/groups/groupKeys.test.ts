@@ -154,7 +154,7 @@ test('messages from a device that was restored from an old copy become readable 
   const before = letters();
   for (let i = 0; i < 5; i++) {
     await write(back, lab, `new ${i}`);
-    // Both readers ask for the key and get it again. When one of them asks once more, a new key is created.
+    // Both readers ask for the key and get the same key again. When one of them asks once more, Ann's app creates a new key.
     if (i < 2) await eventually(() => expect(letters() - before).toBeGreaterThanOrEqual([2, 3][i]!));
   }
   for (const one of [bob, cal]) for (const i of [2, 3, 4]) await reads(one, lab, `new ${i}`);
@@ -215,7 +215,7 @@ test('a reaction that arrives before its message is shown as soon as the message
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob, cal]);
   for (const one of [ann, cal]) await write(one, lab, `from ${one.name}`);
   await eventually(() => expect(texts(bob, lab)).toHaveLength(2));
-  // For a moment after a login, everything that waits is tried again anyway, which would hide the effect.
+  // Wait, because right after a login the app retries everything that waits. The reaction below must be shown without that.
   await pause(2_000);
   // Bob's app fails to handle the message, for example because of a full disk, so the gateway delivers it again later.
   const held: InboundDelivery[] = [];
@@ -247,7 +247,7 @@ test('a reaction to a message that its reader has deleted does not stay at the g
   const taken = vi.spyOn(bob.services.session!.crypto, 'groupDecrypt');
   await createMessageActions({ ...cal, now: Date.now }).sendReaction(lab, rowIn(cal), '👍');
   await eventually(() => expect(taken).toHaveBeenCalledOnce());
-  // By then, the app has told the gateway which messages were read.
+  // Wait until the app has told the gateway which messages it has stored.
   await pause(1_000);
   goOffline(bob);
   goOnline(bob);

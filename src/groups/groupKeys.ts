@@ -1,4 +1,7 @@
-/** Sender keys of groups, invitations, and messages that wait for their key. The parts are in the folder `keys`. */
+/**
+ * Handles the sender keys of groups, invitations, and messages that wait for their key. The code for each of these is in the folder
+ * `keys`.
+ */
 import type { GroupId } from '../foundation/records';
 import { translate } from '../foundation/translate';
 import { findGroup } from '../messaging/contactList';
@@ -17,12 +20,12 @@ import { createPayloadOutbox } from './keys/payloadOutbox';
 import { loadTexts } from './loadTexts';
 
 /**
- * In groups up to this size, members get a new key at once. In larger groups they get it with the user's next message, because most members
- * never write.
+ * In groups up to this size, the user's app sends its new key to the members at once. In larger groups, it sends the key with the user's
+ * next message, because most members never write.
  */
 const MAX_MEMBERS_FOR_EARLY_KEYS = 20;
 const [KEY_ANSWER_TIMEOUT_MS, KEY_ANSWER_POLL_MS] = [10_000, 500];
-/** Several changes of a group often arrive together. Keys are then shared only once. */
+/** Several changes of a group often arrive together. Waiting this long avoids sending keys once for each of them. */
 const KEY_SHARING_DELAY_MS = 50;
 
 export function createGroupKeys(deps: GroupDeps): GroupKeys {
@@ -36,7 +39,8 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
   const sendMissed = createMessageResending(deps, payloads);
   const sendTexts = createMessageAnswers(deps, { payloads, sharing, sendMissed });
   const report = (error: unknown) => console.warn('[Groups] keys not shared yet', error);
-  // Called when the user first writes in a group to which a stranger added them. Only from then on are members asked for missing keys.
+  // Called when the user first writes in a group to which a stranger has added the user. Only from then on does the app ask the members
+  // for missing keys.
   const drainSoon = (groupId: GroupId) => void messages.drain(groupId).catch(report);
   const { readLog, buildGroupFanout } = createGroupFanouts(deps, sharing, drainSoon);
 
@@ -57,11 +61,11 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
   }
 
   /**
-   * Tells members about the user's own change once it is in the log: invites added people, or sends a new invite link, of which the log has
-   * only the hash.
+   * Called when one of the user's own changes is in the group's log. Invites the people whom the user added, or sends a new invite link
+   * to all members, because the log only has the link's hash.
    */
   async function tellOwn({ groupId, change, seq, at }: Committed): Promise<void> {
-    // If the user added somebody and left at once, the invitation is still sent.
+    // Use the group as its log defines it if the user has left since: people whom the user added before that are still invited.
     const group = findGroup(store.get().groups, groupId) ?? services.groupLogs.logged(groupId);
     if (!group) return;
     const { inviteLink } = group;
@@ -78,7 +82,7 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     }
   }
 
-  /** Waits up to 10 seconds until no message lacks its key. That is enough for members who are online to answer. */
+  /** Waits until no message lacks its key, for at most 10 seconds. Members who are online have answered by then. */
   async function isAnswered(groupId: GroupId): Promise<boolean> {
     for (let waited = 0; waited < KEY_ANSWER_TIMEOUT_MS; waited += KEY_ANSWER_POLL_MS) {
       await new Promise((done) => setTimeout(done, KEY_ANSWER_POLL_MS));
@@ -88,7 +92,8 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
   }
 
   /**
-   * Left groups whose keys were already deleted. The user may have left on another device, or the page ended before the keys were deleted.
+   * The groups that the user has left and whose keys this page has already deleted. After each login, `forgetLeft` deletes the keys of
+   * the others: the user may have left them on another device, or the page was closed too early.
    */
   const forgotten = new Set<GroupId>();
   async function forgetLeft(): Promise<void> {
@@ -106,7 +111,7 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     forgetLeft().catch((error) => console.warn('[Groups] former keys not forgotten yet', error));
   }
 
-  /** Does what had to wait while another device of the user was in use. */
+  /** Called when the user begins to use this device. Until then, another device of the account sent and requested group keys. */
   function whenTaken() {
     if (!store.get().isCryptoLeader || !postman.isReady() || !services.otherDevice.isKnown()) return;
     afterLogin();
@@ -126,8 +131,8 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     forget: sharing.forget,
     tell: payloads.tell,
 
-    // No push for messages that the member has already read on another device. Their app still counts them as unread, because a writer
-    // could claim this of any message.
+    // There is no push notification for messages that the member has already read on another device. The member's app still counts these
+    // messages as unread, because a writer could claim of any message that it was read.
     sendAgain: (groupId, to, texts, areRead) => sendMissed(groupId, to, texts, { notify: !areRead, groupId }),
 
     start() {
@@ -148,7 +153,7 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     async flushSenderKeys(receiverDid) {
       // This person has just received a message, so they can be reached and may get missing keys.
       if (receiverDid && !postman.tryAgain([receiverDid])) return;
-      // Not awaited, so that other messages can leave meanwhile.
+      // Not awaited, so that other messages can be sent meanwhile.
       void Promise.all([payloads.flush(), sharing.finish()]).catch(report);
     },
 

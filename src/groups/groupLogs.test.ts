@@ -1,4 +1,4 @@
-/** The logs of groups with a real gateway: who commits which changes, and how the other members' apps apply them. */
+/** Tests the logs of groups with a real gateway: which changes are added to a log, and how the other members' apps apply them. */
 import { expect, test } from 'vitest';
 import { translate } from '../foundation/translate';
 import type { GroupCommit } from '../gateway/wire';
@@ -41,12 +41,13 @@ test('a group that was created offline is committed with all its changes once th
   expect(logged).toMatchObject({ name: 'Mosses', members: [ann.did, bob.did], bannedDids: [cal.did] });
   for (const member of [bob, cal]) member.services.groupLogs.begin(id, { name: 'Lab' });
   await seesGroup(bob, id, { name: 'Mosses', members: didsOf(ann, bob), admins: [bob.did] });
-  // A removed member may read the log up to the commit that removed them.
+  // A removed member may read the group's log up to their removal.
   await eventually(() => expect(groupOf(cal, id)).toMatchObject({ members: [], bannedDids: [cal.did] }));
   expect(cal.services.groupLogs.seqOf(id)).toBe(4);
   expect(cal.services.groupLogs.departedAt(id, cal.did)).toBeGreaterThan(0);
 
-  // Commits do not list removed people: an admin who removes thousands would otherwise leave no room for later changes.
+  // Commits do not list the people who were removed earlier. Otherwise an admin who removes thousands of people could make all later
+  // commits too long.
   await logs.change(id, { kind: 'rename', name: 'Ferns' });
   await eventually(() => expect(logs.seqOf(id)).toBe(5));
   const { payload_hex } = people.gateway().frames.findLast(({ action }) => action === 'GroupCommit')!.data;
@@ -62,8 +63,8 @@ test("notices about a user's own group changes disappear if the changes had no e
   const rows = (user: TestUser) => user.thread(lab).map(({ text }) => parsePayload(text));
   const removals = (user: TestUser) => rows(user).flatMap((row) => (row.kind === 'group_kick' ? [row.byDid] : []));
 
-  // Ann removes Dan before Bob's removal of him arrives. There is also no notice about Eve, whom Bob's app was about to add because she had
-  // the invite link.
+  // Bob removes Dan while offline, but Ann removes him first. Bob's app was also about to add Eve, who had the invite link, but Ann
+  // removes her too.
   goOffline(bob);
   const letIn: GroupChange = { kind: 'add', dids: [eve.did], names: ['Eve'], byLink: true };
   expect(await bob.services.groupLogs.change(lab, letIn)).toBe('done');
@@ -77,7 +78,7 @@ test("notices about a user's own group changes disappear if the changes had no e
   const lost = () => bob.toasts.filter((text) => text === translate('group.changeLost', { name: 'Lab' }));
   expect(lost()).toEqual([]);
 
-  // Bob has lost his rights meanwhile.
+  // Bob removes Cal while offline, but Ann removes Bob first, so he no longer has the right to do so.
   goOffline(bob);
   await bob.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
   await ann.services.groupActions.handleKickMember(lab, bob.did, 'Bob');
@@ -135,7 +136,7 @@ test('a removal that was made offline restores no revoked invite link, and repla
   });
   expect([known(), shared]).not.toContain(undefined);
   expect(known()).not.toBe(shared);
-  // The other members get the new link.
+  // The other members get the new invite link.
   await eventually(() => expect(groupActions.inviteUrl(groupOf(ann, lab)!)).toContain('token'));
 });
 
@@ -167,7 +168,7 @@ test('a group change is shown as waiting until the gateway has accepted it, also
 test('a commit that arrives before the one that precedes it is applied after that one', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await createGroup(ann, 'Lab', [bob]);
-  // The group's name in the invitation is shown before the log was read.
+  // The group's name in the invitation is shown before the group's log was read.
   await eventually(() => expect(bob.services.groupLogs.seqOf(lab)).toBe(1));
   // biome-ignore lint/complexity/useLiteralKeys: simulates an incoming frame
   const line = bob.services.session!.gateway['callbacks'];

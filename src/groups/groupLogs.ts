@@ -48,10 +48,13 @@ import {
   withoutRequest,
 } from './logs/standing';
 
-/** Each group takes a row in the chat list, and its log is read after every login. */
+/**
+ * Limits the groups to which one stranger can add the user, because each group takes a row in the chat list, and its log is read after
+ * every login.
+ */
 const MAX_GROUPS_PER_STRANGER = 20;
-/** The user is asked whether to load the very long log of a stranger's group, but about no more groups than this at once. */
-const MAX_LONG_LOG_QUESTIONS = 5;
+/** Before the app loads the very long log of a stranger's group, it asks the user. It asks about no more groups than this at once. */
+const MAX_OPEN_QUESTIONS_ABOUT_LONG_LOGS = 5;
 
 /** Messages between the tabs of one account. `read`: the groups whose logs the leading tab has read to the end on its connection. */
 type TabMessage = { changed: GroupId } | { read: GroupId[] } | { isNew: true } | { asks: true };
@@ -76,7 +79,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     },
   });
 
-  /** After the user has left a group, its log is not read any more. */
+  /** Whether this group's log is not read any more: the user has left the group, or has not agreed to load its very long log. */
   const isOver = (id: GroupId): boolean => {
     const entry = entries.get(id);
     return !entry || !isActive(entry);
@@ -88,7 +91,8 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
   }
 
   /**
-   * Groups that need a newer version of the app and were dropped. Only kept in memory, because strangers can mention any number of them.
+   * Groups that this device no longer stores, and whose logs this app is too old to read. This list is only kept in memory, because
+   * strangers can mention any number of such groups.
    */
   const forgottenOutdated = new Set<GroupId>();
   function mustUpdate(groupId: GroupId): boolean {
@@ -113,7 +117,10 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     }
   }
 
-  /** Makes a change in the user's name. It is checked against the stored group, which another tab may have changed. */
+  /**
+   * Makes a change of a group on the user's behalf. Whether the user may make it is checked with the stored group, because another tab
+   * may have changed the group.
+   */
   async function change(groupId: GroupId, own: GroupChange, start?: GroupEntry): Promise<Verdict> {
     const [rowId, byName] = [nextMessageId(), store.get().myIdentity?.nickname ?? ''];
     let verdict: Verdict = 'refused';
@@ -125,7 +132,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       verdict = next.verdict;
       return typeof verdict === 'string' ? stored : next.entry;
     });
-    // `verdict` was assigned inside the transaction, which the compiler cannot see.
+    // The cast is necessary because the compiler does not see that `verdict` was assigned inside the transaction.
     const judged = verdict as Verdict;
     if (typeof judged === 'string') return judged;
     if (judged.row) placeRows(store, [{ threadDid: id, message: systemRow(id, rowId, judged.row, true) }]);
@@ -149,7 +156,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     const isLong = (entry: GroupEntry | undefined) => entry !== undefined && isTooLong(entry);
     if (!isLong(entries.get(id))) return;
     const open = entries.all().filter(({ user }) => user.is === 'undecided' && !user.isRefused);
-    const isRefused = open.length >= MAX_LONG_LOG_QUESTIONS || undefined;
+    const isRefused = open.length >= MAX_OPEN_QUESTIONS_ABOUT_LONG_LOGS || undefined;
     await entries.update(id, (entry) => (isLong(entry) ? { ...entry!, user: { is: 'undecided', isRefused } } : entry));
   }
 
@@ -160,7 +167,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     if (entry === old) return;
     reader.unread(id);
     entries.note(entry);
-    // Retries until the group is stored, and then requests its log. Messages may be waiting for that log.
+    // Retries until the group is stored, and then requests the group's log, because messages may be waiting for that log.
     const isWanted = () => entries.get(id) !== undefined;
     const store = () => entries.update(id, (stored) => beginEntry(stored, id, known, isSpokenOf));
     void retryUntilDone(store, isWanted).then(() => reader.ask(id));
@@ -175,21 +182,24 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     }
   }
 
-  /** Takes over requests to join that the user has withdrawn, on another device or on this one just before the page ended. */
+  /**
+   * The account's contact list says which requests to join the user has withdrawn. Marks them as withdrawn here too: the user may have
+   * done that on another device, or this page was closed before it could store it.
+   */
   async function followWithdrawn(known: KnownPeople | null) {
     for (const { did, isWithdrawn } of known?.contacts ?? []) {
       const entry = entries.get(did);
       if (!isWithdrawn || (entry && hasWithdrawn(entry))) continue;
       await entries.update(did, (stored) => withdrawnEntry(did, entries.me(), stored));
-      // Only the group's log says whether a member has let the user in before they withdrew.
+      // A member may have let the user in before the request was withdrawn. Only the group's log says so.
       reader.ask(did);
       leaveSoon(did);
     }
   }
 
   /**
-   * Leaves a group that let the user in after they had withdrawn their request. First loads the account's copy, because they may have asked
-   * again on another device. Only the device that is in use does this.
+   * Leaves a group if a member let the user in although the request to join had been withdrawn. First loads the account's copy from the
+   * gateway, because the user may have asked again on another device. Only the device that is in use does this.
    */
   async function leaveUnwanted(id: GroupId) {
     const { accountCopy, otherDevice } = services;
@@ -206,8 +216,8 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
   }
 
   /**
-   * Adds groups to the contact list that are missing there because the page ended before the list was stored. Chats that the user deleted
-   * are marked in the list and stay deleted.
+   * Adds groups to the contact list that are missing there because the page was closed before the list was stored. Chats that the user
+   * deleted are marked in the list and stay deleted.
    */
   async function restoreMissingChats(isOver: () => boolean) {
     const { groups, contacts } = store.get();
@@ -290,7 +300,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       const id = normalizeDid(groupId);
       const hidden = entries.get(id);
       if (!hidden || !isHidden(hidden) || isTooMany(hidden)) return;
-      // The log was not read to its end. Only an answer of the gateway says whether there are newer changes.
+      // The group's log was not read to its end yet, so request the rest before the group is shown.
       if (!hidden.isWhole) {
         const isRead = reader.nextReading(id);
         reader.ask(id);
@@ -413,7 +423,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       if (mustUpdate(id)) forgottenOutdated.add(id);
       else forgottenOutdated.delete(id);
       await entries.update(id, (entry) => entry && forgetEntry(entry, entries.me()));
-      // Nothing has to wait for this group's log any more.
+      // Continue everything that waits for this group's log, because the log will not be read any more.
       reader.isRead(id);
     },
 

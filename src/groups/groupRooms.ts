@@ -5,7 +5,7 @@ type GroupRooms = Pick<ExtensionPoints, 'outbound' | 'inbound'> & {
   controls: Required<Pick<ExtensionPoints['controls'], 'link_over'>>;
 };
 
-/** The parts that groups add to sending and receiving. */
+/** What the services for sending and receiving need from groups. */
 export const groupRooms = ({ services }: Pick<App, 'services'>): GroupRooms => ({
   outbound: {
     knowsGroup: (groupId) => services.groupLogs.hasRead(groupId),

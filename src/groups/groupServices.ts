@@ -14,11 +14,11 @@ export type GroupDeps = App & {
   now(): number;
   clock: Pick<SharedClock, 'isOver'>;
   nextMessageId(): MessageId;
-  /** Prevents several tabs of one user from doing the same work at the same time. */
+  /** The browser's locks, which keep several tabs of one user from doing the same work at the same time. */
   locks?: LockManager;
 };
 
-/** What became of a change. "repeat": the group was already like that. */
+/** The result of a change. "repeat": the group was already like that. */
 export type Judged = 'done' | 'repeat' | 'refused';
 
 /**
@@ -28,67 +28,78 @@ export type Judged = 'done' | 'repeat' | 'refused';
 export type GroupLogs = {
   /** Loads the stored groups before anything is shown. */
   load(me: Did): Promise<void>;
-  /** Begins to receive log changes on this connection. Returns a function that ends it. */
+  /** Begins to receive changes of the groups' logs on this connection. Returns a function that ends this. */
   start(): () => void;
-  /** Requests the new commits of every log, and the whole log of groups that are only in the contact list. */
+  /** Requests the new commits of every group, and the whole log of groups that are only in the contact list. */
   afterLogin(): void;
   /** Creates a group with the user as its owner. It is shown at once. */
   create(name: string, members: readonly Did[]): Promise<Group>;
-  /** Makes a change in the user's name. It is checked, stored, shown, and sent as soon as the gateway can be reached. */
+  /**
+   * Makes a change of a group on the user's behalf. The change is checked, stored and shown at once, and sent as soon as the gateway can
+   * be reached.
+   */
   change(groupId: GroupId, change: GroupChange): Promise<Judged>;
-  /** Adds a group that this device does not know and requests its log. Until that was read, the group is shown as described by `known`. */
+  /**
+   * Adds a group that this device does not know, and requests its log. Until the log was read, the group is shown as `known` describes
+   * it.
+   */
   begin(groupId: GroupId, known?: Partial<GroupRecord>): void;
   /** Reads the log of a group that another person mentioned. The group stays hidden until `reveal` is called. */
   lookUp(groupId: GroupId, known: Partial<GroupRecord>): Promise<void>;
   /** Shows a hidden group, unless a stranger has added the user to too many groups that they never answered. */
   reveal(groupId: GroupId): Promise<void>;
   /**
-   * Stores groups that come from another device, before the first session of the account on this one. No log contains their invite links.
+   * Stores groups when the account was moved here from another device, before it is opened for the first time. This brings their invite
+   * links, which the groups' logs do not contain.
    */
   storeFromOtherDevice(known: readonly Partial<GroupRecord>[]): Promise<void>;
   /**
-   * Stores what members send outside the log: the timer, and the invite link with its token, which is valid only if the log has its hash.
-   * `isAnswered`: the user has written in a group to which a stranger had added them.
+   * Stores what members send outside the group's log: the timer for disappearing messages, and the invite link with its token. The link
+   * is valid only if the log has the token's hash. `isAnswered`: the user has written in a group to which a stranger had added them.
    */
   learn(
     groupId: GroupId,
     told: Pick<Partial<GroupRecord>, 'inviteLink' | 'timer'> & { isAnswered?: true },
   ): Promise<void>;
-  /** The user has read the notice that the gateway had a different log. */
+  /** The user has read the notice that the gateway's log of this group had changed, so the notice is removed. */
   dismissSplitNotice(groupId: GroupId): Promise<void>;
-  /** Whether the log was read to its end since the last login. */
+  /** Whether the group's log was read to its end since the last login. Also true if the log is not read any more, as after leaving. */
   hasRead(groupId: GroupId): boolean;
-  /** Resolves when the log was read to its end, or when the app turns out to be too old for it. */
+  /** Resolves when the group's log was read to its end, or when the app turns out to be too old to read it. */
   whenRead(groupId: GroupId): Promise<void>;
-  /** Whether the log goes on with a change for which this app is too old. Then the app does not know who is a member now. */
+  /** Whether the group's log contains a change that this app is too old to read. Then the app does not know who is a member now. */
   needsUpdate(groupId: GroupId): boolean;
   /**
-   * Requests missing commits up to this one. Resolves when they were read or cannot be read, and at once if the user has left the group.
+   * Requests the commits that this device does not have yet, up to the one with the number `seq`. Resolves when they were read or cannot
+   * be read, and at once if the user has left the group.
    */
   readUpTo(groupId: GroupId, seq: number): Promise<void>;
   /**
-   * The group as its log defines it, without the user's changes that still wait. Commits that were read before and that the gateway has
-   * lost still count.
+   * The group as its log defines it, without the user's changes that still wait. Commits that this device has read still count if the
+   * gateway has lost them.
    */
   logged(groupId: GroupId): Group | undefined;
-  /** The number of the last commit that was read. */
+  /** The number of the last commit in the group's log that this device has read. */
   seqOf(groupId: GroupId): number;
-  /** When the gateway accepted the commit by which this person left or was removed. Undefined if they came back. */
+  /** When the gateway accepted the commit by which this person left or was removed. Undefined if the person came back. */
   departedAt(groupId: GroupId, did: Did): number | undefined;
-  /** The people whom this member removed and who are still out, the latest first. */
+  /** The people whom this member removed and who have not come back, the latest first. */
   removedBy(groupId: GroupId, did: Did): readonly Did[];
   /**
-   * The people who are removed together with a member: everybody whom they added or let in by a link, and whom those added in turn. People
-   * in `known` stay.
+   * The people who are removed together with a member: everybody whom the member has added or let in by a link, and everybody whom these
+   * people have added in turn. People in `known` are not removed.
    */
   addedBy(groupId: GroupId, did: Did, known?: readonly Did[]): readonly Did[];
   /** How often this person has left the group since the given time. */
   leavesSince(groupId: GroupId, did: Did, since: number): number;
-  /** Whether this token belongs to one of the group's invite links, perhaps to one that was replaced long ago. */
+  /** Whether this token belongs to an invite link of the group, even to one that was replaced long ago. */
   knowsLinkToken(groupId: GroupId, token: string): boolean;
-  /** Whether the user wants to load the very long log of a stranger's group (`isLong`). */
+  /** The user's answer to the question whether to load the very long log of a stranger's group. */
   decideOnLongLog(groupId: GroupId, isWanted: boolean): Promise<void>;
-  /** Ends the user's request to join, because the link is no longer valid or the group is full. The user can open a link again later. */
+  /**
+   * Ends the user's request to join, because the link is no longer valid or the group is full. The user can ask again later by opening a
+   * link.
+   */
   endJoinRequest(groupId: GroupId, isFull?: boolean): Promise<void>;
   /** Whether this member was muted when the gateway accepted their message. */
   wasMuted(groupId: GroupId, did: Did, at: number): boolean;
@@ -97,18 +108,18 @@ export type GroupLogs = {
   /** Whether this person added the user to the group although the user had blocked them. */
   addedUserDespiteBlock(groupId: GroupId, did: Did): boolean;
   /**
-   * Calls the listener in the leading tab for each new commit. A commit of this device (`isOwn`) is reported again after a restart, until
-   * the listener's promise has resolved once.
+   * Calls the listener in the leading tab for each new commit. A commit that was made on this device (`isOwn`) is reported again after a
+   * restart, until all listeners have handled it without an error.
    */
   onCommitted(listener: (committed: Committed) => void | Promise<void>): () => void;
-  /** Whether the user has asked to join, on any of their devices, and nobody has let them in yet. */
+  /** Whether the user has asked to join the group, on any device, and no member has let the user in yet. */
   waitsToBeLetIn(groupId: GroupId): boolean;
   /**
-   * Withdraws the user's request to join on all their devices, until they ask again or somebody adds them. False if there is no such
-   * request.
+   * Withdraws the user's request to join, on all devices of the account. The withdrawal counts until the user asks again or is added by
+   * somebody. Returns false if there is no such request.
    */
   withdraw(groupId: GroupId): Promise<boolean>;
-  /** Removes a group that the user has left or deleted. Only a new invitation brings it back. */
+  /** Removes a group that the user has left or deleted. It only comes back if the user is invited again. */
   forget(groupId: GroupId): Promise<void>;
   /** The groups that the user has left, and those that removed the user and whose chat they have deleted. */
   left(): GroupId[];
@@ -117,12 +128,15 @@ export type Committed = { groupId: GroupId; change: GroupChange; by: Did; isOwn:
 
 /** Sender keys of groups, invitations, and messages that wait for their key. */
 export type GroupKeys = GroupSending & {
-  /** `takeFanout` handles what was sent to a whole group, `takePayload` what one member sent to the user alone. */
+  /**
+   * `takeFanout` handles messages and signals that were sent to a whole group. `takePayload` handles signals about groups that one person
+   * sent to the user alone.
+   */
   takeFanout: NonNullable<InboundPorts['groupFanout']>;
   takePayload: NonNullable<InboundPorts['groupPayload']>;
   /** Begins to follow the changes of the logs. Returns a function that ends it. */
   start(): () => void;
-  /** After a login, all members may be contacted and asked for keys again. */
+  /** Called after a login. From then on, members who could not be reached are tried again, and missing keys are requested again. */
   afterLogin(): void;
   handleResendSenderKeys(groupId: GroupId, isQuiet?: boolean): Promise<void>;
   handleSyncGroupKey(groupId: GroupId): Promise<void>;
@@ -130,20 +144,20 @@ export type GroupKeys = GroupSending & {
   forget(groupId: GroupId): Promise<void>;
   /** How many members have yet to receive a key of the user. */
   pendingKeys(groupId: GroupId): Promise<number>;
-  /** Sends a signal, such as an invitation, to single members. It is stored until the gateway has it. */
+  /** Sends a signal, such as an invitation, to single people. The signal is stored until the gateway has it. */
   tell(
     dids: Did | readonly Did[],
     payload: string,
     options?: { notify?: boolean; asksFor?: GroupId; delayMs?: number },
   ): Promise<void>;
-  /** For signals that are only useful now, such as those of a meeting. They are sent once and never retried. */
+  /** Sends a signal to a whole group, but only once, without a retry. For signals that are soon useless, such as those of a meeting. */
   sendGroupMeta(groupId: GroupId, text: string): Promise<boolean>;
 };
 
-/** The user reads the text of this error as it is. */
+/** An error whose text is shown to the user unchanged. */
 export type GroupRefusal = ErrorForUser;
 
-/** What the user can do in groups. */
+/** The actions of the user in groups. */
 export type GroupActions = {
   handleCreateGroup(name: string, memberDids: readonly Did[]): Promise<void>;
   handleAddMembers(groupId: GroupId, dids: readonly Did[]): Promise<void>;
@@ -152,16 +166,18 @@ export type GroupActions = {
   handleUpdateGroupNotice(groupId: GroupId, text: string): Promise<void>;
   handleTransferOwnership(groupId: GroupId, newOwnerDid: Did): Promise<void>;
   handleToggleGroupMuteAll(groupId: GroupId, muteAll: boolean): Promise<void>;
-  /** `withThem`: people whom the user has chosen to remove as well. If it is missing, the user is asked to confirm. */
+  /**
+   * `withThem`: people whom the user has chosen to remove together with the member. Without it, the user is asked to confirm the removal.
+   */
   handleKickMember(groupId: GroupId, kickedDid: Did, kickedName: string, withThem?: readonly Did[]): Promise<void>;
   handleSetGroupAdmins(groupId: GroupId, adminDids: readonly Did[]): Promise<void>;
-  /** A negative duration ends the mute, and 0 mutes for good. */
+  /** Mutes a member for `durationMs`. A negative duration ends the mute, and 0 mutes for good. */
   handleMuteGroupMember(groupId: GroupId, targetDid: Did, durationMs: number): Promise<void>;
   handleCreateGroupInviteLink(groupId: GroupId, expiresAt?: number): Promise<InviteLink>;
   handleRevokeGroupInviteLink(groupId: GroupId): Promise<void>;
   /** The URL of the invite link; null if no link is valid. */
   inviteUrl(group: GroupRecord): string | null;
-  /** Accepts an invite link, a scanned code or a typed id. False if it does not name a group. */
+  /** Asks to join a group by an invite link, a scanned code or a typed id. Returns false if the input does not name a group. */
   joinGroupFromUrlOrInput(input: string): Promise<boolean>;
   leaveGroup(groupId: GroupId): Promise<void>;
   dissolveGroup(groupId: GroupId): Promise<void>;

@@ -1,4 +1,4 @@
-/** What members of a group can rely on, whoever is offline and whoever changes the group. */
+/** Tests what members of a group can rely on, even if some are offline or change the group at the same time. */
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -60,7 +60,7 @@ test('the first message of a new group reaches all members, and the gateway cann
     if (file.isFile()) expect(readFileSync(join(file.parentPath, file.name)).includes(secret), file.name).toBe(false);
 });
 
-test('all members see the same group, even if some were offline and two change it in the same second', async () => {
+test('all members see the same group, even if one was offline, and two members change the group in the same second', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob, cal, dan]);
   goOffline(dan);
@@ -69,7 +69,7 @@ test('all members see the same group, even if some were offline and two change i
   await act(ann).handleSetGroupAdmins(lab, [bob.did]);
   await seesGroup(bob, lab, { admins: [bob.did] });
   await act(bob).handleRenameGroup(lab, 'Mosses');
-  // A member who was removed first cannot change anything any more.
+  // Wait until Ann's app has Bob's change, because the change would be refused if she removed him first.
   await seesGroup(ann, lab, { name: 'Mosses' });
   await act(ann).handleKickMember(lab, bob.did, 'Bob');
   await act(ann).handleUpdateGroupNotice(lab, 'At six');
@@ -85,13 +85,13 @@ test('all members see the same group, even if some were offline and two change i
   expect(viewOf(cal, lab)).toEqual(viewOf(ann, lab));
 });
 
-test('a person can join a group by its invite link and be read by all members, until the link is revoked', async () => {
+test('a person can join a group by its invite link and write to all members, unless the link was revoked', async () => {
   const [ann, bob, cal, dan, eve] = await people.friends('Ann', 'Bob', 'Cal', 'Dan', 'Eve');
   const lab = await createGroup(ann, 'Lab', [bob, cal]);
   const link = () => ann.services.groupActions.inviteUrl(groupOf(ann, lab)!);
   const shown = link()!;
   await seesGroup(bob, lab, { members: didsOf(ann, bob, cal) });
-  // Every member may share the link.
+  // Every member may share the invite link.
   await eventually(() => expect(bob.services.groupActions.inviteUrl(groupOf(bob, lab)!)).toBe(shown));
 
   await ann.services.groupActions.handleUpdateGroupNotice(lab, 'At six');
@@ -147,7 +147,7 @@ test('a person joins by an invite link while the owner is offline, and can ask a
   expect(await write(dan, lab, 'Let me in')).toBe('refused');
   expect(dan.toasts).toContain(translate('sendErr.notLetIn'));
 
-  // Bob and Cal both get Dan's request to join, and both would let him in.
+  // Bob and Cal both get Dan's request to join, and the app of each would let him in.
   for (const member of [bob, cal]) goOnline(member);
   for (const member of [bob, cal, dan]) await seesGroup(member, lab, { members: didsOf(ann, bob, cal, dan) });
   await write(dan, lab, 'Hello');
@@ -157,7 +157,7 @@ test('a person joins by an invite link while the owner is offline, and can ask a
 
   const { frames } = people.gateway();
   const invitations = frames.filter(({ action, data }) => action === 'Relay' && data.notify === true);
-  // Two invitations were sent by the founder, and one to Dan.
+  // There were three invitations: two when the group was created, and one to Dan.
   expect(invitations).toHaveLength(3);
 
   // Ann receives Dan's request to join only now, after he has left again.
@@ -194,7 +194,7 @@ test('a withdrawn request to join a group lets nobody in, but a new request or a
       for (const { did } of user.store.get().contacts) if (did === lab) chats.add(user.name);
     });
     for (const member of [ann, bob]) goOnline(member);
-    // The user was let in, and the app left the group again.
+    // The members do not know of the withdrawal, so one of their apps lets the user in. The user's app then leaves the group.
     await eventually(() => expect(ann.services.groupLogs.departedAt(lab, user.did), user.name).toBeDefined());
     await write(ann, lab, `Without ${user.name}`);
     await write(ann, user.did, 'Are you there?');
@@ -312,7 +312,7 @@ test('a group can have 200 members, including the user', async () => {
   expect(ann.store.get().groups.map(({ members }) => members.length)).toEqual([200]);
 });
 
-test('group messages that a gateway drops are not reported as read and arrive later; new members get no older messages', async () => {
+test('group messages that a gateway loses are not reported as read and are sent again, but not to members who joined later', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await createGroup(ann, 'Lab', [bob]);
   await eventually(() => expect(bob.thread(lab)).toHaveLength(1));
@@ -328,7 +328,7 @@ test('group messages that a gateway drops are not reported as read and arrive la
   await eventually(() => expect(readByBob()).toEqual([true, true]));
   expect(seen).toContainEqual([false, true]);
   for (const text of ['three', 'four']) await writeAndDrop(ann, bob, lab, text);
-  // This reaction arrives before its message.
+  // This reaction arrives before the message to which it belongs.
   await ann.services.sendControl(lab, encodeReactionControl(ann.thread(lab).at(-1)!.id, '👍', ann.did));
   await write(ann, lab, 'five');
   await eventually(() => expect(readByBob()).toEqual([true, true, true, true, true]));
@@ -345,7 +345,7 @@ test('group messages that a gateway drops are not reported as read and arrive la
   expect(texts(cal, lab)).toEqual(['six']);
 });
 
-test('a dropped group message that is sent again together with the next one does not block the queue', async () => {
+test('a lost group message that is sent again and the next message can arrive together without blocking each other', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await createGroup(ann, 'Lab', [bob]);
   await eventually(() => expect(bob.thread(lab)).toHaveLength(1));
@@ -378,7 +378,7 @@ test("a group message is sent again unchanged if the gateway's answer was lost, 
   gateway.deliverFanout = async (recipients, envelope) => {
     const takenAt = await deliverFanout.call(gateway, recipients, envelope);
     sent.push({ id: envelope.id, takenAt });
-    // Each message is sent twice, and the gateway's first answer is lost.
+    // Each message is sent twice, because the gateway's first answer is lost.
     return sent.length % 2 ? false : takenAt;
   };
   expect(await write(ann, lab, 'two')).toBe('parked');
@@ -386,7 +386,7 @@ test("a group message is sent again unchanged if the gateway's answer was lost, 
   await ann.services.messageOutbox.flush();
   expect(sent[1]).toEqual(sent[0]);
 
-  // A member who was removed meanwhile could decrypt the earlier envelope.
+  // Cal is removed before the message is sent again. He could decrypt the earlier envelope, so the message has to be encrypted again.
   expect(await write(ann, lab, 'three')).toBe('parked');
   await ann.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
   await ann.services.messageOutbox.resetAttempts();
@@ -440,7 +440,7 @@ test('a stranger can add a user to at most twenty groups in which the user has n
   await eventually(() => expect(texts(bob, lab)).toEqual(['hello']));
   expect(bob.store.get().groups).toHaveLength(21);
 
-  // The user has written in this group, so it does not count any more.
+  // After the user has written in one of these groups, it no longer counts towards the limit of twenty.
   const { id } = bob.store.get().groups.find(({ standing }) => standing)!;
   await write(bob, id, 'who are you?');
   const next = await createGroup(eve, 'Another', [bob]);
@@ -491,7 +491,7 @@ test('the timer for disappearing messages of a group survives the deletion of th
   await write(cal, lab, 'Are you there?');
   await eventually(() => expect(timerOf(bob)).toBe(300));
 
-  // Plain members can add people but not choose the timer.
+  // Bob and Cal are plain members. They can add people, but cannot choose the timer for disappearing messages.
   goOffline(ann);
   await bob.services.groupActions.handleAddMembers(lab, [dan.did]);
   await eventually(() => expect(timerOf(dan)).toBe(300));
@@ -500,7 +500,7 @@ test('the timer for disappearing messages of a group survives the deletion of th
   await eventually(() => expect(texts(dan, lab)).toContain('Not for me to say'));
   for (const member of [bob, dan]) expect(timerOf(member), member.name).toBe(300);
 
-  // Plain members also cannot tell new members of a timer that does not exist.
+  // If a plain member tells a new member of a timer that does not exist, this only counts until the owner is online again.
   const open = await createGroup(bob, 'Open', [cal]);
   await eventually(() => expect(cal.services.groupLogs.logged(open)?.members).toHaveLength(2));
   const openTimer = () => dan.store.get().contacts.find(({ did }) => did === open)?.expireAfterSec;

@@ -15,7 +15,7 @@ import {
 
 const people = peopleInGroups();
 
-/** How long it takes until all these readers have a new message. */
+/** Writes a message, and returns how long it took until all these readers had it. */
 async function sendTime(writer: TestUser, readers: readonly TestUser[], lab: string, body: string): Promise<number> {
   const startedAt = performance.now();
   await write(writer, lab, body);
@@ -28,13 +28,13 @@ async function sendTime(writer: TestUser, readers: readonly TestUser[], lab: str
 test('invented group members delay no message, and are removed together with the member who added them', async () => {
   const [ann, bob, cal, eve] = await people.friends('Ann', 'Bob', 'Cal', 'Eve');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob, eve]);
-  // On a busy machine, every message takes longer.
+  // Measure a normal message first, because on a busy machine every message takes longer.
   const usual = await sendTime(ann, [bob], lab, 'before');
   const nobody = Array.from({ length: 190 }, (_, i) => `did:quor:${(i + 1).toString(16).padStart(32, '0')}`);
   await eve.services.groupLogs.change(lab, { kind: 'add', dids: nobody, names: [] });
   await eve.services.groupLogs.change(lab, { kind: 'add', dids: [cal.did], names: ['Cal'] });
   await eventually(() => expect(groupOf(ann, lab)?.members).toHaveLength(194));
-  // Without a limit, it took five seconds for each message of each member.
+  // Before there was a limit for new members, each message took five seconds.
   expect(await sendTime(ann, [bob], lab, 'one')).toBeLessThan(4_000 + 2 * usual);
 
   expect(ann.services.groupLogs.addedBy(lab, bob.did)).toEqual([]);
@@ -59,7 +59,7 @@ test('group members whose keys cannot be found delay no message on a slow connec
   await eve.services.groupLogs.change(lab, { kind: 'add', dids: invented, names: [] });
   await eventually(() => expect(groupOf(ann, lab)?.members).toHaveLength(103));
   expect(await sendTime(ann, [bob], lab, 'two')).toBeLessThan(4_000 + 2 * usual);
-  // After a departure, all members need a new key.
+  // After somebody has left, all members need a new key.
   await eve.services.groupActions.leaveGroup(lab);
   await eventually(() => expect(groupOf(ann, lab)?.members).toHaveLength(102));
   expect(await sendTime(ann, [bob], lab, 'three')).toBeLessThan(4_000 + 2 * usual);
@@ -93,30 +93,33 @@ test('a member who keeps leaving and being added again blocks no messages of the
 });
 
 test.each([
-  ['many texts', false],
-  ['many texts', true],
+  ['many messages', false],
+  ['many messages', true],
   ['copies of one text', false],
-])('%s that cannot be decrypted do not fill the mailbox (another device: %s)', async (kind, hasOtherDevice) => {
-  const [ann, bob, eve] = await people.friends('Ann', 'Bob', 'Eve');
-  if (hasOtherDevice) bob.services.otherDevice.note();
-  const lab = await createGroupSeenByAll(ann, 'Lab', [bob, eve]);
-  const { gateway } = eve.services.session!;
-  // Eve's app does not answer requests for her key.
-  gateway.onIncomingMessage(async () => {});
-  const sender_did = eve.did;
-  const common = { type: 'GROUP_FANOUT', sender_did, group_id: lab } as const;
-  for (let i = 0; i < 12; i++) {
-    const id = kind === 'copies of one text' ? 'one' : `${i}`;
-    const sk = { group_id: lab, sender_did, chain_id: 'a'.repeat(22), id, ct: 'x'.repeat(500_000) };
-    gateway.sendFanout([bob.did], { ...common, id: `${i}`, sk });
-  }
-  await sendTime(ann, [bob], lab, 'hello');
-  const { query } = people.gateway().store;
-  const count = () => query('SELECT count(*) AS count FROM mail WHERE recipient = ?', bob.did);
-  await eventually(async () => expect(await count()).toEqual([{ count: 3 }]));
-});
+])(
+  'group messages that cannot be decrypted do not fill the mailbox (%s, reader has another device: %s)',
+  async (kind, hasOtherDevice) => {
+    const [ann, bob, eve] = await people.friends('Ann', 'Bob', 'Eve');
+    if (hasOtherDevice) bob.services.otherDevice.note();
+    const lab = await createGroupSeenByAll(ann, 'Lab', [bob, eve]);
+    const { gateway } = eve.services.session!;
+    // Eve's app does not answer requests for her key.
+    gateway.onIncomingMessage(async () => {});
+    const sender_did = eve.did;
+    const common = { type: 'GROUP_FANOUT', sender_did, group_id: lab } as const;
+    for (let i = 0; i < 12; i++) {
+      const id = kind === 'copies of one text' ? 'one' : `${i}`;
+      const sk = { group_id: lab, sender_did, chain_id: 'a'.repeat(22), id, ct: 'x'.repeat(500_000) };
+      gateway.sendFanout([bob.did], { ...common, id: `${i}`, sk });
+    }
+    await sendTime(ann, [bob], lab, 'hello');
+    const { query } = people.gateway().store;
+    const count = () => query('SELECT count(*) AS count FROM mail WHERE recipient = ?', bob.did);
+    await eventually(async () => expect(await count()).toEqual([{ count: 3 }]));
+  },
+);
 
-test('a message that a member claims the user has read on another device is still unread', async () => {
+test('a message counts as unread even if its writer claims that the user has read it on another device', async () => {
   const [ann, bob, eve] = await people.friends('Ann', 'Bob', 'Eve');
   bob.services.otherDevice.note();
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob, eve]);

@@ -20,7 +20,7 @@ import {
 
 const { friends, start } = peopleInGroups();
 
-/** After a new login, the app reads no log of groups that the user has left. */
+/** Logs in again. From then on, the app does not request the logs of groups that the user has left. */
 async function comeBack(user: TestUser, kept: string) {
   goOffline(user);
   goOnline(user);
@@ -71,13 +71,13 @@ function fragileDisk() {
   return disk;
 }
 
-test('a failed write delays no message of a friend, and messages of the group only for a moment', async () => {
+test("if a group cannot be stored, its messages wait until it can, and a friend's messages do not wait", async () => {
   const [ann, bea] = [await start('Ann'), await start('Bea', { disk: fragileDisk() })];
   ann.store.set('contacts', [person(bea.did, 'Bea')]);
   bea.store.set('contacts', [person(ann.did, 'Ann')]);
   await Promise.all([ann.connect(), bea.connect()]);
 
-  // The invitation cannot be stored.
+  // The group to which Bea is invited cannot be stored.
   toFail = Number.POSITIVE_INFINITY;
   const group = await createGroup(ann, 'Lab', [bea]);
   await write(ann, group, 'one');

@@ -23,7 +23,6 @@ declare module '../foundation/sheets' {
 
 const fetchServices = () => import('./createGroups');
 
-/** Group conversations. */
 export const groups = {
   texts: fetchTexts,
   sessionServices: async () => {

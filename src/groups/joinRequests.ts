@@ -1,4 +1,4 @@
-/** Requests to join a group by its invite link, and their refusal. */
+/** Handles requests to join a group by its invite link: lets people in, or refuses them. */
 import type { App } from '../foundation/app';
 import { sharedNow } from '../foundation/clock';
 import { includesDid, normalizeDid, sameDid } from '../foundation/did';
@@ -13,12 +13,15 @@ import { joinPayload, kickPayload } from '../protocol/groups/groupPayloads';
 import type { PayloadOf } from '../protocol/groups/parseGroupPayload';
 import { isGroupMember, MAX_GROUP_MEMBERS } from '../protocol/groups/roles';
 
-/** A person who leaves and joins again all day would make the log long for everybody. */
-const MAX_RETURNS_PER_DAY = 5;
+/**
+ * After this many departures in a day, a person is not let in again. Otherwise somebody who keeps leaving and joining would make the
+ * group's log very long for all members.
+ */
+const MAX_DEPARTURES_PER_DAY = 5;
 const DAY_MS = 86_400_000;
 
 /**
- * Adds a person who shows the token of the valid invite link. Several members receive the same request, so nothing happens if the person
+ * Adds a person who shows the token of the valid invite link. Several members receive the same request, so it is ignored if the person
  * has joined or left since.
  */
 export async function takeJoinRequest(
@@ -37,12 +40,12 @@ export async function takeJoinRequest(
     if (!hasAnswered(store.get(), groupId) || group.needsUpdate) return 'nothing to do';
     if (isBanned(group.bannedDids, normalizeDid(senderDid))) return 'removed';
     if ((groupLogs.departedAt(groupId, senderDid) ?? 0) > relayedAt) return 'nothing to do';
-    if (groupLogs.leavesSince(groupId, senderDid, sharedNow() - DAY_MS) >= MAX_RETURNS_PER_DAY)
+    if (groupLogs.leavesSince(groupId, senderDid, sharedNow() - DAY_MS) >= MAX_DEPARTURES_PER_DAY)
       return 'back often enough today';
     if (!isValidInviteToken(group, token, sharedNow())) return 'the link does not count, or no longer';
     return group.members.length < MAX_GROUP_MEMBERS ? 'welcome' : 'full';
   }
-  // The link may have been revoked while this device was offline, or just now.
+  // Read the group's log first: the invite link may have been revoked while this device was offline, or just now.
   await groupLogs.whenRead(groupId);
   if (judge() === 'welcome') await groupLogs.readUpTo(groupId, groupLogs.seqOf(groupId) + 1);
   const verdict = judge();
@@ -54,7 +57,7 @@ export async function takeJoinRequest(
       kickPayload(groupId, senderDid, givenName(senderDid, store.get().contacts), me, ''),
     );
   else console.warn('[Groups] not let in:', verdict, senderDid, groupId);
-  // A wrong token gets no answer, so that guessing tells nothing.
+  // A request with a wrong token gets no answer, so that nobody can learn anything by guessing tokens.
   const wasLink = verdict === 'the link does not count, or no longer' && groupLogs.knowsLinkToken(groupId, token);
   const isFull = verdict === 'full' || undefined;
   if (wasLink || isFull)
@@ -62,8 +65,8 @@ export async function takeJoinRequest(
 }
 
 /**
- * Repeats the user's requests to join that this member may not have been able to read: the member began a new session, for example on a new
- * phone.
+ * Called when this person has begun a new session, for example on a new phone. Sends the user's requests to join again, because the
+ * person's new phone could not read the earlier ones.
  */
 export async function repeatJoinRequests({ store, services }: App, did: Did): Promise<void> {
   const { groups, myIdentity: me } = store.get();
@@ -74,8 +77,8 @@ export async function repeatJoinRequests({ store, services }: App, did: Did): Pr
 }
 
 /**
- * The owner refuses the user's request to join, because they were removed from the group before. Refusals by other members are ignored. The
- * user may still follow another link, because this one may have named a wrong owner.
+ * Called when a member refuses the user's request to join, because the user was removed from the group before. Only the owner's refusal
+ * counts. The user can still open another invite link, because a forged link may have named a wrong owner.
  */
 export function takeJoinRefusal({ store }: App, { groupId }: PayloadOf<'group_kick'>, senderDid: Did): void {
   const group = findGroup(store.get().groups, groupId);

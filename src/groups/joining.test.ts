@@ -32,7 +32,7 @@ test('a person who opens the invite link of a full group is told so, and can joi
   await ann.services.groupLogs.change(lab, { kind: 'add', dids: others, names: [] });
   await eventually(() => expect(groupOf(bob, lab)?.members).toHaveLength(MAX_GROUP_MEMBERS));
   const { joinGroupFromUrlOrInput } = eve.services.groupActions;
-  // The gateway confirms Eve's first request late.
+  // The gateway confirms Eve's first request to join late.
   const { gateway } = eve.services.session!;
   const deliver = gateway.deliverEnvelope.bind(gateway);
   let confirm = () => {};
@@ -52,12 +52,12 @@ test('a person who opens the invite link of a full group is told so, and can joi
   expect(closure(eve, lab)).toBe(null);
 });
 
-test('a person who was let in by a member who is removed at that moment is told so, and can join again by a new link', async () => {
+test('if the member who lets a person in is removed at that moment, the person is told so and can join again by a new link', async () => {
   const [ann, bob, cal, eve] = await people.friends('Ann', 'Bob', 'Cal', 'Eve');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob, cal]);
   await eventually(() => expect(linkOf(bob, lab)).toBeTruthy());
   const former = linkOf(bob, lab)!;
-  // Ann's connection breaks while she removes Bob.
+  // Ann removes Bob, but her connection breaks before the gateway has the removal.
   const { gateway } = ann.services.session!;
   const submit = gateway.submitGroupCommit;
   const isSent = new Promise<void>((done) => {
@@ -86,7 +86,7 @@ test('a person who was let in by a member who is removed at that moment is told 
   expect(closure(eve, lab)).toBe(null);
 });
 
-test('a group message that leaves while a person is joining is not sent to them, and they get all later ones', async () => {
+test('a person who joins a group while a message is being sent does not get that message, but all later ones', async () => {
   const [ann, bob, eve] = await people.friends('Ann', 'Bob', 'Eve');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   const { crypto, gateway } = ann.services.session!;

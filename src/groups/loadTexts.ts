@@ -12,7 +12,7 @@ declare module '../foundation/texts/catalogs' {
 export const fetchTexts = async (): Promise<Namespaces> => {
   const [{ groupTexts: group, groupErrTexts: groupErr, groupSecurityTexts: groupSecurity }] = await Promise.all([
     import('./texts'),
-    // Load the actions as well, so that an open sheet also works after the connection is lost.
+    // Load the code of the actions as well, so that the buttons of an open sheet still work after the connection is lost.
     import('./actions/lazyActions'),
   ]);
   return { group, groupErr, groupSecurity };

@@ -10,12 +10,14 @@ import { watch } from '../foundation/watch';
 import { findContact, findGroup } from '../messaging/contactList';
 import { messagesOf } from '../messaging/conversations';
 
-/** The gateway answers 300 lookups a minute, and other parts of the app need some of them. */
+/** Looks up at most 200 names a minute. The gateway answers 300 lookups a minute, and other parts of the app need some of them. */
 const NAME_LOOKUPS_PER_BATCH = 20;
 const NAME_LOOKUP_INTERVAL_MS = 6_000;
 const FAILED_LOOKUP_RETRY_MS = 60_000;
 
-/** The last writer in each group of the chat list, and everybody in the groups that are open. */
+/**
+ * The people whose names may be on the screen: the last writer in each group of the chat list, and everybody in the groups that are open.
+ */
 function inView({ groups, conversations, inThread, activeContactDid, openSheets }: AppState): Did[] {
   const open = openSheets.flatMap(({ about }) => ('groupId' in about ? String(about.groupId) : []));
   if (inThread) open.push(activeContactDid);
@@ -49,7 +51,7 @@ export function nameStrangers({ store, services }: App): () => void {
     if (named.length) store.set('nicknames', (old) => ({ ...old, ...Object.fromEntries(named) }));
   };
 
-  /** Uses names that were looked up before, which also works offline. */
+  /** Shows the names that this device has looked up before. This also works offline. */
   function remember(): void {
     const dids = unknown(store.get()).filter((did) => !remembered.has(did));
     if (!dids.length) return;
@@ -63,7 +65,7 @@ export function nameStrangers({ store, services }: App): () => void {
     take(known);
   }
 
-  /** A failed lookup is repeated after a minute. */
+  /** Looks up a person's name. If that fails, it is repeated after a minute. */
   async function nameOf(did: Did): Promise<string | undefined> {
     try {
       return (await services.quorIdService.handleOf(did))?.nickname;

@@ -1,4 +1,7 @@
-/** A new phone can read what a busy group wrote while its owner had no phone, even messages that are older than the keys that it gets. */
+/**
+ * A new phone can read what was written in a busy group while the user had no phone, even messages that are older than the keys that the
+ * phone gets.
+ */
 import { expect, test, vi } from 'vitest';
 import { watchedKv } from '../device/testing/watchedKv';
 import type { GroupId } from '../foundation/records';
@@ -29,7 +32,8 @@ const rowOf = (user: TestUser, groupId: GroupId, body: string) =>
   user.thread(groupId).find(({ text }) => decodeEnvelope(text).body === body)!;
 
 /**
- * The user loses their phone. Returns a function that signs them in on a new one, with the contacts of the account and perhaps its chats.
+ * The user loses their phone. Returns a function that signs the user in on a new phone, with the contacts of the account and, if
+ * `withChats` is set, its chats.
  */
 async function loses(user: TestUser, { withChats = false } = {}) {
   await user.services.stateSaver.save();
@@ -46,7 +50,10 @@ async function loses(user: TestUser, { withChats = false } = {}) {
   };
 }
 
-/** Returns what others have answered to requests for messages since this call. Keys are left out, because they may arrive in between. */
+/**
+ * Returns a function that lists the answers which this user has received since then to requests for messages. Keys are left out, because
+ * they may arrive at any time.
+ */
 function hearAnswers({ services }: TestUser): () => string[] {
   const heard = vi.spyOn(services.groupKeys, 'takePayload');
   return () => heard.mock.calls.flatMap(([text]) => (text.includes('"group_missed"') ? text : []));
@@ -63,7 +70,7 @@ test('a new phone shows each message of a group member once and in order, except
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await createGroupSeenByAll(ann, 'Family', [bob, cal]);
   const signIn = await loses(ann);
-  // More messages than a key can open, and more than may wait for their key at once.
+  // Bob writes more messages than a key can decrypt, and more than may wait for their key at once.
   const written = numbered('bob', 430);
   await writeAll(bob, lab, written);
   await eventually(() => expect(texts(cal, lab)).toEqual(written));
@@ -131,7 +138,7 @@ test('old messages of an offline group member arrive on a new phone once the mem
   phone.close();
   phone = await people.start('Ann', { disk: phone.disk });
   await phone.connect();
-  // The gateway does not hear which messages were read, so it delivers all of them again to the next page.
+  // The gateway is not told which messages were stored, so it delivers all of them again after the next start of the app.
   vi.spyOn(phone.services.session!.gateway, 'confirmSaved').mockImplementation(() => {});
   goOnline(bob);
   await looksUntil(phone, () => expect(texts(phone, lab)).toEqual(written));
@@ -183,7 +190,7 @@ test("a new phone can read messages whose key was lost with the writer's old pho
     expect(texts(bobsPhone, lab)).toEqual(['one', 'two']);
   });
 
-  // Ann's new phone also knows who was a member when.
+  // Ann's new phone also knows that Cal was not a member yet when the first message was written, and does not send it to him.
   const { takenAt } = rowOf(annsPhone, lab, 'before Cal');
   const heard = hearAnswers(cal);
   await cal.services.groupKeys.tell(ann.did, skRequestPayload(lab, { taken: [takenAt!] }));
@@ -203,7 +210,7 @@ test('group messages that a phone could not read before it was lost are readable
   // Messages arrive before the new phone has noticed that the account had another one.
   const phone = await signIn(({ services }) => vi.spyOn(services.otherDevice, 'isKnown').mockReturnValue(false));
   await looksUntil(phone, () => expect(phone.thread(lab).filter(({ canSyncGroup }) => canSyncGroup)).toHaveLength(2));
-  // By then, the app has told the gateway which messages were read.
+  // Wait until the app has told the gateway which messages it has stored.
   await new Promise((done) => setTimeout(done, 300));
   const next = await (await loses(phone))();
   goOnline(bob);
@@ -229,7 +236,7 @@ test('group messages wait at the gateway while a phone is too full to store the 
   await phone.connect();
   await eventually(() => expect(refused).toBeGreaterThan(0));
   isFull = false;
-  // After a new login, the gateway delivers everything again.
+  // Log in again, because the gateway then delivers everything again that was not confirmed.
   goOffline(phone);
   goOnline(phone);
   await looksUntil(phone, () => expect(texts(phone, lab)).toEqual(['hello']));
@@ -264,7 +271,7 @@ test('a request to join a group is sent again if the owner cannot read it on a n
   await write(ann, eve.did, 'Sure');
   await eventually(() => expect(texts(eve, ann.did)).toHaveLength(2));
   const link = ann.services.groupActions.inviteUrl(groupOf(ann, lab)!)!;
-  // Bob could let Eve in as well, so he is offline.
+  // Bob's app could let Eve in as well, so he goes offline.
   goOffline(bob);
   const signIn = await loses(ann);
   const { services } = eve;

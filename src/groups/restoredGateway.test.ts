@@ -1,4 +1,4 @@
-/** The gateway is restored from a copy that lacks changes which members have already seen. `MEMBERS=20` uses a larger group. */
+/** The gateway is restored from an old copy, which lacks changes that members have already seen. `MEMBERS=20` uses a larger group. */
 import { expect, test, vi } from 'vitest';
 import { asIfKilled, runGateway, temporaryFolder } from '../../server/testing/runGateway';
 import { stubPage } from '../device/testing/stubPage';
@@ -29,7 +29,7 @@ async function meet(dataDir: string, names: readonly string[]) {
   const users = await Promise.all(names.map((name) => people.start(name, { origin: gateway.origin })));
   befriend(users);
   await Promise.all(users.map((user) => user.connect()));
-  /** Restarts the gateway at the same address with the data of the copy. */
+  /** Restarts the gateway at the same address with the data in the folder `copy`. */
   async function restart(copy: string) {
     await gateway.stop();
     await runGateway({ dataDir: copy, port: Number(new URL(gateway.origin).port), lookupsPerMinute: 100_000 });
@@ -67,7 +67,7 @@ test('group changes that a restored gateway lost come back even if their authors
   for (const user of late) goOnline(user);
   for (const user of others) await eventually(() => expect(viewOf(user, lab), user.name).toEqual(before));
   await eventually(() => expect(dan.services.groupLogs.seqOf(lab)).toBe(11));
-  // Members who come back after the others have handed in everything find nothing missing.
+  // Members who come back after the others have handed in all lost changes again do not notice that any was lost.
   const told = others.flatMap((user) => groupOf(user, lab)?.split ?? []);
   expect(Math.max(...told.map(({ missing }) => missing))).toBe(10);
   expect(told.every(({ strange }) => strange === 0)).toBe(true);
@@ -96,7 +96,7 @@ test('an admin who was removed cannot use their old rights after the gateway was
   for (const user of others) await eventually(() => expect(groupOf(user, lab)?.bannedDids).toEqual([eve.did]));
 
   for (const user of others) goOffline(user);
-  // Eve's modified app does not tell the gateway which commits it has read.
+  // Eve uses a modified app, which ignores the group's log.
   const { gateway, crypto } = eve.services.session!;
   gateway.onGroupSync(() => {});
   let filed = 0;
@@ -111,7 +111,7 @@ test('an admin who was removed cannot use their old rights after the gateway was
   }
   await eventually(() => expect(filed).toBe(2));
 
-  // Bob and Cal know that Eve was removed. That is enough, without any other member.
+  // Bob and Cal know that Eve was removed. Their apps can restore the removal while Ann is offline.
   for (const user of [bob, cal]) goOnline(user);
   const isRight = { members: didsOf(ann, bob, cal), banned: [eve.did] };
   for (const user of [bob, cal]) await eventually(() => expect(viewOf(user, lab), user.name).toMatchObject(isRight));
@@ -132,7 +132,7 @@ test('a removal without a list of members, made by a modified app and lost by th
   await eventually(() => expect(groupOf(bob, lab)?.admins).toEqual([bob.did]));
   const copy = asIfKilled(dataDir);
   goOffline(bob);
-  // Ann's modified app does not hand in commits that the gateway has lost.
+  // Ann uses a modified app, which does not hand in commits that the gateway has lost.
   const { gateway } = ann.services.session!;
   gateway.onGroupSync(() => {});
   let filed = 0;
@@ -212,7 +212,7 @@ test('a member who left can be added again after the gateway was restored from a
   await restart(copy);
   for (const user of [ann, bob])
     await eventually(() => expect(groupOf(user, lab)?.split).toMatchObject({ missing: 2, held: 0 }));
-  // The log that Eve left ended with commit 7.
+  // When Eve left the group, the last commit of its log had the number 7.
   expect(ann.services.groupLogs.seqOf(lab)).toBeLessThan(6);
 
   await ann.services.groupActions.handleAddMembers(lab, [eve.did]);

@@ -46,7 +46,7 @@ type Sent = {
 };
 type World = {
   host: FragileHost;
-  /** Does something on the device of the person with this index. */
+  /** Runs `work` on the device of the person with the index `at`. */
   as<R>(at: number, work: (user: TestUser) => R): R;
   /** The local storage of each person's device. */
   devices: Storage[];
@@ -55,9 +55,12 @@ type World = {
   sent: Sent[];
   gone: Map<Did, number>;
   log: string[];
-  /** People who need not have all messages in the end, for example because they have a new phone. */
+  /** People who do not need to have all messages at the end of the test, for example because they have a new phone. */
   forgetful: Set<Did>;
-  /** True while the gateway will later lose everything that happens now. */
+  /**
+   * True from the moment at which the gateway is copied until it is restored from the copy, because it then loses everything that
+   * happened in between.
+   */
   isForgotten: boolean;
 };
 
@@ -72,18 +75,18 @@ function observe(user: TestUser, world: World) {
   const { groupKeys, groupLogs } = user.services;
   const build = groupKeys.buildGroupFanout;
   groupKeys.buildGroupFanout = async (id, text, options) => {
-    // People who leave after this moment may still get the key, because a message is encrypted before its key is sent.
+    // People who leave the group from now on may still get the message's key, because a message is encrypted before its key is sent.
     const outside = [...gone.keys()].filter((did) => !groupLogs.logged(lab)?.members.includes(did));
     const built = await build(id, text, options);
     const { isForgotten } = world;
-    // People who are removed after this moment may not get the key.
+    // People who were removed while the message was being encrypted must not get its key.
     outside.push(...(groupOf(user, lab)?.bannedDids ?? []));
     const { body } = decodeEnvelope(text);
     const { contacts, groups } = user.store.get();
     const thread = findContact(contacts, id);
     // The message is not sent if its writer has learned meanwhile that they are muted.
     const isRefused = thread && mayPost(thread, groups, user.did, Date.now());
-    // Signals in JSON, such as the invite link, are sent by the same function and are not counted.
+    // Signals in JSON, such as a new invite link, are sent by the same function. They are not recorded.
     if (!body.startsWith('{') && !isRefused)
       sent.push({
         by: user.did,
@@ -96,7 +99,7 @@ function observe(user: TestUser, world: World) {
     return built;
   };
   groupLogs.onCommitted(({ change, by, seq }: Committed) => {
-    // If the gateway has lost the addition of a person, they are members only from the moment at which others hand it in again.
+    // If the gateway loses the commit that added a person, that person is a member only after others have handed in the commit again.
     if (change.kind === 'add' && world.isForgotten) for (const did of change.dids) world.forgetful.add(did);
     const out = change.kind === 'kick' ? change.did : change.kind === 'leave' ? by : null;
     // A restored gateway may give the same number to another commit.
@@ -106,7 +109,7 @@ function observe(user: TestUser, world: World) {
     gone.set(out, (gone.get(out) ?? 0) + 1);
   });
 }
-/** Departures that one of the apps has already reported. */
+/** The commits by which people left or were removed, and which one of the apps has already reported. */
 const heard = new Set<string>();
 
 const CHANGE_KINDS = [
@@ -148,10 +151,10 @@ async function change(world: World, user: TestUser, other: TestUser, chance: Cha
   return `${kind} ${name} ${outcome}`;
 }
 
-/** If several gateways share a database, people are spread over them. */
+/** If several gateways share a database, the people use different ones. */
 const originFor = ({ gateways }: FragileHost, at: number) => gateways[at % gateways.length]!.origin;
 
-/** Replaces a person's page or device by a new one. */
+/** Closes a person's page, and opens a new one on the same device or on a new one. */
 async function startAgain(world: World, at: number, options: Parameters<typeof people.start>[1]): Promise<void> {
   const old = world.users[at]!;
   old.close();
@@ -181,7 +184,7 @@ const STEPS: readonly [weight: number, name: string, Step][] = [
     'restarts',
     async (world, at, chance) => {
       const { disk, services } = world.users[at]!;
-      // Most pages have enough time to save before they end.
+      // Usually the page has enough time to save before it is closed.
       if (chance.below(4)) await services.stateSaver.save();
       await startAgain(world, at, { disk });
     },
@@ -305,7 +308,8 @@ async function run(host: FragileHost, chance: Chance, log: string[]): Promise<vo
     world.isForgotten = false;
   }
   await each(goOnline);
-  // All devices also have to be in use. Before that, a phone that has noticed another device of its account leaves the keys to that one.
+  // The users must also touch their devices. Otherwise a phone that has noticed another device of its account does not send or request
+  // keys.
   await each(({ services }) => services.session!.gateway.waitForAuth(30_000));
   await each((user) => user.touch());
 
@@ -344,7 +348,8 @@ async function run(host: FragileHost, chance: Chance, log: string[]): Promise<vo
   const owner = members.find(({ did }) => did === truth!.owner);
   if (owner)
     await eventually(async () => {
-      // Late changes from the owner's own modified app may take the number of this change. The owner is told and tries again.
+      // A change that the owner's modified app has sent before may have the same number as this one. Then this one is refused, and the
+      // owner tries again.
       if (groupOf(owner, lab)?.name !== 'In order')
         await as(users.indexOf(owner), () => owner.services.groupActions.handleRenameGroup(lab, 'In order'));
       for (const member of members) expect(groupOf(member, lab)?.name, member.name).toBe('In order');
@@ -358,8 +363,8 @@ async function run(host: FragileHost, chance: Chance, log: string[]): Promise<vo
       if (to.includes(reader.did) && !world.gone.has(reader.did) && !world.forgetful.has(reader.did))
         await eventually(() => expect(texts(reader, lab), `${reader.name} reads`).toContain(body));
   }
-  // People who left once and neither came back nor ask to must not be able to decrypt any later message. New members could, because a key
-  // also opens some earlier messages.
+  // People who left the group must not be able to decrypt any later message. This is only checked for those who left once and have
+  // neither come back nor asked to join again: new members could, because a key also decrypts some earlier messages.
   const isOut = (user: TestUser) => !isInside(user, lab) && groupOf(user, lab)?.standing !== 'asked';
   for (const { sk, outside, body } of world.sent)
     for (const user of users)
@@ -367,7 +372,7 @@ async function run(host: FragileHost, chance: Chance, log: string[]): Promise<vo
         await expect(user.services.session!.crypto.groupDecrypt(sk), `${user.name} opens ${body}`).rejects.toThrow();
 }
 
-test('all members see the same group in the end, whatever people did to it at random', async () => {
+test('all members see the same group in the end, after people have changed it at random', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const host = await startFragileHost({ lookupsPerMinute: 100_000 });
   stubPage(host.gateways[0]!.origin);

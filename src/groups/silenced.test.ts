@@ -49,7 +49,7 @@ test('messages of a muted member are dropped, except those already on their way,
   await bring(cal, bob, lab, 'much later', mutedAt + 60_000);
   await bring(cal, bob, lab, 'on its way', mutedAt + 1);
   await eventually(() => expect(texts(bob, lab)).toEqual(['hello', 'on its way']));
-  // A message that was still waiting when its writer was muted is not sent any more.
+  // Cal wrote this message before he was muted, but it was not sent yet. Now it is not sent any more.
   const job = {
     id: mutedAt,
     conversationId: lab,
@@ -75,7 +75,7 @@ test("a message that was written offline is not sent before its writer's app has
   await ann.services.groupActions.handleMuteGroupMember(lab, cal.did, 0);
   await eventually(() => expect(ann.services.groupLogs.seqOf(lab)).toBe(2));
   const { gateway, crypto } = cal.services.session!;
-  // On a slow connection, the log arrives later than the login.
+  // Simulate a slow connection, on which the group's log arrives some time after the login.
   const check = crypto.checkCommits;
   crypto.checkCommits = (commits) => new Promise((done) => setTimeout(() => done(check(commits)), 500));
   goOnline(cal);

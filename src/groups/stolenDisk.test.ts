@@ -1,4 +1,4 @@
-/** What an attacker can read who has recorded all traffic of the gateway and then copies a user's whole disk. */
+/** Tests what an attacker can read who has recorded all traffic of the gateway, and later copies a user's whole disk. */
 import { expect, test } from 'vitest';
 import { createCryptoEngine } from '../crypto/core/CryptoEngine';
 import { curvesReady } from '../crypto/core/curves';
@@ -25,7 +25,10 @@ const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
 const DAY_MS = 86_400_000;
 const MESSAGES_PER_KEY = 250;
 
-/** Collects all keys on the disk. Encrypted records are opened too, because the key for them is on the same disk. */
+/**
+ * A thief who has copied this disk, and collects all keys on it. Encrypted records are opened too, because the key for them is on the
+ * same disk.
+ */
 async function thiefOf({ app, crypto: keys }: TestDisk) {
   await curvesReady;
   const deps = { random: randomBytes, now: Date.now };
@@ -101,7 +104,7 @@ const sentIn = (user: TestUser) =>
       did === user.did && action === 'RelayFanout' ? (data.envelope as { sk: { chain_id: string } }).sk.chain_id : [],
     );
 
-test('a copied disk opens only the last 200 group messages before each change of keys, and later only the latest of these', async () => {
+test('a thief of a disk can decrypt only the last 200 group messages of each key, and weeks later only those of the latest key', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob, cal]);
   await write(bob, lab, 'Bob no 0');
@@ -131,7 +134,7 @@ test('a copied disk opens only the last 200 group messages before each change of
   expect(groupOf(again, lab)?.members).toHaveLength(2);
 });
 
-test('a copied disk opens no messages of a group that the user has left, once nobody can ask for its keys any more', async () => {
+test('a thief of a disk can decrypt no messages of a group that the user left weeks ago', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await createGroupSeenByAll(bob, 'Lab', [ann, cal]);
   for (const one of [ann, bob]) await write(one, lab, one.name);
@@ -139,11 +142,11 @@ test('a copied disk opens no messages of a group that the user has left, once no
   expect(await inWorker(ann, lab)).not.toEqual([]);
   await ann.services.groupActions.leaveGroup(lab);
   await eventually(async () => expect(await inWorker(ann, lab)).toEqual([]));
-  // Bob may still have to read Ann's message on another device, so her key is kept. The message with Bob's key stays on her disk until the
-  // app has saved its effect.
+  // Ann's own key is kept, because Bob may still have to read her message on another device. Bob's key arrived in an envelope, and is
+  // gone from Ann's disk once the app has saved the envelope's effect.
   await eventually(async () => expect(await (await thiefOf(ann.disk)).read(lab)).toEqual(['Ann']));
 
-  // A removed member can keep the chat for as long as they like, and its keys with it.
+  // A removed member can keep the chat. Its keys are deleted together with the chat.
   await bob.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
   await seesGroup(cal, lab, { members: [] });
   cal.services.groupKeys.afterLogin();

@@ -49,7 +49,7 @@ test("a device without the key of a group message leaves the message to the user
   await eventually(() => expect(phone.services.otherDevice.isOnline()).toBe(true));
   goOffline(laptop);
   await eventually(() => expect(phone.services.otherDevice.isOnline()).toBe(false));
-  // One message more than a key can open.
+  // One message more than a key can decrypt.
   const count = GROUP_RETRY_MAX_PER_SENDER + 1;
   await Promise.all(Array.from({ length: count }, () => write(bob, trip, 'for the laptop')));
   const waits = () => phone.thread(trip).filter(({ canSyncGroup }) => canSyncGroup).length;
@@ -100,7 +100,10 @@ test('a phone that was offline gets the group messages that the laptop received 
   const { contacts } = laptop.store.get();
   const phone = await onPhone(() => people.start('Ann', { seedHex, contacts }));
   await onPhone(phone.connect);
-  /** Waits until the check succeeds, while the user keeps touching the phone. Missing messages are only requested by a device in use. */
+  /**
+   * Waits until the check succeeds. Meanwhile the user keeps touching the phone, because only a device that is in use requests missing
+   * messages.
+   */
   const inHandUntil = (check: () => void) =>
     eventually(() => {
       onPhone(phone.services.otherDevice.touched);
@@ -196,7 +199,10 @@ test('a user who withdrew a request to join on one device, but asked again on an
   expect(ann.services.groupLogs.departedAt(lab, laptop.did)).toBe(undefined);
 });
 
-/** Ways to withdraw a request to join. Each returns the device on which the user is when a member accepts it. */
+/**
+ * Where or when the user withdraws the request to join. Each function returns the device that the user has when a member accepts the
+ * request.
+ */
 const places: [string, (asked: Awaited<ReturnType<typeof askToBeLetIn>>) => Promise<TestUser>][] = [
   [
     'on another device of the user',
@@ -235,7 +241,7 @@ const places: [string, (asked: Awaited<ReturnType<typeof askToBeLetIn>>) => Prom
     },
   ],
   [
-    'before an older backup is restored',
+    'before restoring an older backup',
     async ({ laptop, phone, lab, seedHex }) => {
       laptop.close();
       await phone.services.stateSaver.save();
@@ -256,7 +262,7 @@ const places: [string, (asked: Awaited<ReturnType<typeof askToBeLetIn>>) => Prom
     },
   ],
   [
-    'before a new device gets the account’s copy',
+    'before a new device got the account’s copy',
     async ({ ann, bob, laptop, phone, lab, seedHex }) => {
       laptop.close();
       await phone.services.groupActions.leaveGroup(lab);
@@ -271,7 +277,7 @@ const places: [string, (asked: Awaited<ReturnType<typeof askToBeLetIn>>) => Prom
     },
   ],
   [
-    'just before the page ends',
+    'just before the page was closed',
     async ({ laptop, phone, lab, seedHex }) => {
       laptop.close();
       await phone.services.stateSaver.save();
@@ -285,29 +291,26 @@ const places: [string, (asked: Awaited<ReturnType<typeof askToBeLetIn>>) => Prom
     },
   ],
 ];
-test.each(places)(
-  'a request to join that was withdrawn does not bring the user into the group: %s',
-  async (_where, withdraw) => {
-    const asked = await askToBeLetIn();
-    const { ann, bob, lab } = asked;
-    const cal = await withdraw(asked);
-    const chats = new Set<string>();
-    const look = () => {
-      for (const { did, name } of cal.store.get().contacts) if (did === lab) chats.add(name);
-    };
-    look();
-    cal.store.subscribe(look);
-    if (!cal.services.session) await cal.connect();
-    for (const member of [ann, bob]) goOnline(member);
-    // Ann has let Cal in, and Cal's app has left the group again.
-    await eventually(() => expect(ann.services.groupLogs.departedAt(lab, cal.did)).toBeDefined());
-    await write(ann, lab, 'Without Cal');
-    await write(ann, cal.did, 'Are you there?');
-    await eventually(() => expect(texts(cal, ann.did)).toContain('Are you there?'));
-    expect([...chats]).toEqual([]);
+test.each(places)('a request to join a group has no effect if the user withdrew it %s', async (_where, withdraw) => {
+  const asked = await askToBeLetIn();
+  const { ann, bob, lab } = asked;
+  const cal = await withdraw(asked);
+  const chats = new Set<string>();
+  const look = () => {
+    for (const { did, name } of cal.store.get().contacts) if (did === lab) chats.add(name);
+  };
+  look();
+  cal.store.subscribe(look);
+  if (!cal.services.session) await cal.connect();
+  for (const member of [ann, bob]) goOnline(member);
+  // Ann's app lets Cal in, and then Cal's app leaves the group.
+  await eventually(() => expect(ann.services.groupLogs.departedAt(lab, cal.did)).toBeDefined());
+  await write(ann, lab, 'Without Cal');
+  await write(ann, cal.did, 'Are you there?');
+  await eventually(() => expect(texts(cal, ann.did)).toContain('Are you there?'));
+  expect([...chats]).toEqual([]);
 
-    // A member can still add Cal to the group.
-    await ann.services.groupActions.handleAddMembers(lab, [cal.did]);
-    for (const member of [ann, bob, cal]) await seesGroup(member, lab, { members: didsOf(ann, bob, cal) });
-  },
-);
+  // A member can still add Cal to the group.
+  await ann.services.groupActions.handleAddMembers(lab, [cal.did]);
+  for (const member of [ann, bob, cal]) await seesGroup(member, lab, { members: didsOf(ann, bob, cal) });
+});

@@ -1,4 +1,4 @@
-/** What strangers and members can do to a user who never asked for it, by invitations, links and refusals, and what they cannot do. */
+/** What other people can and cannot do to a user by unwanted invitations, forged invite links and refusals. */
 import { expect, test, vi } from 'vitest';
 import { buildGroupInviteUrl } from '../foundation/contactInput';
 import { resolvePublicOrigin } from '../foundation/origin';
@@ -20,7 +20,7 @@ import {
 
 const people = peopleInGroups();
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
-/** Frames of this user that others can notice. */
+/** The kinds of frames that this user has sent to the gateway and that other people can notice. */
 const noticeable = (user: TestUser) =>
   people
     .gateway()
@@ -36,7 +36,8 @@ test('a user whom strangers have added to a group sends nothing that others noti
   const lab = await createGroupSeenByAll(eve, 'Spam', [ann, dan]);
   const { token } = groupOf(eve, lab)!.inviteLink!;
 
-  // Ann gets a message without its key and a request to join. As an admin, her app would also have to mute a returning member again.
+  // Three things to which Ann's app would normally react: a message whose key is missing, a request to join, and, because Ann is an
+  // admin, the return of a muted member, who has to be muted again.
   const { crypto } = dan.services.session!;
   const { encrypt } = crypto;
   crypto.encrypt = (did, text) => (did === ann.did ? Promise.reject(new Error('PEER_NO_KEYS')) : encrypt(did, text));
@@ -75,7 +76,7 @@ test('neither a forged invite link nor the false owner named in it can keep a us
   await eventually(() => expect(contact()).toMatchObject({ removedFromGroup: true }));
 
   await ann.services.groupActions.joinGroupFromUrlOrInput(link);
-  // Mal's answer to the earlier request arrives late.
+  // Mal refuses the earlier request again, after Ann has asked by the right link.
   await mal.services.groupKeys.tell(ann.did, kickPayload(lab, ann.did, 'Ann', mal.did, 'Mal'));
   for (const one of [ann, bob]) await seesGroup(one, lab, { members: didsOf(ann, bob) });
   await write(bob, lab, 'Welcome');
@@ -98,12 +99,12 @@ test("a friend's invitation is shown even after 25 invitations to groups that do
   await eventually(() => expect(ann.store.get().groups.map(({ id }) => id)).toEqual([lab]));
 });
 
-test('a member whose removal was void does not get the messages that were written while they were out', async () => {
+test('a member whose removal turns out to be void does not get the messages that were written during their absence', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob, cal, dan]);
   await ann.services.groupActions.handleSetGroupAdmins(lab, [bob.did]);
   for (const one of [bob, cal, dan]) await seesGroup(one, lab, { admins: [bob.did] });
-  // Ann removes Bob, but on a slow connection the gateway learns of it late.
+  // Ann removes Bob. Because of a slow connection, the removal reaches the gateway late.
   const { gateway } = ann.services.session!;
   const submit = gateway.submitGroupCommit.bind(gateway);
   const removal = new Promise<() => void>((then) => {

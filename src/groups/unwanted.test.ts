@@ -1,4 +1,4 @@
-/** Blocked people, former members and strangers send many messages to groups. Messages from others must not wait for theirs. */
+/** Blocked people, former members and strangers send many messages to groups. These must not delay the messages of other people. */
 import { expect, test, vi } from 'vitest';
 import { randomHex } from '../foundation/bytes';
 import type { GroupId } from '../foundation/records';
@@ -23,10 +23,13 @@ import {
 
 const people = peopleInGroups();
 
-/** More envelopes than a device handles at once. */
-const FLOOD_SIZE = 150;
+/** More envelopes than a device handles at the same time. */
+const ENVELOPES_PER_FLOOD = 150;
 
-/** Sends messages that nobody can decrypt, as a modified app could. `seq`: how much of the group's log their writer claims to have read. */
+/**
+ * Sends messages that nobody can decrypt, as a modified app could. `seq`: the number of the last commit in the group's log that the
+ * writer claims to have read.
+ */
 async function flood(from: TestUser, to: TestUser, groupOf: (i: number) => GroupId, seq = 1_000_000) {
   const send = (i: number) => {
     const group_id = groupOf(i);
@@ -35,7 +38,7 @@ async function flood(from: TestUser, to: TestUser, groupOf: (i: number) => Group
     const fanout = { type: 'GROUP_FANOUT', ...named, sk, seq: seq + i, notify: true };
     return from.services.session!.gateway.deliverFanout([to.did], fanout as never);
   };
-  await Promise.all(Array.from({ length: FLOOD_SIZE }, (_, i) => send(i)));
+  await Promise.all(Array.from({ length: ENVELOPES_PER_FLOOD }, (_, i) => send(i)));
 }
 
 test("a friend's messages do not wait for a flood of messages to groups that the user left, never joined, or shares with the attacker", async () => {
@@ -60,11 +63,11 @@ test("a friend's messages do not wait for a flood of messages to groups that the
   const after = ann.store.get();
   expect(after.groups.map(({ id }) => id)).toEqual([kept]);
   expect(after.contacts.map(({ did }) => did)).toEqual(before.contacts.map(({ did }) => did));
-  // The gateway has been told about all of these messages, so it does not deliver them again.
+  // Ann's app confirms all of these messages to the gateway, so they are not delivered again.
   const { frames } = people.gateway();
   const saved = () => new Set(frames.flatMap(({ did, data }) => (did === ann.did && (data.saved as string[])) || []));
   await ann.services.stateSaver.save();
-  await eventually(() => expect(saved().size).toBeGreaterThan(3 * FLOOD_SIZE));
+  await eventually(() => expect(saved().size).toBeGreaterThan(3 * ENVELOPES_PER_FLOOD));
 });
 
 test("a removed member who asks for the group's key is told about the removal, but not the private name that the user gave them", async () => {
@@ -87,7 +90,7 @@ test('a removed member who keeps asking for keys and cannot be reached causes on
     const waiting = Object.values(((await ann.disk.app.get(GROUP_PAYLOADS_KEY)) ?? {}) as Record<string, PayloadJob>);
     return waiting.filter(({ to }) => to.includes(bob.did)).length;
   };
-  // Bob has received the news of his removal.
+  // Wait until Bob was told about his removal.
   await eventually(async () => expect(await waitingForBob()).toBe(0));
   const { gateway } = ann.services.session!;
   const deliver = gateway.deliverEnvelope.bind(gateway);
@@ -134,7 +137,7 @@ test('a blocked person reaches the user only in groups that both were in before 
   const older = await createGroup(bob, 'Older', [ann, cal]);
   for (const lab of [shared, older]) await seesGroup(ann, lab, { members: didsOf(ann, bob, cal) });
   await ann.services.conversationActions.blockContact(bob.did);
-  // The clocks of the device and the gateway differ by some milliseconds.
+  // Wait a moment, because the clocks of the device and the gateway may differ by some milliseconds.
   await new Promise((resolve) => setTimeout(resolve, 50));
   const trap = await createGroup(bob, 'Hi again', [ann, cal]);
   await write(bob, trap, 'you cannot get rid of me');

@@ -1,4 +1,4 @@
-/** What happens to groups while some apps are already updated and others are not. */
+/** What happens to groups while some members already have a newer version of the app and others do not. */
 import { expect, onTestFinished, test } from 'vitest';
 import { fromHex, fromUtf8, toHex, utf8 } from '../foundation/bytes';
 import { translate } from '../foundation/translate';
@@ -43,7 +43,7 @@ test('a group log that was read by the rules of another app version is read agai
   await eventually(() => expect(texts(ann, lab)).toEqual(['as ever']));
 });
 
-/** Signs a change in the form of the next release, which this app cannot read. */
+/** Signs a change twice: as this app does, and in the form of the next version, which this app cannot read. */
 async function newerChange({ services }: TestUser, groupId: string, name: string, number: number) {
   const { crypto } = services.session!;
   const proof = { id: name, number, identityKey: crypto.ed25519Hex };
@@ -144,7 +144,7 @@ test("a member cannot block the others' apps by a change that falsely claims to 
   expect([bob.services.groupLogs.seqOf(lab), groupOf(bob, lab)?.needsUpdate]).toEqual([2, undefined]);
 });
 
-test('a change of a new kind whose author has lost the right to make it blocks nobody, and their app drops it', async () => {
+test("a change of a new kind is dropped by its author's app if the author is no longer an admin, and does not block other members", async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   await ann.services.groupActions.handleSetGroupAdmins(lab, [bob.did]);
@@ -166,7 +166,7 @@ test('a change of a new kind whose author has lost the right to make it blocks n
   expect(ann.services.groupLogs.seqOf(lab)).toBe(3);
 });
 
-test('a change of a new kind that reaches the gateway twice does not remove the next waiting change', async () => {
+test("if a change of a new kind reaches the gateway twice, the author's next change is still sent", async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   const versions = VERSION_NEEDED as Record<string, number>;

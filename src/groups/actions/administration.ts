@@ -1,5 +1,6 @@
 /**
- * What the owner and the admins can change in a group. The reducer decides whether a change is allowed; if not, the user reads the reason.
+ * What the owner and the admins can change in a group. `reduceGroup` decides whether a change is allowed. If it is not, the user is shown
+ * the reason.
  */
 
 import { includesDid, normalizeDid } from '../../foundation/did';
@@ -47,8 +48,9 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
   }
 
   /**
-   * Asks the owner whether people whom these admins had removed should come back, because removed people cannot be added again in any other
-   * way. Everybody whom the change lists in `known` is a member afterwards.
+   * Called before the owner removes admins from the group or takes away their role. Asks whether the people whom these admins had removed
+   * should come back, because removed people cannot be added again in any other way. Everybody whom the owner's change lists in `known`
+   * is a member afterwards.
    */
   async function askWhomToReadmit(
     { id, name: title, members }: GroupRecord,
@@ -86,7 +88,7 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
       await own.change(groupId, { kind: 'avatar', avatar }, 'groupErr.cannotAvatar');
     },
 
-    /** An empty text removes the notice. */
+    /** Changes the group's notice. An empty text removes it. */
     async handleUpdateGroupNotice(groupId: GroupId, typed: string): Promise<void> {
       mustEdit(own.open(groupId, 'groupErr.cannotNotice'));
       await own.change(
@@ -134,9 +136,9 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
       const question = translate('confirm.kickMember', { name }) + translate('confirm.staysOut');
       if (!withThem && !(await own.agrees(group, question, translate('group.kickAria', { name })))) return;
       const back = includesDid(group.admins, did) ? await askWhomToReadmit(group, [did]) : {};
-      // Removing a member also removes the people whom they had added, unless the change lists these in `known`.
+      // Removing a member also removes the people whom that member had added, except those whom the change lists in `known`.
       const known = withThem && (back.known ?? group.members).filter((one) => !withThem.includes(one));
-      // The removed member knows the old invite link, so a new one replaces it. If there was no link, none is created.
+      // The removed member knows the group's invite link, so replace it by a new one. If the group has no link, none is created.
       const { link: old } = own.open(groupId, 'groupErr.groupMissing').group;
       const link = old && createInviteLink(me.did, old.expiresAt, now());
       if (link) await services.groupLogs.learn(groupId, { inviteLink: link });
@@ -149,7 +151,8 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
         ...(known && { known }),
       } as const;
       await own.change(groupId, kick, 'groupErr.notAdmin');
-      // People whom somebody else had added are not removed along with this member. If the user picked them, they are removed one by one.
+      // The user may also have picked people whom somebody else had added. The change above does not remove these, so each gets a change
+      // of their own.
       const going = known ? services.groupLogs.addedBy(groupId, did, known) : [];
       for (const one of withThem ?? []) {
         const more = { kind: 'kick', did: one, name: own.publicNameOf(one), link: kick.link } as const;

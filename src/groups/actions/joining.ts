@@ -1,6 +1,6 @@
 /**
- * Joining a group by an invite link. The link only says whom to ask and with which token. The rest of it, such as the group's name, is
- * unproven.
+ * Joining a group by an invite link. The link says which members to ask, and which token to show them. Everything else in it, such as the
+ * group's name, may be false.
  */
 import { parseContactInput } from '../../foundation/contactInput';
 import { isGroupDid, PERSON_DID, withoutDid } from '../../foundation/did';
@@ -13,26 +13,31 @@ import { hashOfToken, isLinkExpired } from '../../protocol/groups/groupId';
 import { joinPayload } from '../../protocol/groups/groupPayloads';
 import type { ActionDeps } from '../groupServices';
 
-/** Pause before the next member is asked to let the user in. Each approval is a commit in the group's log, so one should be enough. */
+/**
+ * Several members are asked to let the user in, with this pause after each. Usually the first one has answered by then, so the group's
+ * log gets only one commit for it.
+ */
 const JOIN_REQUEST_INTERVAL_MS = 3_000;
 
 export function createJoining({ store, services, now }: ActionDeps) {
   const say = (key: TextKey) => services.toast(translate(key));
 
-  /** Opens the chat if the user is in the group, or says that they were removed. Null if the user can ask to join. */
+  /** If the user is in the group, opens its chat. If the user was removed from it, says so. Returns null if the user can ask to join. */
   function openIfKnown(groupId: GroupId, me: Identity): true | null {
     const { groups, contacts } = store.get();
     const group = findGroup(groups, groupId);
-    // Ignore an earlier refusal: it may have come from somebody whom a forged link named as the owner.
+    // The user has asked to join before. Even if that was refused, let the user ask again: the refusal may have come from a person whom a
+    // forged link named as the owner.
     if (group?.standing === 'asked') return null;
     const isOut = findContact(contacts, groupId)?.removedFromGroup;
     if (group ? group.bannedDids.includes(me.did) : isOut) {
       say('groupErr.bannedCannotRejoin');
       return true;
     }
-    // The user may have lost their place because the member who had let them in was removed. Then they can join again.
+    // `isOut` without a ban: the user was removed only because the member who had let the user in was removed. Then the user can join
+    // again.
     if (!group || isOut) return null;
-    // The user may have deleted the chat of this group.
+    // The user may have deleted the group's chat, so add it to the contact list again.
     store.set('contacts', (all) => upsertGroupContact(all, group));
     services.threads.openThread(groupId);
     return true;
@@ -55,16 +60,16 @@ export function createJoining({ store, services, now }: ActionDeps) {
         return true;
       }
       services.groupLogs.begin(groupId, { name, createdBy: owner, admins: others, standing: 'asked', link: shown });
-      // The user may have deleted the chat of an earlier request to join.
+      // The user may have asked before and deleted the chat since, so add it to the contact list again.
       const asked = findGroup(store.get().groups, groupId);
       if (asked) store.set('contacts', (all) => upsertGroupContact(all, asked));
-      // The user may have withdrawn an earlier request. Save now that this no longer counts, in case the page ends.
+      // If the user had withdrawn an earlier request, the withdrawal no longer counts. Store that now, because the page may be closed.
       await services.stateSaver.save();
-      // The link may name the user as a member to ask. Then they are in the group already, and a new device learns that from the group's
-      // log.
+      // The link may name the user among the members to ask. Then the user is in the group already, and this new device will learn that
+      // from the group's log.
       const membersToAsk = withoutDid([owner, ...others], me.did);
       const request = joinPayload(groupId, me.did, me.nickname, token);
-      // Keep the token, so that `repeatJoinRequests` can repeat the request.
+      // Store the link's token, so that `repeatJoinRequests` can send the request again.
       await services.groupLogs.learn(groupId, { inviteLink: { token, createdAt: now(), expiresAt, createdBy: owner } });
       for (const [i, did] of membersToAsk.entries())
         await services.groupKeys.tell(did, request, { asksFor: groupId, delayMs: i * JOIN_REQUEST_INTERVAL_MS });

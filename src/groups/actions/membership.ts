@@ -17,7 +17,7 @@ function checkSize(count: number) {
 
 export function createMembership({ store, services }: ActionDeps, own: OwnGroups) {
   return {
-    /** The group appears at once, even without a connection. The other members learn of it when there is one. */
+    /** Creates a group. It appears at once, even without a connection. The other members learn of it when there is a connection. */
     async handleCreateGroup(name: string, memberDids: readonly Did[]): Promise<void> {
       throwWhileMoving();
       const { myIdentity: me } = store.get();
@@ -49,14 +49,15 @@ export function createMembership({ store, services }: ActionDeps, own: OwnGroups
       const group = findGroup(store.get().groups, groupId);
       if (!group || !(await own.agrees(group, translate('confirm.leaveGroup'), translate('group.leaveGroup')))) return;
       Haptics.warning();
-      // If nobody has let the user in yet, only their request is withdrawn. Otherwise the other members see that the user left.
+      // If nobody has let the user in yet, the request to join is withdrawn, and no member sees anything. Otherwise the group's log says
+      // that the user left.
       if (!(await services.groupLogs.withdraw(groupId))) {
         await services.groupLogs.change(groupId, { kind: 'leave' });
         await services.groupLogs.forget(groupId);
       }
       await services.conversationActions.purgePeerLocal(groupId, false);
       services.toast(translate('toast.leftGroup'));
-      // If the keys cannot be deleted now, the next login does it.
+      // If the group's keys cannot be deleted now, they are deleted after the next login.
       services.groupKeys.forget(groupId).catch((error) => console.warn('[Groups] keys not forgotten yet', error));
     },
 

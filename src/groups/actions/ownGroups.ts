@@ -15,8 +15,8 @@ import type { GroupChange } from '../../protocol/groups/groupChange';
 import { type GroupRole, groupRoleOf, isGroupMember } from '../../protocol/groups/roles';
 import type { ActionDeps } from '../groupServices';
 
-/** With a working connection, the gateway confirms a change of a group within this time. */
-const CONFIRMATION_TIMEOUT_MS = 3_000;
+/** If the gateway has not confirmed a change of a group within this time, the user is told that the change still waits. */
+const CHANGE_CONFIRMATION_TIMEOUT_MS = 3_000;
 
 /** Resolves with true as soon as the condition holds, or with false after the timeout. */
 const waitUntil = (store: Store, isTrue: () => boolean): Promise<boolean> =>
@@ -26,7 +26,7 @@ const waitUntil = (store: Store, isTrue: () => boolean): Promise<boolean> =>
       stop();
       done(isTrue());
     };
-    const timer = setTimeout(finish, CONFIRMATION_TIMEOUT_MS);
+    const timer = setTimeout(finish, CHANGE_CONFIRMATION_TIMEOUT_MS);
     const stop = store.subscribe(() => isTrue() && finish());
   });
 
@@ -34,7 +34,7 @@ export type OwnGroup = { me: Identity; group: GroupRecord; role: GroupRole };
 
 export function createOwnGroups({ store, services }: ActionDeps) {
   return {
-    /** Throws an error with the text `refusal` if the user is not a member of the group or it was dissolved. */
+    /** Throws an error with the text `refusal` if the user is not a member of the group, or if the group was dissolved. */
     open(groupId: GroupId, refusal: TextKey): OwnGroup {
       throwWhileMoving();
       const { myIdentity: me, groups } = store.get();
@@ -53,7 +53,7 @@ export function createOwnGroups({ store, services }: ActionDeps) {
 
     /**
      * Tells the user that a change is done once the gateway has it, or that it still waits. Says nothing if the change had no effect
-     * because the user lost their rights meanwhile: the user is told about that when the log is read.
+     * because the user had lost the right to make it: the user is told about that when the group's log is read.
      */
     async announce(groupId: GroupId, what: string, isInEffect: (group: GroupRecord) => boolean): Promise<void> {
       const group = () => findGroup(store.get().groups, groupId);
@@ -65,7 +65,8 @@ export function createOwnGroups({ store, services }: ActionDeps) {
     },
 
     /**
-     * The name that this person gave themselves. Everybody in the group reads it, so the user's private remark about them is never used.
+     * The name that this person chose. All members of the group will read it, so the name that the user privately gave this person is
+     * never used.
      */
     publicNameOf(did: Did): string {
       const { contacts, nicknames } = store.get();

@@ -1,6 +1,6 @@
 /**
- * Stores the user's sender keys of each group. The key in use stays in the crypto worker, because a copy could decrypt everything written
- * since it began. Replaced keys are stored encrypted, for as long as members may ask for them.
+ * Stores the user's sender keys of each group. The key in use stays in the crypto worker, because a copy of it could decrypt everything
+ * that was written since the key was created. Replaced keys are stored encrypted, for as long as members may ask for them.
  */
 import type { SenderKeyDistribution } from '../../crypto/actions';
 import type { Kv, KvRecordKey } from '../../device/kv';
@@ -23,7 +23,7 @@ import {
 
 export const SENDER_KEY_OUTBOX_KEY: KvKey = 'halvex_sk_outbox_v1';
 
-/** How long a replaced key is kept, because a member may still find a message that needs it, and ask for it. */
+/** How long a replaced key is kept. Until then, a member may still receive a message that needs the key, and ask for it. */
 const FORMER_KEY_LIFETIME_MS = MAILBOX_LIFETIME_MS + GROUP_RETRY_TTL_MS;
 
 function readChain(value: unknown): OwnChain | null {
@@ -71,7 +71,10 @@ export function createChainStore({ services, kv, now, clock }: Deps) {
   const present = (groupId: GroupId) => services.session!.crypto.groupSenderDistribution(groupId);
   const seal = (key: SenderKeyDistribution) => services.session!.crypto.seal(JSON.stringify(key));
 
-  /** Stores replaced keys whose encrypted copy is missing. In the worker's present state, such a key opens only the last messages. */
+  /**
+   * Stores replaced keys whose encrypted copy is missing. Such a key is taken from the crypto worker as it is now, so it can only decrypt
+   * the latest messages.
+   */
   async function sealReplaced(groupId: GroupId, chains: OwnChains): Promise<OwnChains> {
     const isMissing = ({ replacedAt, sealed }: OwnChain) => replacedAt !== undefined && !sealed;
     if (!services.session || !chains.some(isMissing)) return chains;
@@ -88,8 +91,8 @@ export function createChainStore({ services, kv, now, clock }: Deps) {
     read: async (groupId: GroupId): Promise<OwnChains> => readChains(await kv.get(keyFor(groupId))),
 
     /**
-     * Has to be called before the next key begins, because the worker then forgets this one. Written to the disk at once, so that no power
-     * cut loses the key.
+     * Stores an encrypted copy of the key in use. Has to be called before a new key replaces it, because the crypto worker then forgets
+     * the old one. The copy is written to the disk at once, so that a power cut cannot lose it.
      */
     async keep(groupId: GroupId, key: SenderKeyDistribution): Promise<void> {
       const sealed = await seal(key);
@@ -100,7 +103,7 @@ export function createChainStore({ services, kv, now, clock }: Deps) {
     /** Returns the sender key with this chain id; null if it is lost. */
     async keyOf(groupId: GroupId, chain: OwnChain): Promise<SenderKeyDistribution | null> {
       const { id, sealed } = chain;
-      // Only ask the worker for a key that is in use: if it has none, it creates a new one.
+      // Only ask the crypto worker for a key that is in use, because it creates a new key if it has none.
       const inWorker = isPutAway(chain) ? null : await present(groupId);
       if (inWorker && chainOf(inWorker).id === id) return inWorker;
       const text = sealed && (await services.session!.crypto.unseal(sealed));
@@ -119,7 +122,7 @@ export function createChainStore({ services, kv, now, clock }: Deps) {
           if (!chains.every(isKept)) chains = await update(groupId, (all) => all.filter(isKept));
           chains = await sealReplaced(groupId, chains);
         } catch (error) {
-          // The disk may be full. Then the stored keys stay as they are.
+          // If the disk is full, the stored keys stay as they are for now.
           console.warn('[Groups] own keys not cleared up yet', error);
         }
         if (chains.some((chain) => waitingFor(chain).length)) waiting.push(groupId);

@@ -1,6 +1,7 @@
 /**
  * Asks the gateway about groups and commits that other people mention and this device does not know. Other messages may have to wait for
- * the answer, and anybody can mention what does not exist. So each person can only cause a few questions that bring nothing.
+ * the answer, and anybody can mention groups and commits that do not exist. So each person can only cause a few questions that bring
+ * nothing new.
  */
 import type { App } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
@@ -9,19 +10,22 @@ import type { Did, GroupId } from '../../foundation/records';
 import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
 
 /**
- * How many questions without a result one person may cause per connection. The envelopes of one person are handled one after the other, so
- * each question may delay the next envelope.
+ * How many questions that bring nothing new one person may cause per connection. The envelopes of one person are handled one after the
+ * other, so each question may delay the next envelope.
  */
 const MAX_USELESS_QUESTIONS = { friend: 20, stranger: 4 };
 
-/** A question to the gateway. `isSettled`: the answer is already known. `ask` resolves with whether the question brought anything new. */
+/**
+ * A question to the gateway. `isSettled` says whether the answer is already known. `ask` resolves with whether the question brought
+ * anything new.
+ */
 type Question = { isSettled(): boolean; ask(): Promise<boolean> };
 
 export function createGatewayQuestions({ store, services }: App) {
-  /** How many questions to the gateway each person has caused that brought nothing. Open questions are included. */
+  /** How many questions that brought nothing new each person has caused. Questions without an answer yet are included. */
   const uselessQuestions = new Map<Did, number>();
   const inTurnOf = createQueues();
-  /** Open questions to the gateway, by the group and by the person who mentioned it. */
+  /** Questions that the gateway has not answered yet, listed under the group and also under the person who mentioned it. */
   const underWay = new Map<GroupId | Did, Promise<unknown>>();
   const count = (did: Did, more: number) => void uselessQuestions.set(did, (uselessQuestions.get(did) ?? 0) + more);
   const hasAskedTooMuch = (did: Did) =>
@@ -36,7 +40,7 @@ export function createGatewayQuestions({ store, services }: App) {
 
   /**
    * Asks the gateway about something that this person has mentioned. Resolves when the answer is there, or with false if the person has
-   * already caused too many useless questions. If several people mention the same, the gateway is asked only once.
+   * already caused too many useless questions. If several people mention the same group, the gateway is asked only once.
    */
   async function follow(groupId: GroupId, by: Did, { isSettled, ask }: Question): Promise<boolean> {
     const [id, did] = [normalizeDid(groupId), normalizeDid(by)];
@@ -45,8 +49,8 @@ export function createGatewayQuestions({ store, services }: App) {
       await underWay.get(id);
       if (isSettled()) return true;
     }
-    // Many messages may arrive at once from a person who tells the truth. None of them may be dropped before the open questions are
-    // answered.
+    // An honest person may send many messages at once about groups that this device does not know. So wait for the answers to the earlier
+    // questions before giving up on this one.
     while (hasAskedTooMuch(did)) {
       const open = underWay.get(id) ?? underWay.get(did);
       if (!open) return false;
@@ -78,7 +82,7 @@ export function createGatewayQuestions({ store, services }: App) {
       await asked;
     },
 
-    /** Reads the log up to a commit that another member says they have read. Asks nothing if the app is too old for the log. */
+    /** Reads the group's log up to a commit that another member says they have read. Asks nothing if the app is too old to read the log. */
     readUpTo(groupId: GroupId, seq: number, by: Did): Promise<boolean> {
       const { groupLogs } = services;
       const hasRead = () => groupLogs.needsUpdate(groupId) || groupLogs.seqOf(groupId) >= seq;

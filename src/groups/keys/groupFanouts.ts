@@ -8,19 +8,22 @@ import type { GroupDeps } from '../groupServices';
 import type { KeySharing } from './keySharing';
 
 /**
- * How long a message waits for its readers to get its key. After that, the message leaves before the key. New members get less time,
- * because invented accounts would delay every message.
+ * How long a message waits until its readers have its key. After that, the message is sent before the key. The wait for new members is
+ * shorter, because somebody could add invented accounts, which never get a key, to delay every message.
  */
 const KEY_DELIVERY_TIMEOUT_MS = 5_000;
 const NEW_MEMBER_KEY_TIMEOUT_MS = 500;
-/** The message is encrypted again if a member was removed meanwhile. */
+/** A message is encrypted again if a member was removed meanwhile, but at most this many times in all. */
 const MAX_ENCRYPTION_ATTEMPTS = 3;
-/** How long a message waits until people whom the user has just added are in the group's log. Before that, their apps would drop it. */
+/**
+ * How long a message waits until people whom the user has just added are in the group's log. If it was sent before that, their apps would
+ * drop it.
+ */
 const MEMBERS_IN_LOG_TIMEOUT_MS = 5_000;
-/** A gateway that does not send the log must not block all other messages. */
+/** Limits the wait for a group's log. A gateway that does not send it must not block all other messages. */
 const LOG_READING_TIMEOUT_MS = 15_000;
 
-/** Resolves with false if the work takes longer than this. */
+/** Resolves with true when the work is done, or with false if it takes longer than `ms`. */
 function finishesWithin(work: Promise<unknown>, ms: number): Promise<boolean> {
   return new Promise((done, fail) => {
     const timer = setTimeout(() => done(false), ms);
@@ -34,15 +37,15 @@ export function createGroupFanouts(
   sharing: KeySharing,
   answered: (groupId: GroupId) => void,
 ) {
-  /** After connecting, nothing is sent to a group before its log was read. */
+  /** Waits until the group's log was read on this connection, because nothing may be sent to the group before that. */
   async function readLog(groupId: GroupId): Promise<void> {
     const isRead = await finishesWithin(services.groupLogs.whenRead(groupId), LOG_READING_TIMEOUT_MS);
     if (!isRead || services.groupLogs.needsUpdate(groupId)) throw new Error('The log of the group was not read yet');
   }
 
   /**
-   * Waits until everybody who is a member now is in the log. People who join during the wait do not extend it, because while many join by a
-   * link, the latest are always missing.
+   * Waits until the group's log contains everybody who is a member now. People who join during the wait do not extend it: while many
+   * people join by a link, the latest ones are never in the log yet.
    */
   function untilMembersAreInLog(groupId: GroupId): Promise<void> {
     const present = toDidSet(sharing.openGroup(groupId)?.members);
@@ -69,8 +72,8 @@ export function createGroupFanouts(
   }
 
   /**
-   * Encrypts the message first and hands out its key then. In the opposite order, members who keep leaving and joining would make every key
-   * outdated before it is used.
+   * Encrypts the message first, and sends the key to the members afterwards. In the opposite order, members who keep leaving and joining
+   * would make every key outdated before a message uses it.
    */
   async function encrypt(groupId: GroupId, text: string, id?: string, former?: GroupCiphertext) {
     for (let tries = 1; ; tries++) {
@@ -78,7 +81,7 @@ export function createGroupFanouts(
       const sk = await sharing.encrypt(groupId, text, id, former);
       await handOutKeys(groupId);
       const recipients = await sharing.readersOf(groupId, sk);
-      // A member who was removed meanwhile may have got the key. Then the message is encrypted again.
+      // If a member was removed meanwhile, that person may have got the key. So the message is encrypted again, with a new key.
       const { bannedDids } = sharing.mustBeOpen(groupId);
       if (tries === MAX_ENCRYPTION_ATTEMPTS || !members.some((did) => isBanned(bannedDids, did)))
         return { sk, recipients };
@@ -91,7 +94,7 @@ export function createGroupFanouts(
     if (!session) throw new Error('Not connected');
     await readLog(groupId);
     const group = sharing.mustBeOpen(groupId);
-    // A user who writes in a stranger's group wants to be a member.
+    // A stranger has added the user to this group. By writing here, the user accepts that.
     if (group.standing) {
       await services.groupLogs.learn(groupId, { isAnswered: true });
       answered(groupId);
@@ -107,7 +110,7 @@ export function createGroupFanouts(
       sk,
       timestamp: now(),
       suite_id: 'SENDER_KEYS_V1',
-      // Readers who have not read the log this far do so before they judge the message.
+      // Readers first read the group's log up to this commit, and then check whether the sender may write.
       seq: services.groupLogs.seqOf(groupId),
       ...(notify === false && { notify }),
       ...(service && { service }),

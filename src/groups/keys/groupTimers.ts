@@ -1,6 +1,6 @@
 /**
- * The timer after which messages of a group disappear. The owner and admins set it. It is sent with every key, so that new members get it.
- * The contact list shows it, and the group's own record keeps it when the chat is deleted.
+ * The timer after which messages of a group disappear. Only the owner and admins can set the timer. It is sent together with every key,
+ * so that new members get it. It is stored in the contact list, and also with the group, where it remains when the chat is deleted.
  */
 import type { Did, GroupId, GroupRecord, GroupTimer } from '../../foundation/records';
 import { watch } from '../../foundation/watch';
@@ -9,15 +9,15 @@ import { canEditGroupInfo, groupRoleOf, isGroupMember } from '../../protocol/gro
 import type { GroupDeps } from '../groupServices';
 
 /**
- * Dates for a timer that was only reported by a plain member, and for having no timer. Both are older than any real choice, so a real
- * choice replaces them.
+ * Instead of a real date, these mark a timer that was only reported by a plain member, and the absence of a timer. Both are older than
+ * any real date, so a timer that the owner or an admin has chosen replaces them.
  */
 const UNCONFIRMED_TIMER_DATE = 1;
 const NO_TIMER_DATE = 2;
 
 /**
- * The timer that is sent to other members. The owner and admins also send that there is no timer, which overrides what a plain member told
- * a new one.
+ * The timer that is sent to other members. The owner and admins also send that there is no timer, because a plain member may have told a
+ * new member of an old timer.
  */
 export function timerToTell(
   { timer, createdBy, admins }: Omit<GroupRecord, 'bannedDids'>,
@@ -30,7 +30,8 @@ export function timerToTell(
 export function createGroupTimers({ store, services, now }: Pick<GroupDeps, 'store' | 'services' | 'now'>) {
   return {
     /**
-     * Takes over a timer that another member sent. A new member also believes a plain member, until the owner or an admin sends a timer.
+     * Stores a timer that another member sent. If the user is new in the group, a plain member's timer also counts, until the owner or an
+     * admin sends one.
      */
     async hear(
       groupId: GroupId,
@@ -50,7 +51,7 @@ export function createGroupTimers({ store, services, now }: Pick<GroupDeps, 'sto
         });
     },
 
-    /** Stores the timers that the user chooses in chats. Returns a function that ends it. */
+    /** Stores with the group each timer that the user chooses in its chat. Returns a function that ends this. */
     start: (): (() => void) =>
       watch(
         store,

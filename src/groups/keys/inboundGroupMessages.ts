@@ -1,6 +1,6 @@
 /**
- * Receives what is sent to a whole group. Whether the sender may write there is judged by the group's log. Then the message is decrypted
- * and handled like any other.
+ * Receives messages and signals that are sent to a whole group. The group's log says whether the sender may write there. If so, the
+ * message is decrypted and handled like any other.
  */
 import type { GroupCiphertext } from '../../crypto/actions';
 import { codeOf, decryptingMsOf } from '../../crypto/CryptoError';
@@ -26,11 +26,17 @@ import type { Key } from './keyRequests';
 import { createLateMessages, type Opened } from './lateMessages';
 import type { PayloadOutbox } from './payloadOutbox';
 
-/** A group to which a stranger has added the user is unconfirmed: the app sends nothing there before the user writes. */
+/**
+ * Returns "unconfirmed" for a group to which a stranger has added the user. The app sends nothing to such a group before the user writes
+ * there.
+ */
 export const standingWith = (state: Parameters<typeof isConfirmedPeer>[0], did: Did): GroupRecord['standing'] =>
   isConfirmedPeer(state, did) ? undefined : 'unconfirmed';
 
-/** A message that the gateway accepted before its writer was removed arrives within this time, unless its reader was offline. */
+/**
+ * If the gateway accepted a message before its writer was removed, the message arrives at most this long after the removal, unless the
+ * user was offline.
+ */
 const LATE_DELIVERY_TOLERANCE_MS = 60_000;
 
 const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDispatcher] ${event}`, ...details);
@@ -42,13 +48,13 @@ type Parts = { payloads: PayloadOutbox; gatewayQuestions: GatewayQuestions; time
 
 export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQuestions, timers }: Parts) {
   const { store, services, now } = deps;
-  /** When this connection began. Since then, envelopes arrive as soon as the gateway has accepted them. */
+  /** When this connection to the gateway began. Envelopes that the gateway has accepted since then arrive without a delay. */
   let connectedAt = Number.POSITIVE_INFINITY;
   const inTurnOf = createQueues();
   /**
-   * People who wrote to groups in which they or the user are not members, with their key and how far they said they had read the log. Such
-   * a claim is not checked twice on one connection. The key is included because a restored gateway uses the same commit numbers again, but
-   * everybody then has a new key.
+   * For each sender who wrote to a group in which they or the user are not members: the number of the last commit that they claim to have
+   * read. The same claim is not checked twice on one connection. The names in this list contain the sender's key: a gateway that was
+   * restored from a copy uses the same commit numbers again, but then everybody has a new key.
    */
   const lookedUp = new Map<string, number>();
 
@@ -64,7 +70,10 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
   const wereIn = (groupId: GroupId, { senderDid, relayedAt }: Arrival, cameAt = now()): boolean =>
     [senderDid, store.get().myIdentity?.did ?? ''].every((did) => wasIn(groupId, did, relayedAt, cameAt));
 
-  /** Also checks that the group is still shown: a user who has left reads nothing more, even if the log does not say so yet. */
+  /**
+   * Also checks that the group is still shown: a user who has left the group gets no more messages, even if the group's log does not say
+   * so yet.
+   */
   const counts = (groupId: GroupId, arrival: Arrival, cameAt: number): boolean =>
     isShown(groupId) && wereIn(groupId, arrival, cameAt);
 
@@ -75,7 +84,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
     return !isBlocked(blockedPeers, did) || (broughtBy !== undefined && !isBlocked(blockedPeers, broughtBy));
   }
 
-  /** Looks up a group that this device does not know. A message may arrive before the invitation. */
+  /** Requests the log of a group that this device does not know, because a message may arrive before the invitation to its group. */
   function lookUp(groupId: GroupId, arrival: Arrival, { seq, chainId }: SenderProgress): Promise<unknown> {
     const word = `${groupId} ${arrival.senderDid} ${chainId}`;
     return gatewayQuestions.follow(groupId, arrival.senderDid, {
@@ -101,7 +110,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
     await lookUp(groupId, arrival, said);
     if (!isShown(groupId) || services.groupLogs.addedUserDespiteBlock(groupId, arrival.senderDid)) return false;
     if (counts(groupId, arrival, cameAt)) return true;
-    // The sender may have read a change that has not arrived here yet.
+    // The sender may have read a commit that this device does not have yet, for example the one that added the sender.
     await gatewayQuestions.readUpTo(groupId, said.seq, arrival.senderDid);
     return counts(groupId, arrival, cameAt);
   }
@@ -130,7 +139,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
       return warn('rejecting a text of somebody who was muted:', senderDid, groupId);
     if (await services.inboundControls(text, arrival)) {
       if (control?.kind !== 'expire') return;
-      // The chat may have been deleted. The group's own record keeps the timer.
+      // Store the timer with the group as well, because the user may have deleted the chat.
       const setAt = Math.min(control.setAt ?? relayedAt, relayedAt);
       return timers.hear(groupId, { seconds: control.ttlSec, setAt }, { by: senderDid });
     }
@@ -139,7 +148,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
       return warn('rejecting a change that is not in the log of its group:', senderDid, groupId);
     const { groups, myIdentity } = store.get();
     const group = findGroup(groups, groupId);
-    // The user may have deleted the chat. A new message brings it back.
+    // If the user has deleted the chat, a new message brings it back.
     if (group)
       store.set('contacts', (all) =>
         findContact(all, groupId) ? all : upsertGroupContact(all, group, myIdentity?.did),
@@ -153,7 +162,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
   /** Tries again to decrypt the messages that wait for this key, or for any key. */
   const drain = (groupId: GroupId, key?: Key) => inTurnOf(groupId, () => late.drain(groupId, key));
 
-  /** Handles reactions and edits that arrived before the message that they are about. */
+  /** Handles reactions and edits that arrived before the message to which they belong. */
   async function drainAwaiting(text: string, sk: GroupCiphertext, { threadDid: groupId, senderDid }: Arrival) {
     if (await late.isAwaited(groupId, text)) await drain(groupId, { senderDid, chainId: String(sk.chain_id) });
   }
@@ -163,11 +172,12 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
     sk: GroupCiphertext,
     arrival: Arrival,
   ): Promise<{ isStored?: Promise<void>; isRead?: boolean }> {
-    // The app is too old to judge the sender. The gateway keeps the message until the app is updated.
+    // The app is too old to read the group's log, so it does not know whether the sender may write. The gateway keeps the message until
+    // the app is updated.
     if (opened === 'unjudged') return { isRead: false };
     if (typeof opened === 'string' || late.isAhead(opened.text, arrival.senderDid, arrival.threadDid)) {
       if (typeof opened === 'string' && late.isShown(arrival)) return {};
-      // The gateway keeps the message until it takes effect here, because the user may lose this phone before that.
+      // The message still waits for its key. Until it can be read, the gateway keeps it as well, because the user may lose this phone.
       if (await late.isWaiting(sk, arrival)) return { isRead: false };
       return opened === 'repeat' ? {} : late.keep(sk, arrival, opened);
     }
@@ -178,8 +188,8 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
 
   return {
     /**
-     * `earlier` resolves when everything that the same sender sent before has taken effect. Resolves with false if the gateway has to keep
-     * the message, because this device cannot read it yet.
+     * Resolves with false if the gateway has to keep the message, because this device cannot read it yet. `earlier` resolves when
+     * everything that the same sender sent before has taken effect.
      */
     async takeFanout(envelope: RelayEnvelope, arrival: Arrival, earlier: Promise<void>): Promise<boolean> {
       const { senderDid } = arrival;
@@ -198,14 +208,15 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
         return 'repeat';
       });
       opening.catch(() => 'met below, in its turn');
-      // The log may have to be read first. Only later messages of the same sender wait for that.
+      // The group's log may have to be read first. Only later messages that the same sender writes to this group wait for that.
       const { isTaken } = await inTurnOf(`${groupId} ${senderDid}`, async () => {
         const opened = await opening;
         const behind =
           typeof opened !== 'string' && services.deliveryQueue.behindAuthor(parsePeerControl(opened.text), inGroup);
         const takeInTurn = () => inTurnOf(groupId, () => takeOpened(opened, sk, inGroup));
         if (!behind) return { isTaken: await takeInTurn() };
-        // A reaction waits for the message that it is about. What its sender wrote next does not wait for the reaction.
+        // A reaction waits until the message to which it belongs is handled. Later messages of the person who reacted do not wait for the
+        // reaction.
         return { isTaken: inTurnOf(`${groupId} ${senderDid} ${behind.author}`, () => behind.isRead.then(takeInTurn)) };
       });
       const { isStored, isRead = true } = await isTaken;
@@ -219,7 +230,8 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
       const { senderDid } = arrival;
       if (!(await isFromMember(groupId, arrival, { seq: 0 })))
         return warn('rejecting a missed text from:', senderDid, groupId);
-      // Not in the group's queue, because that queue may itself be waiting for everything that this person sent before.
+      // These messages do not go through the group's queue, because that queue may be waiting until everything that this person sent has
+      // been handled, and that includes these messages.
       await late.takeAgain(groupId, missed, arrival);
       void drain(groupId).catch((error) => warn('late messages not read', error));
     },
@@ -235,12 +247,12 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
       for (const { groupId, ...key } of late.forgetAsked(did)) await drain(groupId, key);
     },
 
-    /** Called when a member has sent their key, on request or by themselves. */
+    /** Called when a member's key has arrived, whether it was requested or not. */
     async keyCame(groupId: GroupId, key: Key): Promise<void> {
       if (late.answered(groupId, key)) await drain(groupId, key);
     },
 
-    /** On a new connection, groups may be looked up and keys requested again. */
+    /** Called on a new connection. From then on, the app may look up the same groups and request the same keys again. */
     beginAnew(): void {
       connectedAt = now();
       late.beginAnew();

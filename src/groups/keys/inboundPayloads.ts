@@ -54,7 +54,7 @@ export function createInboundPayloads(
   const { store, services } = deps;
   const me = () => store.get().myIdentity?.did ?? '';
 
-  /** An invitation only makes the app read the group's log, because only the log says who is a member. */
+  /** Handles an invitation. It proves nothing, so the app reads the group's log, which says who is a member. */
   async function takeInvitation(payload: PayloadOf<'group_invite'>, arrival: Arrival): Promise<void> {
     const { groupId, groupName: name, members, createdBy, createdAt, avatarRef } = payload;
     const { senderDid } = arrival;
@@ -64,7 +64,7 @@ export function createInboundPayloads(
     const standing = standingWith(store.get(), senderDid);
     let wasIn = false;
     async function ask(): Promise<boolean> {
-      // What a stranger says about a group is not shown before its log confirms it.
+      // What a stranger's invitation says about a group is not shown before the group's log confirms it.
       if (standing) await groupLogs.lookUp(groupId, { standing });
       else groupLogs.begin(groupId, { name, members, createdBy, createdAt, avatarRef });
       await groupLogs.whenRead(groupId);
@@ -80,7 +80,7 @@ export function createInboundPayloads(
     return show();
   }
 
-  /** `wasIn`: whether the user was a member when the log was read for the first time. */
+  /** `wasIn`: whether the user was a member when the group's log was read for the first time. */
   async function showInvitation(
     payload: PayloadOf<'group_invite'>,
     { senderDid, relayedAt }: Arrival,
@@ -90,16 +90,18 @@ export function createInboundPayloads(
     const { groupLogs } = services;
     if (inviteLink) await groupLogs.learn(groupId, { inviteLink });
     await gatewayQuestions.readUpTo(groupId, seq, senderDid);
-    // The app is too old for the log, so it does not know whether the user is a member. A stranger's group stays hidden until the update.
+    // The app is too old to read the group's log, so it does not know whether the user is a member. A stranger's group stays hidden until
+    // the update.
     if (groupLogs.needsUpdate(groupId))
       return findGroup(store.get().groups, groupId) ? undefined : groupLogs.forget(groupId);
     if (timer) await timers.hear(groupId, timer, { by: senderDid, isNewHere: !known || known.standing === 'asked' });
     const logged = groupLogs.logged(groupId);
-    // A friend's group is shown before its log was read. If the user is removed meanwhile, it stays visible, so that they learn about it.
+    // A friend's group is shown before its log was read. If the user is removed meanwhile, the group stays visible, so that the user
+    // learns of the removal.
     const hasSeen = known || (!standing && (wasIn || (logged && isBanned(logged.bannedDids, normalizeDid(me())))));
     if (!isGroupMember(logged, me())) return hasSeen ? undefined : groupLogs.forget(groupId);
     const isFromMember = isGroupMember(logged, senderDid);
-    // The member who added the user may have left right after that.
+    // An invitation also counts if its sender added the user and has left the group since.
     if (isFromMember || sameDid(groupLogs.broughtBy(groupId), senderDid)) await groupLogs.reveal(groupId);
     const isShown = findGroup(store.get().groups, groupId) !== undefined;
     if (!isShown) return groupLogs.forget(groupId);
@@ -112,14 +114,18 @@ export function createInboundPayloads(
       return said.kind === 'group_invite' || (said.kind === 'group_add' && includesDid(said.added, me()));
     };
     if (messagesOf(store.get().conversations, groupId).some(tellsOfEntry)) return;
-    // The group's first messages may have arrived before the invitation, so its notice gets the time at which the user was added.
+    // The group's first messages may have arrived before the invitation, so the notice about the invitation is dated by when the user was
+    // added.
     const rowId = Math.min(relayedAt, clampMessageId(at, relayedAt));
     const row = { ...systemRow(senderDid, rowId, invitedPayload(payload)), groupId };
     placeRows(store, [{ threadDid: groupId, message: row }]);
     services.otherTabs.post(groupId, row);
   }
 
-  /** Stores a sender key. Anybody may send one: whether its owner may write in the group is judged when a message arrives. */
+  /**
+   * Stores the sender key of the person who sent it. A key is accepted from anybody, because whether its owner may write in the group is
+   * checked when a message arrives.
+   */
   async function takeKey(distribution: SenderKeyDistribution, text: string, { senderDid }: Arrival): Promise<void> {
     const { session, groupLogs } = services;
     if (!session) throw new Error('Not connected');
@@ -133,12 +139,12 @@ export function createInboundPayloads(
       return warn('accept group_sk_dist failed', error);
     }
     const { inviteLink, timer } = readSharedState(parseFields(text) ?? {});
-    // The invite link comes with the key of every member, so it is usually known.
+    // Every member sends the invite link together with the key, so the link is usually known already.
     const isNewLink = inviteLink?.token !== findGroup(store.get().groups, groupId)?.inviteLink?.token;
     if (inviteLink && isNewLink) await groupLogs.learn(groupId, { inviteLink });
-    // Not awaited, because the log may have to be read first and nothing else should wait for that.
+    // Not awaited, because the group's log may have to be read first, and the next delivery should not wait for that.
     if (timer) timers.hear(groupId, timer, { by: senderDid }).catch((error) => warn('timer not noted', error));
-    // Not awaited, because the messages that need this key may have to wait until this call is finished.
+    // Not awaited, because the messages that need this key may in turn be waiting until this delivery has been handled.
     void messages
       .keyCame(groupId, { senderDid, chainId: distribution.chain_id })
       .catch((error) => warn('late messages not read', error));
@@ -183,7 +189,8 @@ export function createInboundPayloads(
       case 'group_kick':
         return takeJoinRefusal(deps, payload, senderDid);
       case 'group_unsupported': {
-        // Only a short notice is stored, not the payload itself: a conversation with too much text could not be saved any more.
+        // The app is too old for this payload. Store a short notice instead of the payload, which could be so long that the conversation
+        // cannot be saved any more.
         const row = systemRow(senderDid, arrival.relayedAt, unsupportedPayload(payload.protocolVersion));
         placeRows(store, [{ threadDid: senderDid, message: row }]);
         return services.otherTabs.post(senderDid, row);

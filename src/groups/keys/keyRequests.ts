@@ -8,31 +8,32 @@ import type { GroupRetryEntry } from './lateMessageStore';
 import type { PayloadOutbox } from './payloadOutbox';
 
 /**
- * A key usually arrives by itself soon after its first message. If everybody writes at once, asking earlier would double the work of all.
- * The wait is extended, up to a limit, while keys of other members keep arriving.
+ * A member's key usually arrives without a request soon after the first message that needs it. So the app waits this long before it
+ * requests the key: if everybody writes at once, earlier requests would double the work of all apps. The wait is extended, up to a limit,
+ * while keys of other members keep arriving.
  */
 const KEY_REQUEST_DELAY_MS = 3_000;
 const KEY_REQUEST_DELAY_PER_MEMBER_MS = 200;
-const MAX_KEY_REQUEST_DELAYS = 20;
+const MAX_KEY_REQUEST_POSTPONEMENTS = 20;
 /** How many keys are requested from one member at a time. The next ones are requested when these have arrived. */
 const MAX_REQUESTED_KEYS_PER_MEMBER = 20;
-/** If a member keeps writing but has not sent the key within this time, the request was lost and is repeated. */
+/** If a member has not sent the requested key within this time but keeps writing, the request must have been lost, so it is repeated. */
 const KEY_REQUEST_RETRY_MS = 60_000;
 
 /** Identifies the sender key of a member. */
 export type Key = { senderDid: Did; chainId: string };
 
 export function createKeyRequests({ store, services }: Pick<GroupDeps, 'store' | 'services'>, payloads: PayloadOutbox) {
-  /** Messages for which a key was already requested. If the answer did not help, asking again would not help either. */
+  /** Messages for which a key was already requested. If the key that came did not decrypt a message, requesting it again would not help. */
   const asked = new Set<string>();
-  /** Keys for which messages are waiting. When a key arrives a second time, nothing waits for it. */
+  /** Keys for which messages are waiting. A key that arrives a second time is not in this list any more, so it causes no work. */
   const needed = new Set<string>();
   const nameOf = (groupId: GroupId, { senderDid, chainId }: Key) => `${groupId} ${normalizeDid(senderDid)} ${chainId}`;
-  /** When a key last arrived without a request, by group. */
+  /** For each group, when a key last arrived that was not requested. */
   const cameAt = new Map<GroupId, number>();
   /**
-   * The missing keys of each member with the time of their request, and whether any request was sent. If so, a key from this member counts
-   * as an answer.
+   * The missing keys of each member with the time of their request, and whether any request was sent to this member. If so, a key from
+   * the member counts as an answer.
    */
   const missing = new Map<string, { keys: Map<string, number>; wasAsked: boolean }>();
   function missingOf(groupId: GroupId, senderDid: Did) {
@@ -59,7 +60,7 @@ export function createKeyRequests({ store, services }: Pick<GroupDeps, 'store' |
       theirs.wasAsked = true;
       void payloads.tell(senderDid, skRequestPayload(groupId, more));
     };
-    setTimeout(askUnlessBusy, delayMs, delayMs ? MAX_KEY_REQUEST_DELAYS : 0);
+    setTimeout(askUnlessBusy, delayMs, delayMs ? MAX_KEY_REQUEST_POSTPONEMENTS : 0);
   }
 
   /** Notes that this message waits for its key. */
@@ -70,14 +71,14 @@ export function createKeyRequests({ store, services }: Pick<GroupDeps, 'store' |
     ask,
     need,
 
-    /** Asks for the key of this message, unless it arrives by itself before that. */
+    /** Requests the key of this message after a while, unless the key arrives before that. */
     askLater(groupId: GroupId, entry: GroupRetryEntry): void {
       const members = findGroup(store.get().groups, groupId)?.members.length ?? 0;
       need(groupId, entry);
       ask(groupId, entry, KEY_REQUEST_DELAY_MS + members * KEY_REQUEST_DELAY_PER_MEMBER_MS);
     },
 
-    /** Notes that no message waits for this key any more, because all of them are tried again now. */
+    /** Notes that no message waits for this key any more, because the app now tries again to decrypt all of them. */
     use: (groupId: GroupId, key: Key): void => void needed.delete(nameOf(groupId, key)),
 
     /** Called when a key has arrived. Returns whether messages are waiting for it. */

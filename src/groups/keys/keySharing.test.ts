@@ -1,6 +1,7 @@
 /**
- * Two tabs write to a group at random while people leave it, readers cannot be reached, and pages end. In the end, everybody can decrypt
- * the messages that were sent to them, without asking for a key. `SEED=123` repeats one schedule, `SCHEDULES=500` plays 500 new ones.
+ * Two tabs write to a group at random while people leave it, readers cannot be reached, and pages are closed. In the end, everybody must
+ * be able to decrypt all messages that were sent to them, without having to request a key. `SEED=123` repeats one schedule,
+ * `SCHEDULES=500` plays 500 new ones.
  */
 import { expect, test, vi } from 'vitest';
 import type { GroupCiphertext, TaskName } from '../../crypto/actions';
@@ -102,7 +103,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
 
   const tabs = [openTab(), openTab()];
   const sent: GroupCiphertext[] = [];
-  /** Encrypts a message like the app does when it sends one to all members. */
+  /** Encrypts a message in the same way as the app does for all members of a group. */
   async function write({ sharing }: (typeof tabs)[number]): Promise<void> {
     const before = epoch;
     const sk = await sharing.encrypt(LAB_GROUP_ID, `text ${sent.length}`);

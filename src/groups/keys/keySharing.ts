@@ -1,6 +1,6 @@
 /**
- * Sends the user's sender keys to the members of groups. A key is always newer than the last departure, so nobody who has left can read on.
- * Everybody who is sent a message has its key already or gets it right after.
+ * Sends the user's sender keys to the members of groups. After somebody has left a group, the user's next message there is encrypted with
+ * a new key, so that person cannot read it. All receivers of a message have its key already, or get it right afterwards.
  */
 import type { GroupCiphertext } from '../../crypto/actions';
 import { normalizeDid, toDidSet, withoutDid } from '../../foundation/did';
@@ -36,8 +36,9 @@ import {
 import { asService } from './payloadOutbox';
 
 /**
- * The order in which members get the user's key: first those whose DID comes after the user's own, then the others. Members often send each
- * other keys at the same moment. In this order, usually only one of two people begins a session, and the other one uses it.
+ * The order in which members get the user's key: first those whose DID comes after the user's own, then the others. Members often send
+ * each other keys at the same moment. In this order, usually only one of two people begins a new session, and the other person's app uses
+ * that session for its own key.
  */
 function inSendingOrder(dids: readonly Did[], me: Did): Did[] {
   const sorted = dids.toSorted();
@@ -45,15 +46,17 @@ function inSendingOrder(dids: readonly Did[], me: Did): Did[] {
 }
 
 /**
- * Members who had one of the last keys get the next one first. The others may be invented accounts, and finding that out takes long. If
- * nobody has had a key yet, all members count as known.
+ * Members who received one of the user's last keys are "known" and get the next key first. The other members may be invented accounts,
+ * and it takes long to find that out. If nobody has received a key yet, all members count as known.
  */
 type KeyReceivers = 'known members' | 'other members';
 const ALL_KEY_RECEIVERS: readonly KeyReceivers[] = ['known members', 'other members'];
 const RECENT_KEY_COUNT = 3;
-/** Another tab may replace the key while a message is being encrypted. */
+/**
+ * If another tab replaces the key while a message is being encrypted, the message is encrypted again, but at most this many times in all.
+ */
 const MAX_ENCRYPTION_ATTEMPTS = 5;
-/** A member who cannot use a key that was sent to them twice makes the app create a new one, but not more often than this. */
+/** If a member cannot use the key even after it was sent twice, the app creates a new key for everybody, but not more often than this. */
 const KEY_REPLACEMENT_INTERVAL_MS = 600_000;
 
 export function createKeySharing({ store, services, kv, now, clock, locks }: GroupDeps, postman: BulkSender) {
@@ -61,9 +64,9 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
   const renewals = createQueues();
   const inPasses = createQueues();
   const renewedAt = new Map<GroupId, number>();
-  /** Ids of keys that are not in the storage any more. Trying again to send them would not help. */
+  /** Ids of keys that this device has lost, so it cannot send them any more. */
   const lost = new Set<string>();
-  /** Groups with members who could not be reached yet. */
+  /** Groups with members who still need a key, and who these members are. */
   const unfinished = new Map<GroupId, Did[]>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -80,7 +83,8 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     );
 
   /**
-   * The group, if the user may write there; otherwise null. In a stranger's group, the app sends no keys before the user has written there.
+   * Returns the group if the user may write there, and null otherwise. Also null if a stranger added the user and the user has not
+   * written there yet: until then, the app sends no keys.
    */
   function openGroup(groupId: GroupId): GroupRecord | null {
     const state = store.get();
@@ -95,7 +99,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     return group;
   }
 
-  /** Returns the key in use. Creates a new one if somebody has left the group since, or if the last one `isUseless`. */
+  /** Returns the key in use. Creates a new key if somebody has left the group since, or if the last key `isUseless`. */
   async function renewed(group: GroupRecord, isUseless: boolean): Promise<OwnChain> {
     const { id, epoch } = group;
     const { crypto } = services.session!;
@@ -114,8 +118,8 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     renewals(normalizeDid(group.id), () => renewed(mustBeOpen(group.id), isUseless));
 
   /**
-   * Sends the keys that members still need. People who have left get none, and new members get theirs once the log contains them. If the
-   * user has left the group, members still get the keys for what the user wrote there.
+   * Sends the user's keys to the members who still need them. People who have left get none, and new members get theirs once the group's
+   * log contains them. If the user has left the group, the members still get the keys of what the user wrote there before.
    */
   async function handOver(groupId: GroupId, share: KeyReceivers): Promise<void> {
     if (findGroup(store.get().groups, groupId)) await services.groupLogs.whenRead(groupId);
@@ -147,19 +151,19 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
 
   const report = (error: unknown) => console.warn('[Groups] keys not shared yet', error);
 
-  /** Works on the keys of a group in one tab at a time, and in that tab one call after the other. */
+  /** Runs `work` on the keys of a group: only in one tab at a time, and in that tab one call after the other. */
   function alone(groupId: GroupId, share: KeyReceivers, work: () => Promise<void>): Promise<void> {
     const name = `${groupId} ${share}`;
     return inPasses(name, async () => (locks ? locks.request(`${SENDER_KEY_OUTBOX_KEY}:${name}`, work) : work()));
   }
-  /** Sends the keys of one group. After an error they are sent later, and other groups are not affected. */
+  /** Sends the keys of one group. An error does not affect other groups, and the keys are sent later. */
   const pass = (groupId: GroupId, share: KeyReceivers): Promise<void> =>
     alone(groupId, share, () => handOver(groupId, share)).catch(report);
 
   const pending = async (groupId: GroupId): Promise<Did[]> =>
     (await chains.read(groupId)).flatMap((chain) => (lost.has(chain.id) ? [] : waitingFor(chain)));
 
-  /** Sends the keys that members still need, and goes on in the background until everybody has them. */
+  /** Sends the user's keys to the members who still need them. Retries in the background until all members have them. */
   async function finish(groupIds?: readonly GroupId[]): Promise<void> {
     const ids = groupIds ?? (await chains.cleanUpAllGroups());
     await Promise.all(ids.flatMap((id) => ALL_KEY_RECEIVERS.map((share) => pass(id, share))));
@@ -176,18 +180,18 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
 
   const finishSoon = (groupId: GroupId) => void finish([groupId]).catch(report);
 
-  /** Returns the key in use, and notes that all these people need it. */
+  /** Returns the user's key in use, and notes that all these people need it. */
   async function prepare(group: GroupRecord, dids: readonly Did[]): Promise<OwnChain> {
     for (;;) {
       const { id } = await currentChain(group);
       const all = await chains.update(group.id, (all) => withDue(all, id, dids, { after: lastTakenIn(group.id) }));
       const chain = all.find((one) => one.id === id);
-      // Another tab may have created a newer key in between.
+      // If the key is missing in the list, another tab has just replaced it. Then this starts again with the new key.
       if (chain) return chain;
     }
   }
 
-  /** Gives all members a new key although nobody has left. */
+  /** Creates a new key for all members although nobody has left the group. */
   async function rotateGroupSenderKey(group: GroupRecord): Promise<void> {
     await currentChain(group, true);
     await prepare(group, othersIn(group));
@@ -199,14 +203,14 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     if (Object.values(holders).includes('due')) await finish([group.id]);
   }
 
-  /** Notes that each of these members needs the key of a message that is about to leave. False if this device does not know that key. */
+  /** Notes that each of these members needs the key of a message that is about to be sent. False if this device does not know that key. */
   async function owe(groupId: GroupId, chainId: string, dids: readonly Did[]): Promise<boolean> {
     const after = lastTakenIn(groupId);
     const known = await chains.update(groupId, (all) =>
       withUse(withDue(all, chainId, dids, { isOwed: true, after }), chainId, after),
     );
     if (known.some(({ id }) => id === chainId)) {
-      // Usually all members have the key already.
+      // Usually all members have the key already, and there is nothing to send.
       if (known.some((chain) => waitingFor(chain).length)) finishSoon(groupId);
       return true;
     }
@@ -220,12 +224,12 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     mustBeOpen,
     othersIn,
     finish,
-    /** Sends missing keys only to the members who had one of the last keys. */
+    /** Sends missing keys, but only to the members who had one of the user's last keys. */
     finishKnown: (groupId: GroupId): Promise<void> => pass(groupId, 'known members'),
 
     /**
-     * Encrypts a message for all present members, and notes who still needs its key. This tab creates no newer key meanwhile. `former`: the
-     * message as it was encrypted before, which is sent again if its key is still valid.
+     * Encrypts a message for all present members, and notes who still needs its key. Meanwhile, this tab does not replace the key.
+     * `former`: the envelope of an earlier attempt, which is used again if its key is still valid.
      */
     encrypt: (groupId: GroupId, text: string, id?: string, former?: GroupCiphertext): Promise<GroupCiphertext> =>
       renewals(normalizeDid(groupId), async () => {
@@ -234,7 +238,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
           await renewed(group, false);
           const isFormer = !tries && former && Number(former.epoch) >= group.epoch;
           const sk = isFormer ? former : await services.session!.crypto.groupEncrypt(groupId, text, id);
-          // The crypto worker may have been restored from an older state.
+          // The crypto worker has a key from before the last departure, because it was restored from an older state. So create a new key.
           if (Number(sk.epoch) < group.epoch) await renewed(group, true);
           else if (await owe(groupId, String(sk.chain_id), othersIn(group))) return sk;
         }
@@ -242,8 +246,8 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
       }),
 
     /**
-     * The people who get an encrypted message: everybody who is a member now, also if they joined after it was encrypted. People who are
-     * not in the log yet are left out, because their apps would drop the message.
+     * The people to whom an encrypted message is sent: all present members, even those who joined after it was encrypted. Members who are
+     * not in the group's log yet are left out, because their apps would drop the message.
      */
     async readersOf(groupId: GroupId, { chain_id }: GroupCiphertext): Promise<Did[]> {
       const named = toDidSet(services.groupLogs.logged(groupId)?.members);
@@ -253,8 +257,8 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     },
 
     /**
-     * Sends the key to members before the user writes. A key that was never used is not replaced here, so a member who keeps leaving and
-     * joining cannot fill the storage with keys.
+     * Sends the user's key to the members before the user writes. If no message was sent with the last key, it is not replaced here.
+     * Otherwise a member who keeps leaving and joining could fill the storage with keys.
      */
     async shareAhead(group: GroupRecord): Promise<void> {
       const present = (await chains.read(group.id)).at(-1);
@@ -262,14 +266,15 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     },
 
     /**
-     * Answers a member who cannot decrypt messages that were sent with a key. If they had already got that key a second time, this device
-     * was restored from an older state and reuses message numbers, so everybody gets a new key. False if this device does not know the key,
-     * because it was lost with the user's former phone.
+     * Answers a member who cannot decrypt the user's messages and asks for their key. If the member has already got that key twice, this
+     * device must have been restored from an older state and uses message numbers a second time, so everybody gets a new key. Returns
+     * false if this device does not know the key, because the key was lost with the user's former phone.
      */
     async answer(group: GroupRecord, did: Did, chainId?: string): Promise<boolean> {
       const asker = normalizeDid(did);
       const { id, answered } = await prepare(group, [asker]);
-      // Keys that the member has yet to receive are sent anyway. A member who lacks a former key may lack the present one, too.
+      // Only look at keys that the member has received before, because all others are sent anyway. A member who has lost a former key may
+      // also have lost the present one.
       const isWanted = (chain: OwnChain) =>
         chain.id === chainId || (chain.id === id && (!chainId || !answered.includes(asker)));
       const all = await chains.read(group.id);
@@ -280,7 +285,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
         renewedAt.set(group.id, performance.now());
         await rotateGroupSenderKey(group);
       }
-      // The member may also have a new phone with messages that need these keys.
+      // Send these keys once more, because the member may have a new phone with messages that need them.
       for (const chain of theirs) await chains.update(group.id, (all) => withLost(all, chain.id, asker));
       postman.tryAgain([asker]);
       finishSoon(group.id);
@@ -288,7 +293,8 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     },
 
     /**
-     * Answers a request for a key of a group that the user has left. Members may have to read the user's old messages on another device.
+     * Answers a member who asks for a key of a group that the user has left. The member may need the key to read the user's old messages
+     * on another device.
      */
     async answerFormer(groupId: GroupId, did: Did, chainId?: string): Promise<void> {
       const asker = normalizeDid(did);
@@ -306,11 +312,10 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     forget: (groupId: GroupId): Promise<void> =>
       alone(groupId, 'known members', () =>
         alone(groupId, 'other members', () =>
-          // Uses the queue of the encryption. The worker creates a key if it has none, so a message that is still being encrypted would
-          // otherwise create a new key after this.
-          // otherwise create one after this.
+          // Runs in the same queue as the encryption of messages. Otherwise a message could be encrypted after the keys were deleted, and
+          // the crypto worker would create a new key for it.
           renewals(normalizeDid(groupId), async () => {
-            // Somebody may have added the user to the group again.
+            // Stop if the user is in the group again, because somebody has added them.
             if (!services.groupLogs.left().includes(normalizeDid(groupId))) return;
             await chains.sealReplaced(groupId, await chains.update(groupId, (all) => withoutKeyInUse(all, now())));
             await services.session?.crypto.groupForget(groupId);
@@ -319,8 +324,8 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
       ),
 
     /**
-     * Returns a test for which of the user's messages were sent to this member. If a former phone encrypted a message, the notices in the
-     * chat say who was a member then.
+     * Returns a function that tells whether one of the user's messages was sent to this member. If the message was written on a former
+     * phone, this device does not know its key, and uses the chat's notices about who joined and left.
      */
     async messagesFor(groupId: GroupId, did: Did): Promise<(row: ChatMessage) => boolean> {
       const all = await chains.read(groupId);

@@ -11,11 +11,11 @@ import { parsePeerControl } from '../../protocol/controlMessage';
 import { readGroupCiphertext } from '../../protocol/groups/readOfChain';
 
 export const GROUP_RETRY_QUEUE_KEY: KvKey = 'halvex_group_sk_retry_v1';
-/** How many earlier messages a key can still decrypt if a member gets it late. */
+/** If a member gets a key late, the key can still decrypt this many earlier messages. */
 export const GROUP_RETRY_MAX_PER_SENDER = 200;
-/** All waiting messages of a group are in one record, which is written again with each change. */
-const MAX_WAITING_CHARACTERS = 8_000_000;
-const MAX_WAITING_MESSAGES = 10_000;
+/** Limits the messages of one group that wait for their key. All of them are in one record, which is written again with each change. */
+const MAX_STORED_CHARACTERS_PER_GROUP = 8_000_000;
+const MAX_STORED_MESSAGES_PER_GROUP = 10_000;
 export const GROUP_RETRY_TTL_MS = 14 * 86_400_000;
 /** How long gateways keep the envelopes in a mailbox. */
 export const MAILBOX_LIFETIME_MS = 30 * 86_400_000;
@@ -28,16 +28,22 @@ export type GroupRetryEntry = {
   msgLocalId: MessageId;
   /** When the gateway accepted the message. */
   receivedAt: number;
-  /** When the message reached this device, perhaps weeks after it was written. Its key cannot arrive earlier. */
+  /**
+   * When the message reached this device, perhaps weeks after it was written. How long the message waits for its key is counted from this
+   * time.
+   */
   arrivedAt: number;
   /** The gateway's id for the envelope, if the gateway still keeps it. */
   deliveryId?: string;
   fromMe: boolean;
-  /** The decrypted text of a reaction or edit whose message still waits for its own key. */
+  /** Only set for a reaction or edit that was decrypted while the message to which it belongs is still missing: its decrypted text. */
   text?: string;
-  /** The key opens only later messages, or was lost with its writer's phone. So the writer's app is asked to send the message again. */
+  /**
+   * No key will decrypt this message any more: its key only opens later messages, or was lost with the writer's phone. So the writer's
+   * app is asked to send the message again.
+   */
   isOlder?: true;
-  /** A signal: there is no placeholder for it, and nobody is asked to send it again. */
+  /** This entry is a signal, not a message: the chat shows no placeholder for it, and its sender is not asked to send it again. */
   isSignal?: true;
   /**
    * The app no longer waits for this message, and the placeholder says so. Remembered as long as the gateway may deliver the message again.
@@ -64,24 +70,26 @@ function readEntry(value: unknown): GroupRetryEntry | null {
     isGivenUp: fields?.isGivenUp === true || undefined,
   };
 }
-const readEntries = (stored: unknown): GroupRetryEntry[] => readList(stored, MAX_WAITING_MESSAGES, readEntry) ?? [];
+const readEntries = (stored: unknown): GroupRetryEntry[] =>
+  readList(stored, MAX_STORED_MESSAGES_PER_GROUP, readEntry) ?? [];
 
 const shares = {
   ownerOf: ({ senderDid }: GroupRetryEntry) => senderDid,
-  // Small entries count with a minimum size, so that there are never more entries than `readEntries` accepts.
+  // Each entry counts with at least this size, so that there are never more entries than `readEntries` accepts.
   sizeOf: (entry: GroupRetryEntry) =>
-    Math.max(MAX_WAITING_CHARACTERS / MAX_WAITING_MESSAGES, JSON.stringify(entry).length),
+    Math.max(MAX_STORED_CHARACTERS_PER_GROUP / MAX_STORED_MESSAGES_PER_GROUP, JSON.stringify(entry).length),
 };
 
-/** Removes the ciphertext, which no key can decrypt any more. */
+/** Removes the ciphertext of an entry, because no key can decrypt it any more. */
 export const asOlder = (entry: GroupRetryEntry): GroupRetryEntry => {
   const { id, group_id, chain_id, sender_did } = entry.sk;
   return { ...entry, sk: { id, group_id, chain_id, sender_did }, isOlder: true };
 };
 
 /**
- * Keeps the ciphertext of each sender's newest messages only, because their key will not decrypt older ones. The sender's app is asked for
- * those. They cannot wait at the gateway instead, because it deletes them as soon as another device of the user has read them.
+ * Keeps only the ciphertext of each sender's newest messages, because their key will not decrypt older ones. The sender's app is asked to
+ * send the older ones again. The app cannot leave them at the gateway instead, because the gateway deletes them as soon as another device
+ * of the user has read them.
  */
 function withoutSurplus(entries: readonly GroupRetryEntry[]): GroupRetryEntry[] {
   const counts = new Map<Did, number>();
@@ -92,19 +100,22 @@ function withoutSurplus(entries: readonly GroupRetryEntry[]): GroupRetryEntry[] 
     if (count < GROUP_RETRY_MAX_PER_SENDER) return entry;
     return entry.isSignal ? [] : asOlder(entry);
   });
-  return [...trimLargestShares(left.reverse(), MAX_WAITING_CHARACTERS, shares)];
+  return [...trimLargestShares(left.reverse(), MAX_STORED_CHARACTERS_PER_GROUP, shares)];
 }
 
 export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'isOver'>) {
   const keyOf = (groupId: GroupId) => `${GROUP_RETRY_QUEUE_KEY}:${normalizeDid(groupId)}` as const;
   /**
-   * How long messages are collected before they are written. Grows with the time that a write takes, so that members cannot keep the page
-   * busy with many messages.
+   * How long arriving messages are collected before they are written to the disk. Grows with the time that a write takes, so that members
+   * cannot keep the page busy with many messages.
    */
   let pauseMs = MIN_WRITE_DELAY_MS;
-  /** Messages that arrive shortly after each other are written together. */
+  /** The messages of each group that are being collected and will be written to the disk together. */
   const added = new Map<GroupId, { entries: GroupRetryEntry[]; stored: Promise<void> }>();
-  /** A cache of what is stored, because it is needed for every incoming message. Read again after entries were changed or removed. */
+  /**
+   * For each group, the names of the stored entries. A cache, because every arriving message needs them. Cleared after entries were
+   * changed or removed.
+   */
   const present = new Map<GroupId, Promise<Set<string>>>();
   const nameOf = ({ senderDid, sk }: Pick<GroupRetryEntry, 'senderDid' | 'sk'>) =>
     `${normalizeDid(senderDid)} ${sk.id}`;
@@ -130,7 +141,7 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
     return readEntries(await kv.get(keyOf(groupId)));
   }
 
-  /** Messages that their writer was asked for may take as long as envelopes stay in a mailbox. */
+  /** A message that its writer was asked to send again may take longer to arrive: as long as envelopes stay in a mailbox. */
   const isExpired = ({ arrivedAt, isOlder }: GroupRetryEntry): boolean =>
     isOver(arrivedAt + (isOlder ? MAILBOX_LIFETIME_MS : GROUP_RETRY_TTL_MS));
 
@@ -164,14 +175,16 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
 
     list,
 
-    /** Whether this message is stored here, or about to be. */
+    /** Whether this message is in the list of waiting ones, or about to be stored there. */
     has: async (groupId: GroupId, message: Pick<GroupRetryEntry, 'senderDid' | 'sk'>): Promise<boolean> =>
       (await namesIn(groupId)).has(nameOf(message)),
 
     /** Whether a reaction or edit waits for the message with this id. */
     isAwaited: async (groupId: GroupId, id: MessageId): Promise<boolean> => (await namesIn(groupId)).has(`${id}`),
 
-    /** Clears the cache. Another tab may have changed the stored messages before this one got the connection. */
+    /**
+     * Called on a new connection. Clears the cache, because another tab may have changed the stored messages while it had the connection.
+     */
     beginAnew: (): void => present.clear(),
 
     async listGroupIdsWithPending(): Promise<GroupId[]> {
@@ -181,7 +194,7 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
 
     isExpired,
 
-    /** Notes that the key of these messages has arrived but does not decrypt them. */
+    /** Notes that no key will decrypt these messages any more, so their writers have to send them again. */
     async noteOlder(groupId: GroupId, ids: readonly MessageId[]): Promise<void> {
       const older = new Set(ids);
       await change(groupId, (entries) =>
@@ -189,7 +202,7 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
       );
     },
 
-    /** These messages no longer wait. Expired ones are remembered, because the gateway may deliver them again. */
+    /** Removes messages that no longer wait. Expired ones are only marked as given up, because the gateway may deliver them again. */
     async settle(groupId: GroupId, ids: readonly MessageId[]): Promise<void> {
       const settled = new Set(ids);
       const isRemembered = ({ receivedAt }: GroupRetryEntry) => !isOver(receivedAt + MAILBOX_LIFETIME_MS);

@@ -1,6 +1,6 @@
 /**
- * Group messages that arrive before their key. Each gets a placeholder in the chat, and its sender is asked for the key. Once the key is
- * there, the message takes its place by the time at which the gateway accepted it.
+ * Handles group messages that arrive before their key. Each gets a placeholder in the chat, and its sender is asked for the key. Once the
+ * key has arrived, the message replaces the placeholder, sorted by the time at which the gateway accepted it.
  */
 import type { GroupCiphertext } from '../../crypto/actions';
 import { unsavedMessageName } from '../../crypto/unsavedMessageName';
@@ -25,8 +25,8 @@ import { createMessageRequests } from './olderMessages';
 import type { PayloadOutbox } from './payloadOutbox';
 
 /**
- * What became of an encrypted message. "repeat": it was read before. "keyless": its key has not arrived. "unreadable": the key does not
- * fit. "older": the key opens only later messages.
+ * The result of decrypting a message. "repeat": the message was decrypted before. "keyless": its key has not arrived yet. "unreadable":
+ * its key does not decrypt it. "older": its key only opens later messages.
  */
 export type Opened = { text: string } | 'repeat' | 'keyless' | 'unreadable' | 'older';
 
@@ -38,7 +38,7 @@ type Parts = {
 
 const PLACEHOLDER_CHAIN_ID = '-'.repeat(22);
 
-/** Without its delivery id, a message is never confirmed, so the gateway keeps it. */
+/** Removes the delivery id, so that the message is never confirmed to the gateway, which therefore keeps it. */
 const withoutDelivery = (entry: GroupRetryEntry): GroupRetryEntry => ({ ...entry, deliveryId: undefined });
 
 export function createLateMessages(
@@ -48,13 +48,13 @@ export function createLateMessages(
   const waiting = createLateMessageStore(kv, clock);
   const keyRequests = createKeyRequests({ store, services }, payloads);
   const textRequests = createMessageRequests({ store, services }, { payloads, waiting });
-  /** Messages that are already shown in the chat but not saved yet. */
+  /** Messages that were decrypted and are shown in the chat, but that are not saved yet. */
   const settling = new Set<MessageId>();
 
   function placeholder({ threadDid: groupId, senderDid, relayedAt, fromMe }: Arrival): ChatMessage {
     const { contacts, conversations, myIdentity } = store.get();
     const taken = new Set(messagesOf(conversations, groupId).map(({ id }) => id));
-    // Placeholders of the same sender differ only by their id.
+    // Several placeholders of the same sender may have the same time, so each needs a free id.
     const id = freeMessageId(taken, relayedAt);
     return {
       id,
@@ -87,8 +87,8 @@ export function createLateMessages(
     messagesOf(store.get().conversations, groupId).flatMap(({ id, canSyncGroup }) => (canSyncGroup ? id : []));
 
   /**
-   * Removes placeholders of messages that no longer wait. They can be left over if another tab stored them again, or if the page ended at
-   * the wrong moment.
+   * Removes placeholders of messages that no longer wait. They can be left over if another tab stored them again, or if the page was
+   * closed while they were being replaced.
    */
   function dropOrphans(groupId: GroupId, placeholders: readonly MessageId[], entries: readonly GroupRetryEntry[]) {
     const waits = new Set(entries.flatMap(({ msgLocalId, isGivenUp }) => (isGivenUp ? [] : msgLocalId)));
@@ -111,7 +111,7 @@ export function createLateMessages(
     if (opened === 'expired' || opened === 'gone') {
       await loadTexts();
       const text = translate(opened === 'gone' ? 'groupErr.textGone' : 'groupErr.keyExpired');
-      // By this time, `isShown` recognises the message if the gateway delivers it again.
+      // If the gateway delivers the message again, `isShown` recognises it by this time.
       const takenAt = relayedAt;
       return changeRow(groupId, msgLocalId, (row) => [{ ...row, text, takenAt, canSyncGroup: undefined }]);
     }
@@ -122,8 +122,8 @@ export function createLateMessages(
   }
 
   /**
-   * Once the conversation is saved, tells the gateway to delete the messages, removes them from those that wait, and then lets the crypto
-   * worker delete its copies.
+   * Once the conversation is saved, tells the gateway and the crypto worker to delete their copies of these messages, and removes them
+   * from the list of waiting ones.
    */
   function finish(groupId: GroupId, entries: readonly GroupRetryEntry[]) {
     const ids = entries.map(({ msgLocalId }) => msgLocalId);
@@ -138,14 +138,14 @@ export function createLateMessages(
         entries.map(({ sk }) => unsavedMessageName(sk.id, sk.sender_did, sk.group_id)),
       );
     }
-    // If this fails, it is done at the next start.
+    // If this fails, it is repeated after the next start of the app.
     const report = (error: unknown) => console.warn('[LateMessages] not settled', error);
     services.stateSaver.onSaved(() => void settle().catch(report));
   }
 
   /**
-   * Whether this is a reaction or edit whose message is not there. That message may still wait for its key, or a gateway lost it and it
-   * will be sent again.
+   * Whether this is a reaction or edit that arrived before the message to which it belongs. That message may be waiting for its key, or
+   * the gateway has lost it and its writer's app will send it again.
    */
   function isAhead(text: string, senderDid: Did, groupId: GroupId): boolean {
     const control = parsePeerControl(text);
@@ -211,9 +211,10 @@ export function createLateMessages(
       if (typeof opened !== 'string')
         return { isStored: waiting.enqueue(groupId, { ...entryOf(sk, arrival), text: opened.text }), isRead: false };
       const row = arrival.delivery.envelope.notify === false ? null : placeholder(arrival);
-      // If the user has another device, it may be able to read this signal, so the gateway keeps it.
+      // If the user has another device, that device may be able to read this signal, so the gateway keeps the signal.
       if (opened === 'older' && !row) return { isRead: !services.otherDevice.isKnown() };
-      // Other tabs read the placeholder from the disk. If each tab added its own, it would come back after this one removes it.
+      // Only this tab adds the placeholder, and other tabs read it from the disk. If each tab added its own, the placeholder would come
+      // back after this tab has removed it.
       if (row) placeRows(store, [{ threadDid: groupId, message: row }]);
       const entry = entryOf(sk, arrival, row);
       if (opened === 'older') textRequests.askSoon(groupId);
@@ -223,8 +224,8 @@ export function createLateMessages(
     },
 
     /**
-     * Whether this message already waits here. While the gateway keeps a message for another device, it delivers it with each login, even
-     * if this device no longer waits for its key.
+     * Whether this device already has the message in its list of waiting ones. The gateway may keep a message for another device, and
+     * then delivers it here again with each login, even after this device has given up waiting for the key.
      */
     isWaiting: (sk: GroupCiphertext, { threadDid: groupId, senderDid }: Arrival): Promise<boolean> =>
       waiting.has(groupId, { senderDid, sk }),
@@ -244,7 +245,7 @@ export function createLateMessages(
       dropOrphans(groupId, placeholders, kept);
       const all = kept.filter(isWaiting).sort((a, b) => a.receivedAt - b.receivedAt);
       const entries = all.filter(isFor);
-      // This member has sent a key, so they can be asked for more keys.
+      // A key of this member has arrived, so the next of the member's missing keys can be requested.
       for (const entry of all)
         if (sameDid(entry.senderDid, key?.senderDid) && !isFor(entry)) keyRequests.ask(groupId, entry);
       const asked = all.filter((entry) => entry.isOlder && !isFor(entry));
@@ -261,7 +262,7 @@ export function createLateMessages(
           await settle(groupId, entry, late);
           settled.push(entry);
         } else if (entry.text === undefined) {
-          // This reaction or edit can be decrypted now, but the message that it is about cannot.
+          // This reaction or edit can be decrypted now, but the message to which it belongs is still missing.
           await waiting.enqueue(groupId, { ...entry, msgLocalId: nextMessageId(), isSignal: true, text: late.text });
           settled.push(withoutDelivery(entry));
         }
@@ -274,8 +275,8 @@ export function createLateMessages(
     },
 
     /**
-     * Receives what a writer sent again to this member only. A requested message takes its place by the time at which the gateway had
-     * accepted it, not by the time that its writer claims now.
+     * Receives messages that their writer has sent again to the user only. A message that this device had requested gets its place in the
+     * chat by the time at which the gateway first accepted it, not by the time that its writer names now.
      */
     async takeAgain(
       groupId: GroupId,
@@ -294,9 +295,9 @@ export function createLateMessages(
       const settled: GroupRetryEntry[] = [];
       const find = (takenAt: Time | undefined) => {
         const entry = asked.find((one) => one.receivedAt === takenAt && !settling.has(one.msgLocalId));
-        // Two tabs may have stored the same message while the connection moved from one to the other.
+        // There may be two entries for the same message, because one tab stored it just before another tab took over the connection.
         for (const copy of asked.filter(({ sk }) => sk.id === entry?.sk.id)) {
-          // Marked as handled at once, because several answers may arrive at the same time.
+          // Mark the message as handled at once, because several answers with it may arrive at the same time.
           settling.add(copy.msgLocalId);
           settled.push(copy);
           if (copy !== entry) changeRow(groupId, copy.msgLocalId, () => []);

@@ -7,7 +7,7 @@ import type { KeySharing } from './keySharing';
 import { createMessageAnswers, createMessageResending } from './olderMessages';
 import type { PayloadOutbox } from './payloadOutbox';
 
-/** Answers requests for old messages, and collects what is sent to each member. */
+/** A user who answers members' requests for old messages. Collects what is sent to each member. */
 function answering(rows: readonly ChatMessage[]) {
   const store = messagingStore({ conversations: { [GROUP]: rows }, contacts: [person(BEA, 'Bea')] });
   const said = new Map<Did, string[]>();

@@ -1,6 +1,6 @@
 /**
- * Messages that no key can decrypt any more: a key that a member gets late opens only the last messages before that, and a key can be lost
- * with its writer's phone. The writer's app is asked to send these messages again to this member only.
+ * Handles group messages that no key can decrypt any more: if a key arrives late, it only decrypts the last messages before that, and a
+ * key can be lost with its writer's phone. The reader's app asks the writer's app to send such messages again, to this reader only.
  */
 import { includesDid, sameDid } from '../../foundation/did';
 import type { ChatMessage, Did, GroupId, Time } from '../../foundation/records';
@@ -17,13 +17,13 @@ import type { KeySharing } from './keySharing';
 import type { GroupRetryEntry, LateMessageStore } from './lateMessageStore';
 import type { PayloadOptions, PayloadOutbox } from './payloadOutbox';
 
-/** Many such messages arrive together, so one request is sent for all of them. */
+/** Many messages that no key can decrypt may arrive together. The app waits this long, and then requests all of them at once. */
 const MESSAGE_REQUEST_DELAY_MS = 500;
 /** The same message is sent again to the same member at most once in this time. */
-const RESEND_INTERVAL_MS = 600_000;
+const MIN_MESSAGE_RESEND_INTERVAL_MS = 600_000;
 const [MAX_MESSAGES_PER_ENVELOPE, MAX_CHARACTERS_PER_ENVELOPE] = [50, 100_000];
-const MAX_RESENT_REACTIONS = 200;
-/** How much is sent again in an hour to all members together who are not the user's friends. */
+const MAX_REACTIONS_PER_REQUEST = 200;
+/** Limits what is sent again in an hour to members who are not the user's friends, to all of them together. */
 const [MAX_RESENT_CHARACTERS_PER_HOUR, HOUR_MS] = [5_000_000, 3_600_000];
 
 /** Splits messages into portions that fit into one envelope. */
@@ -46,7 +46,7 @@ export function createMessageRequests(
   { store, services }: Pick<GroupDeps, 'store' | 'services'>,
   { payloads, waiting }: { payloads: PayloadOutbox; waiting: LateMessageStore },
 ) {
-  /** The messages that were requested since the last login, with their groups. */
+  /** The messages that this device has requested since the last login, each with its group. */
   const asked = new Map<string, GroupId>();
   const due = new Map<GroupId, ReturnType<typeof setTimeout>>();
 
@@ -76,7 +76,7 @@ export function createMessageRequests(
 
   return {
     askSoon,
-    /** Repeats the requests for messages that were already sent to this person. */
+    /** Asks this person again for all messages that were requested before. */
     askAgain(did: Did): void {
       for (const [name, groupId] of asked) {
         if (!sameDid(name.split(' ')[0], did)) continue;
@@ -116,9 +116,9 @@ export function createMessageAnswers(
 ) {
   const answeredAt = new Map<string, number>();
 
-  /** False if the same message or reaction was sent to this member a moment ago. */
+  /** Whether a message or reaction may be sent again to a member. False if it was sent to the same member a moment ago. */
   function isDue(name: string): boolean {
-    if (Math.abs(now() - (answeredAt.get(name) ?? 0)) < RESEND_INTERVAL_MS) return false;
+    if (Math.abs(now() - (answeredAt.get(name) ?? 0)) < MIN_MESSAGE_RESEND_INTERVAL_MS) return false;
     answeredAt.set(name, now());
     return true;
   }
@@ -134,12 +134,12 @@ export function createMessageAnswers(
       const emoji = row.reactions?.find(({ dids }) => includesDid(dids, me))?.emoji;
       return emoji && row.id <= time && isForThem(row) ? (reactionSignal(groupId, row, emoji, me) ?? []) : [];
     });
-    return words.slice(-MAX_RESENT_REACTIONS);
+    return words.slice(-MAX_REACTIONS_PER_REQUEST);
   }
 
-  /** `taken`: when the gateway accepted the messages that this member asks for. */
+  /** Answers a member who asks for messages of the user. `taken`: when the gateway accepted each of them, by which they are found. */
   return async (groupId: GroupId, asker: Did, taken: readonly Time[]): Promise<void> => {
-    // Another tab may have just changed the conversation.
+    // Read the stored conversation again, because another tab may have just changed it.
     await services.stateSaver.reread([groupId]);
     const isForThem = await sharing.messagesFor(groupId, asker);
     const own = messagesOf(store.get().conversations, groupId).filter(({ isSelf, isSystem }) => isSelf && !isSystem);

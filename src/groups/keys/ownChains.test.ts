@@ -18,7 +18,7 @@ const [BOB, CAL] = ['did:quor:b', 'did:quor:c'];
 const key = (n: number) => ({ chain_id: `k${n}`, epoch: n }) as unknown as SenderKeyDistribution;
 const ids = (chains: OwnChains) => chains.map(({ id }) => id);
 
-/** Adds a key that Bob has received and that Cal still needs for a message that was sent to him. */
+/** Adds a key to `chains` with which a message was sent to Bob and Cal. Bob has received the key, and Cal has not. */
 function withUsed(chains: OwnChains, n: number, now: number): OwnChains {
   const handed = withHanded(withDue(withChain(chains, key(n), now), `k${n}`, [BOB], { after: 0 }), `k${n}`, [BOB]);
   const due = withDue(handed, `k${n}`, [CAL], { isOwed: true, after: 0 });
@@ -33,7 +33,7 @@ test('a replaced group key is remembered with the members who may ask for it, as
     expect([isHeldBy(chain, BOB), isHeldBy(chain, CAL)], chain.id).toEqual([true, false]);
     expect(waitingFor(chain), chain.id).toEqual([CAL]);
   }
-  // Nothing was sent with these keys.
+  // No message was sent with these keys, so only the last one is kept.
   for (const n of [9, 10, 11]) chains = withChain(chains, key(n), 20 * DAY_MS);
   expect(ids(chains)).toEqual([...ids(used(1, 8, 0)), 'k11']);
   expect(ids(used(12, 200, 20 * DAY_MS, chains))).toHaveLength(100);
@@ -46,10 +46,10 @@ test('a user who has left a group still sends members the keys for messages from
   expect(withoutKeyInUse(left, 2 * DAY_MS)).toBe(left);
 });
 
-test('a group message was meant for the members who were to get its key when it was sent', () => {
+test('a group message counts as sent to the members who needed its key at that time', () => {
   const first = withUse(withDue(withChain([], key(1), 0), 'k1', [BOB], { after: 0 }), 'k1', 0);
   const withCal = withDue(first, 'k1', [CAL], { after: 10 });
-  // Cal has left the group again.
+  // Cal has left the group again, so he does not get the second key.
   const second = withDue(withChain(withHanded(withCal, 'k1', [BOB, CAL]), key(2), 0), 'k2', [BOB], { after: 20 });
   const chains = withUse(second, 'k2', 20);
   const forThem = (did: string) => [1, 10, 11, 20, 21].filter((takenAt) => wasFor(chains, did, takenAt));

@@ -1,12 +1,12 @@
 /**
- * Which members have which of the user's sender keys of a group. Each key has a chain id, which every message names. A member who could not
- * be reached stays noted until they have the key, even if newer keys have followed.
+ * Which members have which of the user's sender keys of a group. Each key has a chain id, which every message names. A member who could
+ * not be reached stays in this list until they have the key, even if newer keys have replaced it.
  */
 import type { SenderKeyDistribution } from '../../crypto/actions';
 import { normalizeDid } from '../../foundation/did';
 import type { Did, Time } from '../../foundation/records';
 
-/** Receivers keep the same number of keys from each sender. */
+/** The number of keys that are stored for a group. Receivers also keep this many keys of each sender. */
 export const MAX_STORED_KEYS_PER_GROUP = 100;
 
 /** "due": the member has yet to get the key. "owed": the member also needs it for a message that was already sent. */
@@ -15,27 +15,31 @@ export type OwnChain = {
   id: string;
   epoch: number;
   /**
-   * The key as it was when the next one replaced it, encrypted by the crypto worker. Missing for the key in use, which only the worker has.
+   * A copy of the key from the moment at which the next key replaced it, encrypted by the crypto worker. Undefined for the key in use,
+   * which only the crypto worker has.
    */
   sealed?: string;
   holders: Readonly<Record<Did, Holder>>;
-  /** Members who asked for the key although they had it, and got it again. If that does not help them, the key itself is unusable. */
+  /**
+   * Members who asked for the key although they had received it, and were sent it again. If one of them asks once more, the key itself is
+   * unusable.
+   */
   answered: readonly Did[];
-  /** No message was sent with this key yet. */
+  /** Set while no message was sent with this key yet. */
   isUnused?: true;
   /** When the next key replaced this one. */
   replacedAt?: number;
-  /** The members who had the key by then, in one string, because there may be many members and keys. */
+  /** The members who had the key when it was replaced. All are in one string, to save space: there may be many members and keys. */
   had?: string;
   /** When the gateway accepted the user's last message before this key was first used. */
   after?: Time;
   /**
-   * For members who joined while this key was in use: when the gateway accepted the user's last message before that. They get nothing
-   * older.
+   * For members who joined while this key was in use: when the gateway accepted the user's last message before that. These members are
+   * sent no older messages.
    */
   cameAfter?: Readonly<Record<Did, Time>>;
 };
-/** The keys from the oldest to the one in use. */
+/** The user's keys for one group, from the oldest to the one in use. */
 export type OwnChains = readonly OwnChain[];
 
 export const chainOf = (distribution: SenderKeyDistribution) => ({
@@ -43,7 +47,7 @@ export const chainOf = (distribution: SenderKeyDistribution) => ({
   epoch: Number(distribution.epoch),
 });
 
-/** Returns the same list if nothing has changed. */
+/** Applies `change` to the key with this id. Returns the same list if nothing has changed. */
 function changed(chains: OwnChains, id: string, change: (chain: OwnChain) => OwnChain): OwnChains {
   const next = chains.map((chain) => (chain.id === id ? change(chain) : chain));
   return next.some((chain, i) => chain !== chains[i]) ? next : chains;
@@ -87,8 +91,8 @@ export const wasHandedOut = ({ holders, had, answered }: OwnChain): boolean =>
   Boolean(had) || answered.length > 0 || Object.values(holders).includes('has');
 
 /**
- * Whether a message was meant for this member, by the time at which the gateway accepted it. Undefined if its key is not known here,
- * because the user has a new phone since.
+ * Whether one of the user's messages was meant for this member. `takenAt`: when the gateway accepted the message. Returns undefined if
+ * this device does not know the message's key, because the user wrote it on a former phone.
  */
 export function wasFor(chains: OwnChains, did: Did, takenAt: Time): boolean | undefined {
   const chain = chains.findLast(({ after = Number.POSITIVE_INFINITY }) => after < takenAt);
@@ -97,7 +101,7 @@ export function wasFor(chains: OwnChains, did: Did, takenAt: Time): boolean | un
   return isKnown && takenAt > (chain.cameAfter?.[did] ?? 0);
 }
 
-/** Notes who has yet to get a key. `after`: when the gateway accepted the user's last message so far. */
+/** Notes that these members have yet to get the key. `after`: when the gateway accepted the user's last message so far. */
 export const withDue = (
   chains: OwnChains,
   id: string,
@@ -123,7 +127,7 @@ export const withHanded = (chains: OwnChains, id: string, dids: readonly Did[]):
     holders: { ...chain.holders, ...Object.fromEntries(dids.map((did) => [did, 'has' as const])) },
   }));
 
-/** A member who has got this key asks for it again, so it will be sent once more. */
+/** Notes that a member who had received this key asks for it again, so that it is sent once more. */
 export const withLost = (chains: OwnChains, id: string, did: Did): OwnChains =>
   changed(chains, id, (chain) => ({
     ...chain,
@@ -131,7 +135,7 @@ export const withLost = (chains: OwnChains, id: string, did: Did): OwnChains =>
     answered: [...new Set([...chain.answered, did])],
   }));
 
-/** Removes everybody who is not a member of the group, so that they get no key. */
+/** Removes people who are no longer members from the lists of those who still need a key, so that they get none. */
 export function onlyForMembers(chains: OwnChains, members: ReadonlySet<Did>): OwnChains {
   const isIn = ([did]: [Did, unknown]) => members.has(did);
   if (chains.every(({ holders }) => Object.entries(holders).every(isIn))) return chains;

@@ -1,4 +1,4 @@
-/** The outbox for signals of groups to single members, such as invitations. Each is stored until the gateway has it. */
+/** The outbox for signals about groups that go to single people, such as invitations. Each signal is stored until the gateway has it. */
 import { normalizeDid, sameDid } from '../../foundation/did';
 import type { Did, GroupId, MessageId } from '../../foundation/records';
 import { findGroup } from '../../messaging/contactList';
@@ -6,6 +6,7 @@ import type { BulkSender, GiveToGateway } from '../../messaging/sending/bulkSend
 import { createPersistentQueue, type QueueJob } from '../../messaging/sending/persistentQueue';
 import type { GroupDeps } from '../groupServices';
 
+/** The storage key of this outbox. It contains "letters", an old word for these signals. */
 export const GROUP_PAYLOADS_KEY = 'halvex_group_letters_v1';
 /** How long gateways keep the envelopes in a mailbox. */
 const PAYLOAD_LIFETIME_MS = 30 * 86_400_000;
@@ -14,9 +15,9 @@ export type PayloadJob = QueueJob & {
   to: Did[];
   text: string;
   notify: boolean;
-  /** The signal is only sent to people who are members of this group. */
+  /** If this is set, the signal is only sent to people who are members of this group when it is sent. */
   groupId?: GroupId;
-  /** The signal is only sent while the user waits to be let into this group. */
+  /** Only set for a request to join this group. It is only sent while the user still waits to be let in. */
   asksFor?: GroupId;
   /** How long the signal waits before it is sent. */
   delayMs?: number;
@@ -24,8 +25,8 @@ export type PayloadJob = QueueJob & {
 export type PayloadOptions = Partial<Pick<PayloadJob, 'notify' | 'groupId' | 'asksFor' | 'delayMs'>>;
 
 /**
- * Marks an envelope as one without which others cannot be read, so that gateways keep it even when the mailbox is full. Its readers are
- * only notified if `groupId` is given.
+ * Marks an envelope as `service`: other envelopes cannot be read without it, so gateways keep it even when the mailbox is full. Its
+ * readers are only notified if `groupId` is given.
  */
 export const asService =
   (groupId?: GroupId): GiveToGateway =>
@@ -37,7 +38,7 @@ export const asService =
 export function createPayloadOutbox({ store, clock, nextMessageId, ...queueDeps }: GroupDeps, postman: BulkSender) {
   const { now } = queueDeps;
   const queue = createPersistentQueue<PayloadJob>(GROUP_PAYLOADS_KEY, queueDeps, (job, jobs) => {
-    // A member who asks repeatedly while they cannot be reached gets a single answer.
+    // Replace a waiting signal that is the same: a member who keeps asking while they cannot be reached gets a single answer.
     const same = Object.values(jobs).find(({ text, to }) => text === job.text && to.join() === job.to.join());
     return same ? { ...job, id: same.id } : job;
   });
@@ -63,13 +64,13 @@ export function createPayloadOutbox({ store, clock, nextMessageId, ...queueDeps 
       const reached = new Set(await postman.deliverToEach(readersOf(job), text, handOver));
       await queue.update((jobs) => {
         const stored = jobs[id];
-        // The same signal was queued again meanwhile, so it is sent once more.
+        // If the same signal was queued again meanwhile, it stays here and is sent once more.
         if (stored?.createdAt !== job.createdAt) return;
         stored.to = readersOf(stored).filter((did) => !reached.has(did));
         if (!stored.to.length || clock.isOver(stored.createdAt + PAYLOAD_LIFETIME_MS)) delete jobs[id];
       });
     } catch (error) {
-      // Its readers get the signal again and recognise the duplicate.
+      // The signal was sent but is still in the outbox. So it is sent again, and its readers recognise the duplicate.
       console.warn('[Groups] a letter not noted as sent yet', error);
     } finally {
       underWay.delete(id);

@@ -6,7 +6,7 @@ import { newerVersionOf, parseCommit } from '../../protocol/groups/groupCommit';
 import type { GroupDeps } from '../groupServices';
 import type { ReadCommit } from './readOn';
 
-const MAX_HEX_DIGITS_PER_CHECK = 200_000;
+const MAX_COMMIT_HEX_DIGITS_PER_CHECK = 200_000;
 
 export function createCommitCheck({ services, now }: Pick<GroupDeps, 'services' | 'now'>) {
   async function checkAtOnce(id: GroupId, commits: readonly GroupCommit[]): Promise<ReadCommit[]> {
@@ -27,7 +27,8 @@ export function createCommitCheck({ services, now }: Pick<GroupDeps, 'services' 
         change: claim?.change,
         number: claim?.proof.number,
         id: claim?.proof.id,
-        // This mark includes the time, because a commit that the gateway had lost and that was handed in again has a new time.
+        // `top` also contains the time at which the gateway accepted the commit: if the gateway had lost the commit and a member handed
+        // it in again, that time is new.
         top: `${signed[i]!.signature || payload_hex.slice(0, 256)} ${taken_at ?? ''}`,
         formerAt: former_at,
         payload: payload_hex,
@@ -36,12 +37,13 @@ export function createCommitCheck({ services, now }: Pick<GroupDeps, 'services' 
     });
   }
 
-  /** Checks long logs in parts, so that the page does not freeze. Stops early if `isWanted` returns false. */
+  /** Checks a long list of commits in parts, so that the page does not freeze. Stops early if `isWanted` returns false. */
   return async (id: GroupId, commits: readonly GroupCommit[], isWanted: () => boolean): Promise<ReadCommit[]> => {
     const checked: ReadCommit[] = [];
     while (checked.length < commits.length && isWanted()) {
       let [end, digits] = [checked.length, 0];
-      while (end < commits.length && digits < MAX_HEX_DIGITS_PER_CHECK) digits += commits[end++]!.payload_hex.length;
+      while (end < commits.length && digits < MAX_COMMIT_HEX_DIGITS_PER_CHECK)
+        digits += commits[end++]!.payload_hex.length;
       const some = await checkAtOnce(id, commits.slice(checked.length, end));
       if (!some.length) break;
       checked.push(...some);

@@ -1,6 +1,6 @@
 /**
- * How the stored group changes with each commit that the gateway sends, at the end of the log, and when the gateway has another log than
- * before.
+ * How the stored group changes with each commit that the gateway sends, when the group's log was read to its end, and when the gateway
+ * has another log than before.
  */
 import { normalizeDid } from '../../foundation/did';
 import type { Did } from '../../foundation/records';
@@ -14,13 +14,13 @@ import { type GroupEntry, hasLeft, isIn, loggedRecord, type OwnChange, wasRemove
 import { olderDepartures, type ReadChange, sortMissing, withoutVoided, withRead } from './missing';
 import { goneEntry, hasWithdrawn, withLeave } from './standing';
 
-/** The user is no member although nobody removed them: they have left, or have never been in the group. */
+/** Whether the user is not in the group although nobody removed them: they have left, or have never been a member. */
 const isOutside = (record: Group, log: LoggedGroup, me: Did) =>
   !record.isClosed && !record.members.includes(me) && !wasRemoved(record, log, me);
 
 /**
- * Begins the log anew, because the gateway has another one than before, perhaps from an older copy. All commits that were read count as
- * missing until they are found in the new log.
+ * Begins to read the group's log anew, because the gateway has another log than before: perhaps it was restored from an older copy. All
+ * commits that were read count as missing until they are found in the new log.
  */
 export function restartLog(entry: GroupEntry, now: number): GroupEntry {
   const { log, read, missing, standIn, split } = entry;
@@ -54,26 +54,26 @@ export type TakenCommit = {
   isVoid: boolean;
 };
 
-/** Remembers a commit that was read. If it was missing in the gateway's log, it is no longer. */
+/** Remembers a commit that was read. If the gateway had lost this commit, it is removed from the missing ones. */
 function withChange(entry: GroupEntry, commit: TakenCommit): GroupEntry {
   const { by, at, log, verdict, id, number = 0, change, payload, isVoid } = commit;
   if (!id || !change) return entry;
   const { seq } = log;
-  // Commits without an effect are not remembered, because members could fill all devices with them.
+  // Commits without an effect are not stored, because a member could fill the disks of all others with them.
   const isVain = verdict === 'repeat' || isVoid;
   const did = normalizeDid(by.did);
   const isSame = (one: ReadChange) => one.id === id && one.by === did;
   const old = entry.missing.find(isSame);
   let missing = old ? entry.missing.filter((one) => one !== old) : entry.missing;
-  // The person had left and a member has added them again, so their leave is no longer missing.
+  // If this commit adds a person who had left, the commit by which they left is no longer needed.
   if (!old && change.kind === 'add' && missing.length && loggedRecord(entry)?.members.includes(did))
     missing = missing.filter((one) => one.change.kind !== 'leave' || !change.dids.includes(one.by));
   const { split, isWhole, standIn, numbersBefore } = entry;
-  // The gateway accepted this commit at another time than before, so it had lost it and somebody has handed it in again.
+  // The gateway has accepted this commit a second time. So it had lost the commit, and a member has handed it in again.
   const isAgain = old?.digits !== undefined && old.at !== at;
   const isNew = !old && verdict !== 'repeat' && number > ((numbersBefore && getEntry(numbersBefore, did)) ?? 0);
   const isStrange = isNew && split !== undefined && seq <= split.seq;
-  // While the log is read again, the group is shown as before. New changes are applied to what is shown.
+  // While the group's log is read again, the screens show the group as it was before. Apply new changes to that as well.
   const isShown = isNew && !isWhole && standIn && !standIn.isProvisional;
   const shown = isShown ? reduceGroup(standIn, change, by, at) : 'repeat';
   const made = withKnownMembers(change, entry.log);
@@ -101,8 +101,8 @@ function broughtBy({ change, by, at }: TakenCommit, me: Did): Pick<GroupEntry, '
 }
 
 /**
- * Returns a change by which the user added people, if the gateway had lost it and has accepted it again. These people have to be invited
- * again: the gateway has lost the invitations too, or they arrived too early, and the apps dropped them.
+ * If this commit is one by which the user added people, and the gateway had lost it, returns the change. These people have to be invited
+ * again: the gateway has lost their invitations too, or the invitations arrived while the commit was missing, and the apps dropped them.
  */
 function lostInvitation({ missing }: GroupEntry, { id, at }: TakenCommit, me: Did): OwnChange | undefined {
   const lost = missing.find((one) => one.id === id && one.by === me && one.at !== at);
@@ -110,7 +110,7 @@ function lostInvitation({ missing }: GroupEntry, { id, at }: TakenCommit, me: Di
   return { id: lost.id, change: lost.change, byName: lost.byName ?? '', at: lost.at };
 }
 
-/** Whether the user was added to the group again after the last leave that this device knows of. */
+/** Whether the user was added to the group again after they had last left it, as far as this device knows. */
 const isBack = ({ log: before, leftWith = 0 }: GroupEntry, { went, numbers }: LoggedGroup, me: Did): boolean =>
   getEntry(before.went, me) !== undefined && !getEntry(went, me) && (getEntry(numbers, me) ?? 0) >= leftWith;
 
@@ -124,7 +124,8 @@ export function withCommit(entry: GroupEntry, commit: TakenCommit, me: Did): { e
     log,
     top,
     digits: entry.digits + (commit.payload?.length ?? 0),
-    // If another member has made the same change first, that member's app tells the people concerned.
+    // Only changes with an effect are reported. If another member has made the same change first, that member's app sends the
+    // invitations.
     done: untold && typeof verdict !== 'string' ? [...entry.done, { ...untold, seq: log.seq }] : entry.done,
     due: own ? entry.due.filter((one) => one !== own) : entry.due,
     leftWith: isBack(entry, log, me) ? undefined : entry.leftWith,
@@ -141,20 +142,26 @@ function withoutVainChanges(entry: GroupEntry, me: Did): GroupEntry {
   return record && !isIn(record, me) ? { ...entry, due: [] } : entry;
 }
 
-/** Ends the user's request to join once the log names them as a member. On a new device, they may have been one all along. */
+/**
+ * Ends the user's request to join once the group's log names the user as a member. The user may have been a member before, if this is a
+ * new device.
+ */
 const withoutAsking = (entry: GroupEntry, me: Did): GroupEntry =>
   entry.user.is === 'asking' && isIn(loggedRecord(entry), me)
     ? { ...entry, user: { is: 'member' }, leftWith: undefined }
     : entry;
 
-/** Whether the user is out by the log although nobody removed them: they have left on another device, or nobody has let them in yet. */
+/**
+ * Whether the group's log says that the user is not in the group, although nobody removed them: they have left on another device, or
+ * nobody has let them in yet.
+ */
 export function hasLeftElsewhere(entry: GroupEntry, me: Did): boolean {
   const isMembers = entry.isWhole && entry.user.is !== 'asking' && !hasWithdrawn(entry);
   const record = isMembers && !entry.missing.length && entry.log.record;
   return record ? isOutside(record, entry.log, me) : false;
 }
 
-/** Whether reading the end of the log again would change nothing. */
+/** Whether the group stays the same if the gateway has no new commits. */
 export const isSettled = (entry: GroupEntry, me: Did): boolean =>
   entry.isWhole && entry.log.record !== undefined && !entry.missing.length && !hasLeftElsewhere(entry, me);
 
@@ -177,9 +184,10 @@ export function completeEntry(entry: GroupEntry, me: Did, now: number): GroupEnt
       ...sorted,
       isWhole: true,
       numbersBefore: undefined,
-      // If no commit is missing or new, only their order has changed, and the user is not told.
+      // The user is told of another log only if commits were missing or new in it, and not if only their order has changed.
       split: found?.missing || found?.strange ? found : undefined,
-      // Nobody has let the user in, or the gateway has lost the whole log. Until the log is back, nothing can be sent to the group.
+      // Without a log, nobody has let the user in yet, or the gateway has lost everything. The group is then shown without members, and
+      // nothing can be sent to it until the group's log is back.
       standIn: log.record || !standIn ? undefined : { ...standIn, members: [], isProvisional: true },
     },
     me,
@@ -195,7 +203,7 @@ export function completeEntry(entry: GroupEntry, me: Did, now: number): GroupEnt
   if (!record || handedIn || next.due.length || next.user.is === 'asking')
     return withEpoch(entry, withoutAsking(next, me), me);
   const leftBefore = next.leftWith !== undefined;
-  // The user had left, but the gateway has lost that, so they leave again.
+  // The user had left the group, but the gateway has lost that commit. So the user leaves again.
   if (isInside && leftBefore) return withLeave(next, now);
   if (leftBefore || isOutside(record, log, me)) return goneEntry(next, me);
   return withEpoch(entry, next, me);

@@ -1,4 +1,4 @@
-/** The groups that this device stores. Each change is one transaction, and all tabs show the same. */
+/** The groups that this device stores. Each change is one transaction, and the other tabs are told to read the group again. */
 import type { KvRecordKey } from '../../device/kv';
 import { normalizeDid, sameDid } from '../../foundation/did';
 import { createQueue } from '../../foundation/queues';
@@ -17,7 +17,7 @@ export const GROUPS_KEY = 'halvex_groups_v1';
 const keyOf = (id: GroupId): KvRecordKey => `${GROUPS_KEY}:${id}`;
 const STORED_GROUPS_PREFIX: KvRecordKey = `${GROUPS_KEY}:did:`;
 
-/** The storage key for the signed form of a commit, which is only read if the gateway has lost the commit. */
+/** The storage key for the signed form of a commit. The signed form is only needed if the gateway has lost the commit. */
 const signedKey = (group: GroupId, { by, id }: Pick<ReadChange, 'by' | 'id'>): KvRecordKey =>
   `${GROUPS_KEY}:signed:${group}:${by}:${id}`;
 const signedIn = (entry: GroupEntry | undefined): Set<KvRecordKey> => {
@@ -71,13 +71,13 @@ export function createGroupEntries({ store, kv, now, written, noted }: Deps) {
     stored && isActive(stored) ? stored : (begun.get(id) ?? stored);
 
   /**
-   * Updates the state `groups` and the group's entry in the contact list. If the user has deleted the chat, it only comes back when they
-   * join the group again.
+   * Updates the state `groups` and the group's entry in the contact list. If the user has deleted the chat, it stays deleted until the
+   * user joins the group again.
    */
   function show(id: GroupId, entry: GroupEntry | undefined) {
     const old = findGroup(store.get().groups, id);
     const record = entry && shownRecord(entry, me);
-    // Most changes of a stored group do not affect what is shown.
+    // Most changes of a stored group do not affect the screens.
     if (!record ? !old : old && JSON.stringify(record) === JSON.stringify(old)) return;
     const isNew = !old || (record && isIn(record, me) && !isIn(old, me));
     store.together(() => {
@@ -114,7 +114,8 @@ export function createGroupEntries({ store, kv, now, written, noted }: Deps) {
       for (const value of stored.values()) {
         const entry = readEntry(value);
         const record = entry && shownRecord(entry, me);
-        // Groups that were only being looked up when the page ended are dropped. They are looked up again when somebody mentions them.
+        // Skip groups that another person had only mentioned, and whose log was still being read when the page was closed. They are
+        // looked up again when somebody mentions them again.
         if (entry && entry.user.is !== 'spokenOf') entries.set(entry.id, entry);
         if (record) records.push(record);
       }
@@ -133,7 +134,7 @@ export function createGroupEntries({ store, kv, now, written, noted }: Deps) {
       note(entry.id, entry);
     },
 
-    /** Stores a group for the next session without showing it. */
+    /** Stores a group without showing it. It is shown when the stored groups are loaded the next time. */
     keep: (entry: GroupEntry): Promise<unknown> =>
       next(() => kv.update(keyOf(entry.id), (stored) => (readEntry(stored) ? undefined : toStored(entry)))),
 

@@ -55,14 +55,14 @@ function play(seed: number, steps: number) {
   const devices = new Map<Did, GroupEntry>();
   const truth = () => copies.at(-1)!;
   const away = new Set<Did>();
-  /** The people of whose removal each device has read. */
+  /** For each person's device: the people of whose removal it has read. */
   const removed = new Map<Did, Set<Did>>(PEOPLE.map((me) => [me, new Set()]));
-  /** The people who have read the log since the gateway was last restored. Nobody else commits anything. */
+  /** The people who have read the group's log since the gateway was last restored. Only these commit changes. */
   const current = new Set<Did>();
   let isForged = false;
-  /** Ids of commits by people who had lost their rights. */
+  /** Ids of commits by people who had lost the right to make them. */
   const stolen = new Set<string>();
-  /** People who were removed and added a guest afterwards. */
+  /** People who added the guest after they had been removed. */
   const hosts = new Set<Did>();
   /** Members who were removed by a person without the right, and the devices that know this. */
   const robbed: { did: Did; witnesses: readonly Did[] }[] = [];
@@ -124,8 +124,8 @@ function play(seed: number, steps: number) {
     if (next.change?.kind === 'leave') gone.add(next.by.did);
   }
   /**
-   * A removed member signs a commit afterwards, and the gateway inserts it before their removal, perhaps in the place of one of their
-   * earlier commits.
+   * After their removal, a former member signs a commit that adds a guest. The gateway inserts this commit into the group's log before
+   * the removal, perhaps in the place of an earlier commit of that member.
    */
   function letInGuest(): boolean {
     const at = commits.findLastIndex(
@@ -197,7 +197,7 @@ function play(seed: number, steps: number) {
       if ((change.kind === 'transfer' || change.kind === 'dissolve') && typeof verdict !== 'string') isForged = true;
     }
   }
-  /** A member mentions the group to this person. */
+  /** A member mentions the group to this person, whose app then reads the group's log. */
   const invite = (me: Did) => devices.set(me, beginEntry(devices.get(me), LAB_GROUP_ID, { name: 'Lab' }));
 
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
@@ -247,7 +247,7 @@ function play(seed: number, steps: number) {
     record: truth().record,
     away,
     isForged,
-    /** Whether a member who is still there has read of each of these removals. */
+    /** Whether each removal of a person who added the guest is known to a device that still takes part. */
     isWitnessed: [...hosts].every((did) => PEOPLE.some((me) => !away.has(me) && removed.get(me)!.has(did))),
     isBack: robbed.every(
       ({ did, witnesses }) =>
@@ -271,7 +271,7 @@ test('all members see the same group in the end, after random changes and restor
       const named = `seed ${seed}, person ${i}`;
       if (isWitnessed) expect(group?.members ?? [], `${named} and the guest`).not.toContain(GUEST_DID);
       if (isForged && group?.split) continue;
-      // A leave is never sent if the log does not know the group.
+      // The change "leave" is never sent if the gateway has no log of the group.
       if (group || isIn(record, me)) expect(devices.get(me)?.due ?? [], named).toEqual([]);
       if (!isIn(record, me)) expect(isIn(group, me), named).toBe(false);
       else {
@@ -296,7 +296,7 @@ test('a member who opens the invite link on a new device is in the group as soon
   expect(shownRecord(entry, me)).toMatchObject({ name: 'Lab 2', members: [ada, me], standing: undefined });
 });
 
-test('a user who left is in the group again only if its log has both the leave and an addition after it', () => {
+test('a user who left a group is a member again only if the group’s log says that they left and were added afterwards', () => {
   const [ada, me] = [PEOPLE[0]!, PEOPLE[1]!];
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const founded: GroupChange = { kind: 'create', random: 'r', name: 'Lab', dids: [me], link };
@@ -314,16 +314,16 @@ test('a user who left is in the group again only if its log has both the leave a
   expect(left.user.is).toBe('left');
   const cases: [is: string, log: GroupChange[]][] = [
     ['member', [founded, notice, notice, notice, leave, added]],
-    // The gateway was restored from an older copy, and others have handed in the leave again.
+    // The gateway was restored from an older copy, and other members have handed in again that the user left.
     ['member', [founded, leave, added]],
-    // Nobody has handed in the leave again.
+    // The gateway was restored, and nobody has handed in again that the user left.
     ['leaving', [founded, notice]],
     ['left', [founded, leave]],
   ];
   for (const [is, log] of cases) expect(read(beginEntry(left, LAB_GROUP_ID), ...log).user.is, `${log.length}`).toBe(is);
 });
 
-test('nobody who left a group comes back by an older log, even if the commit of their departure is not kept any more', () => {
+test('people who left a group stay out after the gateway lost that, even if this device no longer stores the commits by which they left', () => {
   const [ada, bea, cal, dan] = PEOPLE as [Did, Did, Did, Did];
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const made: ReadCommit[] = [];
@@ -390,7 +390,7 @@ test('if an admin repeats an old removal that the gateway lost, the people whom 
   const stranger = (i: number): Did => `did:quor:${i.toString(16).padStart(32, 'e')}`;
   const known = Array.from({ length: 200 }, (_, i) => stranger(i));
   add(ada, { kind: 'kick', did: cal, name: '', known: [ada, bea, cal] });
-  // These commits list so many known members that the list of the first one is dropped.
+  // The app stores a limited number of known members. These commits list so many that the list of the removal above is dropped.
   for (let i = 0; i < 30; i++) add(ada, { kind: 'kick', did: stranger(300 + i), name: '', known });
   const read = (entry: GroupEntry, commits: readonly ReadCommit[]) =>
     readOn(entry, { commits, latest: commits.length }, bea, 1).entry;
@@ -417,7 +417,7 @@ test('commits without an effect do not fill the storage of other members', () =>
   expect(JSON.stringify(entry).length).toBeLessThan(10_000);
 });
 
-test('the name of a group is shown in one line, whatever its owner has signed', () => {
+test("the name of a group is shown in one line, even if its owner's app has sent a name with a line break", () => {
   const [owner] = PEOPLE as [Did];
   const founding: GroupChange = {
     ...{ kind: 'create', random: 'r', name: 'Ann\u202e\n(owner)', dids: [] },
@@ -503,14 +503,14 @@ describe('after the gateway was restored from a copy in which a member still had
     read();
     log = logOf([founded, appointed, ...since]);
     expect(read()).toMatchObject(seen);
-    // Other members hand in the commits that the log lacks.
+    // Other members hand in the commits that the group's log lacks.
     for (let next = nextToCommit(entry, dan); next; next = nextToCommit(entry, dan)) {
       const { by, number, change } = next as ReadChange;
       log = logOf([...log.map((one): Made => [one.by.did, one.number!, one.change!]), [by, number, change]]);
       read();
     }
     expect(read()).toMatchObject({ ...seen, split: { held, missing: before.length } });
-    // A device that knows only the log sees the same, unless the owner has named two successors.
+    // A new device, which knows only the gateway's log, sees the same group, unless the owner has named two successors.
     const fresh = readOn(newEntry(LAB_GROUP_ID), { commits: log, latest: log.length }, bea, 9).entry;
     if (!held) expect(shownRecord(fresh, bea)).toMatchObject(seen);
   });

@@ -43,8 +43,8 @@ export type CommittedChange = OwnChange & { seq: number };
 /** The user's relation to a group, as far as this device knows. */
 export type Standing =
   /**
-   * A member, or removed from the group. `isUnanswered`: a stranger has added the user, who has not written there yet. `mayBeLong`: the
-   * user wants to load the group's very long log.
+   * The user is a member, or was removed from the group. `isUnanswered`: a stranger has added the user, who has not written there yet.
+   * `mayBeLong`: the user wants to load the group's very long log.
    */
   | { is: 'member'; isUnanswered?: true; mayBeLong?: true }
   /** The user has asked to join. */
@@ -61,7 +61,7 @@ export type Standing =
    * unless the user has asked again or somebody has added them.
    */
   | { is: 'withdrawn' }
-  /** The user has left, but the log does not say so yet. */
+  /** The user has left, but the group's log does not say so yet. */
   | { is: 'leaving'; wasWithdrawn?: true }
   | { is: 'left' };
 
@@ -69,37 +69,57 @@ export type GroupEntry = {
   id: GroupId;
   user: Standing;
   log: LoggedGroup;
-  /** The length of the log in hex digits, as far as it was read. */
+  /** How many hex digits of the group's log this device has read. */
   digits: number;
-  /** Identifies the last commit that was read. If the gateway has another one in its place, its log is not the same any more. */
+  /**
+   * Identifies the last commit that was read. If the gateway has another commit with the same number, its log is not the same as before.
+   */
   top?: string;
   /** The protocol version that the next commit needs, if this app is too old for it. */
   needs?: number;
-  /** Whether the log was read to its end. Before that, the group is shown as `standIn`: as it was, or as somebody described it. */
+  /**
+   * Whether the group's log was read to its end. Before that, the screens show `standIn`: the group as it was before, or as another
+   * person described it.
+   */
   isWhole: boolean;
   standIn?: Group;
   due: readonly OwnChange[];
-  /** Own changes that are in the log, until all the people concerned were told. */
+  /**
+   * The user's own changes that are in the group's log, but that were not reported to all listeners yet, which send the invitations, for
+   * example.
+   */
   done: readonly CommittedChange[];
-  /** `read`: commits that the log had. `missing`: those that the gateway's present log lacks. */
+  /**
+   * `read`: commits that are in the gateway's log. `missing`: commits that this device has read, but that the gateway's present log
+   * lacks.
+   */
   read: readonly ReadChange[];
   missing: readonly ReadChange[];
   split?: GroupSplit;
-  /** Only set while the log is read again: the highest commit number of each sender before that. Not all commits from then are kept. */
+  /**
+   * Only set while the group's log is read again: the highest number that each member's commits had before. It tells which commits are
+   * new, because this device does not remember all old ones.
+   */
   numbersBefore?: LoggedGroup['numbers'];
-  /** This number rises whenever a member leaves or is removed, and never falls. The user's sender key must be of this epoch. */
+  /**
+   * This number rises whenever a member leaves or is removed, and never falls. The user's messages must be encrypted with a key of this
+   * epoch or a later one.
+   */
   epoch: number;
-  /** Invite links with their tokens. A link is valid if the log has its hash. */
+  /** Invite links with their tokens. A link is valid if the group's log contains its hash. */
   links: readonly InviteLink[];
-  /** The timer for disappearing messages. It is not part of the log, and is kept when the chat is deleted. */
+  /**
+   * The timer for disappearing messages. Members send it to each other, because the group's log does not contain it. It is kept here when
+   * the chat is deleted.
+   */
   timer?: GroupTimer;
   /** Who added the user, and when. Undefined if the user joined by a link. */
   broughtBy?: Did;
   broughtAt?: number;
   /**
-   * Only set while the user is out of the group: the number of their last own commit, which is the leave if they left. If the log has only
-   * lower numbers of theirs, the gateway was restored from an older copy and lacks the leave. `seq` cannot show this, because such a
-   * gateway assigns the same ones again.
+   * Only set while the user is out of the group: the number of the user's last own commit. If the user left, that is the commit by which
+   * they left. If the group's log only has lower numbers of the user, the gateway was restored from an older copy and has lost that
+   * commit. `seq` cannot show this, because a restored gateway assigns the same values again.
    */
   leftWith?: number;
 };
@@ -124,36 +144,39 @@ export const newEntry = (id: GroupId, more: Partial<GroupEntry> = {}): GroupEntr
 export const isIn = (record: Group | undefined, did: Did): boolean =>
   record !== undefined && !record.isClosed && record.members.includes(did);
 
-/** Whether the user has left the group, even if the log does not say so yet. */
+/** Whether the user has left the group, even if the group's log does not say so yet. */
 export const hasLeft = ({ user }: GroupEntry): boolean => user.is === 'left' || user.is === 'leaving';
 
-/** Whether the log goes on with a change for which this app is too old. Until the update, the group stays as it is. */
+/** Whether the group's log continues with a change that this app is too old to read. Until the app is updated, the group stays as it is. */
 export const needsUpdate = ({ needs = 0 }: GroupEntry): boolean => needs > PROTOCOL_VERSION;
 
 /** Whether this device still has to read the group's log. */
 export const isActive = (entry: GroupEntry): boolean =>
   entry.user.is !== 'undecided' && (!hasLeft(entry) || entry.due.length > 0);
 
-/** Whether the user sees nothing of this group. */
+/** Whether the group is hidden from the user, though its log is read. */
 export const isHidden = ({ user }: GroupEntry): boolean => user.is === 'spokenOf' || user.is === 'withdrawn';
 
 /** Whether a stranger has added the user to the group and the user has not written there yet. */
 export const isUnanswered = ({ user }: GroupEntry): boolean => 'isUnanswered' in user && user.isUnanswered === true;
 
 /**
- * Whether the user was removed, or was let in by somebody who was removed at that moment. In the second case, the user can join again by
+ * Whether somebody has removed the user, or removed the member who had let the user in. In the second case, the user can join again by
  * another link.
  */
 export const wasRemoved = (record: Group, { went }: LoggedGroup, me: Did) =>
   isBanned(record.bannedDids, me) || (!record.members.includes(me) && getEntry(went, me)?.by !== undefined);
 
-/** The group as its log defines it, without the user's changes that still wait. While the log is read again, the group as it was before. */
+/**
+ * The group as its log defines it, without the user's changes that still wait. While the log is read again, returns the group as it was
+ * before.
+ */
 export function loggedRecord({ log, isWhole, standIn, missing }: GroupEntry): Group | undefined {
   if (isWhole) return withMissing(log, missing);
   return standIn && !standIn.isProvisional ? standIn : log.record;
 }
 
-/** When the gateway accepted the commit by which this person left or was removed. Undefined if they came back. */
+/** When the gateway accepted the commit by which this person left or was removed. Undefined if the person came back. */
 export const departedAt = ({ log, missing }: GroupEntry, did: Did): number | undefined =>
   getEntry(log.went, did)?.at ?? missing.findLast((one) => departedBy(one) === did)?.at;
 
@@ -161,7 +184,7 @@ export const departedAt = ({ log, missing }: GroupEntry, did: Did): number | und
 export const leavesSince = ({ read }: Pick<GroupEntry, 'read'>, did: Did, since: number): number =>
   read.filter(({ by, change, at }) => change.kind === 'leave' && by === did && at > since).length;
 
-/** The group with the user's waiting changes applied, also if the user has left. */
+/** The group with the user's waiting changes applied. Also works for a group that the user has left. */
 export function viewOf(entry: GroupEntry, me: Did): Group | undefined {
   const { id, isWhole, standIn, due } = entry;
   let record = isWhole ? (loggedRecord(entry) ?? standIn) : standIn;
@@ -201,7 +224,9 @@ export function shownRecord(entry: GroupEntry, me: Did): GroupRecord | undefined
   return { ...toRecord(record), ...told, name, members, epoch, lastCommitSeq: log.seq || undefined };
 }
 
-/** Raises the epoch if somebody is no longer a member, because they know the present key. */
+/**
+ * Raises the epoch if somebody is no longer a member, so that the user's next message gets a new key: that person knows the present one.
+ */
 export function withEpoch(before: GroupEntry, after: GroupEntry, me: Did): GroupEntry {
   const next = viewOf(after, me);
   const members = new Set(next?.members);
@@ -210,7 +235,8 @@ export function withEpoch(before: GroupEntry, after: GroupEntry, me: Did): Group
 }
 
 /**
- * The group with the user as a member. A user can leave before the log was read to its end, which alone says whether they are in the group.
+ * The group with the user as a member. Needed because a user can leave a group before its log was read to the end, when this device does
+ * not know yet whether the user is in it.
  */
 function viewOfLeaving(entry: GroupEntry, me: Did): Group {
   const record = viewOf(entry, me) ?? provisional(entry.id, {});
@@ -253,12 +279,15 @@ export const provisional = (id: GroupId, known: Partial<GroupRecord>): Group => 
 });
 
 /**
- * If the app cannot read the end of the log, it does not know the present members. A removal that lists old ones could bring back people
- * who were removed.
+ * Undefined if the app is too old to read the end of the group's log, because it then does not know the present members. A removal that
+ * lists former members as known could bring these people back.
  */
 const readRecord = (entry: GroupEntry) => (needsUpdate(entry) ? undefined : loggedRecord(entry));
 
-/** Adds the known members to an own change before it is first sent, so that it is the same if it has to be sent again. */
+/**
+ * Adds the list of known members to one of the user's changes before it is first sent, so that the change is the same if it has to be
+ * sent again.
+ */
 export const fixKnownMembers = (entry: GroupEntry, id: string): GroupEntry => ({
   ...entry,
   due: entry.due.map((own) =>
@@ -266,15 +295,18 @@ export const fixKnownMembers = (entry: GroupEntry, id: string): GroupEntry => ({
   ),
 });
 
-/** The user's waiting leave, if the app is too old for the log. Leaving is all that it can still do. */
+/**
+ * If the app is too old to read the group's log, the user can still leave the group, but change nothing else. Returns that change while
+ * it waits.
+ */
 export const dueLeave = (entry: GroupEntry): OwnChange | undefined =>
   needsUpdate(entry) ? entry.due.find(({ change }) => change.kind === 'leave') : undefined;
 
-/** The next commit to send. Those that the gateway has lost come first. */
+/** The next commit to send to the gateway. Commits that the gateway has lost come before the user's new changes. */
 export const nextToCommit = (entry: GroupEntry, me: Did): ReadChange | OwnChange | undefined =>
   dueLeave(entry) ?? ((entry.isWhole && sortMissing(entry.log, entry.missing, me).next) || entry.due[0]);
 
-/** Adds an invite link. If there are too many, the oldest is dropped, but never the one that the log names. */
+/** Adds an invite link. If there are too many, the oldest one is dropped, but never the one that is valid by the group's log. */
 export function withLink(entry: GroupEntry, link: InviteLink): GroupEntry {
   const { links } = entry;
   if (links.some(({ token }) => token === link.token)) return entry;

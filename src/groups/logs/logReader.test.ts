@@ -84,7 +84,7 @@ test('the whole log is read again if its last commit was accepted at another tim
   await vi.waitFor(() => expect(entry).toMatchObject({ isWhole: true, log: { seq: 3 } }), 60_000);
 });
 
-test('a commit with a number that is already taken makes the app read the log again', async () => {
+test('a commit with a number that an earlier commit already has makes the app read the group’s log again', async () => {
   const known = newEntry(LAB_GROUP_ID);
   const entry: GroupEntry = { ...known, log: { ...known.log, seq: 3 } };
   const syncGroupCommits = vi.fn(() => true);
@@ -98,7 +98,7 @@ test('a commit with a number that is already taken makes the app read the log ag
 
 describe('a long log is read completely and stored in few parts', () => {
   const LOG_LENGTH = 1_050;
-  /** As long as a commit that contains a copy of the group. */
+  /** Makes each commit as long as one that contains a copy of the group. */
   const copy = 'a'.repeat(4_000);
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const logOf = (name: string) =>

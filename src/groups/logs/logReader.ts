@@ -21,17 +21,17 @@ import { createOwnChanges } from './ownChanges';
 import { type Ahead, isUnchanged, readAhead } from './readAhead';
 import { type Applied, type ReadCommit, readOn } from './readOn';
 
-const MAX_EARLY_COMMITS = 100;
-/** A long log is stored in parts of this size, because each write takes longer the larger the group is. */
+const MAX_OUT_OF_ORDER_COMMITS = 100;
+/** A long log is stored in parts of this size. Smaller parts would be slower, because each write contains the whole group. */
 const MAX_COMMITS_PER_WRITE = 4_000;
-const MAX_HEX_DIGITS_PER_WRITE = 4_000_000;
+const MAX_COMMIT_HEX_DIGITS_PER_WRITE = 4_000_000;
 /**
- * If the stored group has changed while a long log was loading, its commits are judged again while they are stored, at most this many at a
- * time.
+ * If the stored group has changed while a long log was loading, the log's commits have to be applied again during the database
+ * transaction, at most this many at a time.
  */
 const MAX_COMMITS_PER_TRANSACTION = 400;
 
-/** Answers of the gateway that continue each other and are not stored yet. */
+/** Consecutive parts of a group's log that have arrived but are not stored yet. */
 type CollectedParts = {
   pages: readonly Promise<ReadCommit[]>[];
   ahead?: Promise<Ahead | undefined>;
@@ -48,12 +48,12 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
   /** Groups whose logs were read to their end on this connection. */
   const read = new Set<GroupId>();
   const waiting = new Map<GroupId, (() => void)[]>();
-  /** How many attempts to read a log have failed in a row, by group. */
+  /** For each group, how many attempts to read its log have failed in a row. */
   const failures = new Map<GroupId, number>();
   const listeners = new Set<Listener>();
-  /** Commits that arrived before the ones that precede them in the log. */
+  /** Commits that arrived out of order, before the ones that precede them in the group's log. */
   const early = new Map<GroupId, readonly ReadCommit[]>();
-  /** Parts of long logs that are still loading. For each group in this list, the next part was already requested. */
+  /** The parts that have arrived of logs that are still loading. For each group in this list, the next part was already requested. */
   const gathered = new Map<GroupId, CollectedParts>();
 
   const connected = () => {
@@ -89,13 +89,16 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     releaseWaiting(id);
   }
 
-  /** The new commits and those that arrived too early, in the order of the log. */
+  /** The new commits together with those that arrived too early, in the order of the group's log. */
   function inOrder(id: GroupId, commits: readonly ReadCommit[], after: number): ReadCommit[] {
     const bySeq = new Map([...(early.get(id) ?? []), ...commits].map((commit) => [commit.seq, commit]));
     return [...bySeq.values()].filter(({ seq }) => seq >= after).sort((a, b) => a.seq - b.seq);
   }
 
-  /** Shows notices about what others have changed while this device knew the group, dated by when the gateway accepted the commits. */
+  /**
+   * Shows notices in the chat about what other members have changed. Each notice is dated by when the gateway accepted the commit. There
+   * are none about changes from before this device knew the group.
+   */
   function showRows(id: GroupId, applied: readonly Applied[]) {
     const thread = messagesOf(store.get().conversations, id);
     const rows = applied.flatMap(({ verdict, own, isNews, commit }) => {
@@ -109,8 +112,8 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
   const tell = (committed: Committed) => Promise.all([...listeners].map((listener) => listener(committed)));
 
   /**
-   * Reports the user's own commits until that has worked once. People whom the user added are then invited even if the page ended in
-   * between.
+   * Reports the user's own commits to the listeners, and repeats that after a restart until it has worked once. So people whom the user
+   * added are invited even if the page was closed in between.
    */
   async function tellOwn(id: GroupId) {
     const untold = entries.get(id)?.done ?? [];
@@ -134,7 +137,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
       (entry) => {
         if (!entry || !isActive(entry)) return entry;
         const ahead = judged && isUnchanged(judged.base, entry) ? judged : undefined;
-        // Only a part of a long log is judged here. The rest is requested again.
+        // Only apply a part of a long log in this transaction. The rest is requested again.
         const commits = ahead ? fresh : fresh.slice(0, MAX_COMMITS_PER_TRANSACTION);
         const reading = readOn(ahead?.entry ?? entry, { commits, latest }, entries.me(), now());
         applied = [...(ahead?.applied ?? []), ...reading.applied];
@@ -150,9 +153,10 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     if (entry?.split && !before.split)
       appEventBus.emit('group:forked', { groupId: id, term: 1, seqNum: entry.split.seq });
     const last = entry?.log.seq ?? 0;
-    // A restored gateway assigns the commit numbers anew, so commits that arrived early are dropped.
+    // If the group's log has become shorter, the gateway was restored and assigns the commit numbers anew. So drop the commits that
+    // arrived early.
     const left = last < before.log.seq ? [] : inOrder(id, fresh, last + 1);
-    early.set(id, left.slice(0, MAX_EARLY_COMMITS));
+    early.set(id, left.slice(0, MAX_OUT_OF_ORDER_COMMITS));
     if (state === 'stopped') {
       read.delete(id);
       releaseWaiting(id);
@@ -176,7 +180,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
 
   const report = (error: unknown) => console.error('[Groups] log not read', error);
 
-  /** If the commits cannot be stored, requests them again after a pause, because messages may be waiting for this log. */
+  /** Applies and stores the commits. If that fails, requests them again after a pause, because messages may be waiting for this log. */
   function takeOrAskAgain(id: GroupId, came: Pick<CollectedParts, 'pages' | 'ahead'>, latest?: number) {
     const failed = (error: unknown) => {
       console.warn('[Groups] log not read, asking again', error);
@@ -191,8 +195,8 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
   }
 
   /**
-   * Collects the parts of a long log, and requests the next part at once. A part that does not continue the collected ones is handled
-   * alone, because the gateway may have another log by now.
+   * Collects the parts of a long log, and requests the next part at once. If a part does not continue the collected ones, the gateway may
+   * have another log by now, so this part is handled alone.
    */
   function gather(id: GroupId, commits: readonly GroupCommit[], latest: number) {
     const former = gathered.get(id) ?? NO_COLLECTED_PARTS;
@@ -205,7 +209,8 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
       : first !== undefined && first.seq <= (entries.get(id)?.log.seq ?? 0) + 1;
     const { pages, ahead, count, digits } = goesOn ? former : NO_COLLECTED_PARTS;
     const page = check(id, commits);
-    // An error is handled when this part is used. If the part is dropped before that, its error must not be reported as unhandled.
+    // Errors are handled where this promise is awaited. If this part of the group's log is dropped before that, the browser must not
+    // report an unhandled error.
     page.catch(() => {});
     const all: CollectedParts = {
       pages: [...pages, page],
@@ -214,13 +219,13 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
       count: count + commits.length,
       digits: commits.reduce((sum, { payload_hex }) => sum + payload_hex.length, digits),
     };
-    const isLong = all.count >= MAX_COMMITS_PER_WRITE || all.digits >= MAX_HEX_DIGITS_PER_WRITE;
+    const isLong = all.count >= MAX_COMMITS_PER_WRITE || all.digits >= MAX_COMMIT_HEX_DIGITS_PER_WRITE;
     const hasMore = last !== undefined && last.seq < latest && last !== first;
     if (!goesOn || !hasMore || isLong || !questions.askFrom(id, last.seq)) return takeOrAskAgain(id, all, latest);
     gathered.set(id, { ...all, ahead: judge(id, { commits: page, latest }, ahead).catch(() => undefined) });
   }
 
-  /** Judges each part of a long log as soon as its signatures are checked. All parts together would freeze the page. */
+  /** Applies each part of a long log in memory as soon as its signatures are checked. Applying all parts at once would freeze the page. */
   async function judge(
     id: GroupId,
     { commits, latest }: { commits: Promise<ReadCommit[]>; latest: number },
@@ -248,12 +253,13 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     releaseWaiting,
     hasRead: (id: GroupId) => read.has(id),
     allRead: (): GroupId[] => [...read],
-    /** The group was added anew, so its log has to be read again. */
+    /** Notes that this group's log has to be read again, because the group was added anew. */
     unread: (id: GroupId) => void read.delete(id),
 
     takeCommit(commit: GroupCommit) {
       const id = normalizeDid(commit.group_id);
-      // The gateway has lost its last commits and assigns their numbers anew, so the log is read again.
+      // This device already has a later commit. So the gateway has lost commits and assigns their numbers anew, and the group's log has
+      // to be read again.
       if (commit.seq < (entries.get(id)?.log.seq ?? 0)) ask(id);
       else takeOrAskAgain(id, { pages: [check(id, [commit])] });
     },
@@ -272,7 +278,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
       }
     },
 
-    /** Resolves when the log was read to its end the next time. */
+    /** Resolves when the group's log was read to its end the next time. */
     nextReading: (id: GroupId): Promise<void> =>
       new Promise((resolve) => waiting.set(id, [...(waiting.get(id) ?? []), resolve])),
 

@@ -9,15 +9,16 @@ const MIN_LOG_REQUEST_PAUSE_MS = 50;
 type Deps = { entries: GroupEntries; connected(): Session | null };
 
 export function createLogRequests({ entries, connected }: Deps) {
-  /** Logs for which an answer is still to come, and the commit after which it continues. */
+  /** The logs that were requested and have not arrived yet, each with the number of the commit after which the requested part begins. */
   const asked = new Map<GroupId, number>();
-  /** For groups of strangers: when the last part of the log was requested, and how long the answer took. */
+  /** For each stranger's group: when the last part of its log was requested, and how long that part took to arrive. */
   const strange = new Map<GroupId, { at: number; tookMs: number }>();
   const timers = new Map<GroupId, ReturnType<typeof setTimeout>>();
 
   /**
-   * Strangers can add the user to groups with very long logs. These are requested in short parts, with a pause after each that is as long
-   * as its answer took, and only while no other log is being loaded. So friends' messages get through on a slow connection.
+   * Strangers can add the user to groups with very long logs. Such logs are requested in short parts, and only while no other log is
+   * being loaded. After each part, the app pauses for as long as that part took to arrive. So friends' messages get through on a slow
+   * connection.
    */
   function askBehind(id: GroupId) {
     const pause = Math.max(MIN_LOG_REQUEST_PAUSE_MS, strange.get(id)?.tookMs ?? 0);
@@ -35,8 +36,8 @@ export function createLogRequests({ entries, connected }: Deps) {
 
   return {
     /**
-     * Requests a log from this commit on. The commit itself is included, to check that it is still the same. Returns whether an answer will
-     * come.
+     * Requests a group's log from the commit with the number `seq` on. That commit is included, to check that it is still the same.
+     * Returns false if nothing could be requested.
      */
     askFrom(id: GroupId, seq: number): boolean {
       const entry = entries.get(id);
@@ -51,7 +52,7 @@ export function createLogRequests({ entries, connected }: Deps) {
       return true;
     },
 
-    /** Called when an answer has arrived, even if it could not be used. */
+    /** Called when the requested part of a log has arrived, even if it could not be used. */
     end(id: GroupId): void {
       asked.delete(id);
       const last = strange.get(id);

@@ -1,6 +1,6 @@
 /**
- * Commits that this device has read and that the gateway's present log lacks. They still count, on top of that log, and members hand them
- * in again. So nobody who was removed comes back.
+ * Commits that this device has read, but that the gateway has lost. They still count here: the app applies them after those of the
+ * gateway's log, and members hand them in to the gateway again. Otherwise people who were removed could come back.
  */
 import { randomHex } from '../../foundation/bytes';
 import { normalizeDid } from '../../foundation/did';
@@ -19,7 +19,7 @@ import {
   withRemovalsUndone,
 } from '../../protocol/groups/revocations';
 
-/** A commit as it was in the log. */
+/** A commit as it was in the group's log when this device read it. */
 export type ReadChange = {
   id: string;
   by: Did;
@@ -29,14 +29,15 @@ export type ReadChange = {
   number: number;
   change: GroupChange;
   /**
-   * The length of the signed payload, which proves to others who made the commit. It is stored separately, and not kept for old commits.
+   * The length of the commit's signed form, which proves to others who made the commit. The signed form is stored separately. Undefined
+   * for old commits, whose signed form is deleted.
    */
   digits?: number;
 };
 
-const MAX_KEPT_COMMITS = 1_000;
-const MAX_SIGNED_COMMITS_HEX_DIGITS = 500_000;
-const MAX_KEPT_KNOWN_MEMBERS = 5_000;
+const MAX_STORED_COMMITS_PER_GROUP = 1_000;
+const MAX_SIGNED_COMMIT_HEX_DIGITS_PER_GROUP = 500_000;
+const MAX_LISTED_KNOWN_MEMBERS_PER_GROUP = 5_000;
 
 /** The person who left or was removed by this change. */
 export const departedBy = ({ by, change }: Pick<ReadChange, 'by' | 'change'>): Did | undefined => {
@@ -44,7 +45,10 @@ export const departedBy = ({ by, change }: Pick<ReadChange, 'by' | 'change'>): D
   return change.kind === 'leave' ? by : undefined;
 };
 
-/** Whether this commit was read before, or removes a person whose departure was. Such a commit is no news to the user. */
+/**
+ * Whether this device has read this commit before, or another one by which the same person left or was removed. Such a commit is no news
+ * to the user.
+ */
 export const isKnown = (
   missing: readonly ReadChange[],
   { id, by, change }: { id?: string; by: { did: Did }; change?: GroupChange },
@@ -54,30 +58,41 @@ export const isKnown = (
   return missing.some((one) => (one.id === id && one.by === did) || (gone !== undefined && departedBy(one) === gone));
 };
 
-/** Limits for the details that are kept of all commits together. Beyond a limit, the oldest commits lose theirs. */
+/**
+ * Limits for two details of a group's commits: their signed forms and their lists of known members. If all commits together exceed a
+ * limit, the oldest ones lose this detail.
+ */
 const KEPT_DETAIL_LIMITS: readonly {
   most: number;
   sizeOf(one: ReadChange): number;
   slim(one: ReadChange): ReadChange;
 }[] = [
-  { most: MAX_SIGNED_COMMITS_HEX_DIGITS, sizeOf: ({ digits = 0 }) => digits, slim: ({ digits: _, ...bare }) => bare },
   {
-    most: MAX_KEPT_KNOWN_MEMBERS,
+    most: MAX_SIGNED_COMMIT_HEX_DIGITS_PER_GROUP,
+    sizeOf: ({ digits = 0 }) => digits,
+    slim: ({ digits: _, ...bare }) => bare,
+  },
+  {
+    most: MAX_LISTED_KNOWN_MEMBERS_PER_GROUP,
     sizeOf: ({ change }) => ('known' in change && change.known?.length) || 0,
     slim: (one) => ({ ...one, change: withoutKnownMembers(one.change) }),
   },
 ];
-/** The sums of these details for each list, cached because thousands of commits may follow one another. */
+/**
+ * For each list of commits, how much these details take up together. Cached, because thousands of commits may be added one after the
+ * other.
+ */
 const sums = new WeakMap<readonly ReadChange[], readonly number[]>();
 
 /**
- * Adds a commit to the list. If there are too many, the oldest one that removed nobody is dropped. Of all notices, only the latest is kept.
+ * Adds a commit to the list. If there are too many, the oldest commit is dropped by which nobody left or was removed. Of all commits that
+ * changed the group's notice, only the latest is kept.
  */
 export function withRead(all: readonly ReadChange[], next: ReadChange): readonly ReadChange[] {
   const replaced = next.change.kind === 'notice' ? all.filter(({ change }) => change.kind === 'notice') : [];
   const kept = [...(replaced.length ? all.filter((one) => !replaced.includes(one)) : all), next];
   const first = () => kept.findIndex(({ change }) => change.kind !== 'kick' && change.kind !== 'leave');
-  const surplus = kept.length > MAX_KEPT_COMMITS ? kept.splice(Math.max(0, first()), 1) : [];
+  const surplus = kept.length > MAX_STORED_COMMITS_PER_GROUP ? kept.splice(Math.max(0, first()), 1) : [];
   const gone = [...replaced, ...surplus];
   const former = sums.get(all);
   const present = KEPT_DETAIL_LIMITS.map(({ most, sizeOf, slim }, which) => {
@@ -94,7 +109,10 @@ export function withRead(all: readonly ReadChange[], next: ReadChange): readonly
   return kept;
 }
 
-/** Departures that the log still notes, but whose commits are no longer kept, because the list of commits is limited. */
+/**
+ * Returns commits for people who left or were removed so long ago that their real commits were dropped from the list. The group's log
+ * still notes these departures.
+ */
 export function olderDepartures(
   { record, went, numbers }: LoggedGroup,
   known: readonly ReadChange[],
@@ -112,7 +130,7 @@ export function olderDepartures(
   });
 }
 
-/** The result of applying this commit to the log now, whatever its number is. */
+/** The result of applying this commit to the present log. The commit's own number is ignored. */
 const applied = (log: LoggedGroup, { change, by, byName, at }: ReadChange): { log: LoggedGroup; verdict: Judgement } =>
   applyCommit(log.record?.id ?? '', log, {
     ...{ seq: log.seq, by: { did: by, name: byName }, at, change, number: (getEntry(log.numbers, by) ?? 0) + 1 },
@@ -121,7 +139,10 @@ const applied = (log: LoggedGroup, { change, by, byName, at }: ReadChange): { lo
 const newOwnerOf = ({ change }: ReadChange): Did | undefined =>
   change.kind === 'transfer' ? normalizeDid(change.did) : undefined;
 
-/** Applies a departure or a change of the owner even if the present log would not allow its author to do this. */
+/**
+ * Applies a missing commit by which somebody left, was removed or became the owner, even if its author has no right to do so by the
+ * gateway's present log.
+ */
 function withDecisionOf({ record: logged, ...log }: LoggedGroup, one: ReadChange): Group {
   const { change, by } = one;
   let { record } = withRemovalsUndone({ ...log, record: logged! }, change, by);
@@ -136,10 +157,10 @@ function withDecisionOf({ record: logged, ...log }: LoggedGroup, one: ReadChange
   return change.known ? withoutMembersAddedBy(record, log.added, gone, change.known) : record;
 }
 
-/** A cache, because several functions need the same result and hundreds of commits may be missing. */
+/** The last result of `withMissing`. Cached, because several functions need it, and hundreds of commits may be missing. */
 const lastAnswers = new WeakMap<readonly ReadChange[], { log: LoggedGroup; record?: Group }>();
 
-/** The group as the log defines it, with the missing commits applied. */
+/** The group as the group's log defines it, with the missing commits applied. */
 export function withMissing(log: LoggedGroup, missing: readonly ReadChange[]): Group | undefined {
   if (!log.record || !missing.length) return log.record;
   const known = lastAnswers.get(missing);
@@ -153,7 +174,10 @@ export function withMissing(log: LoggedGroup, missing: readonly ReadChange[]): G
   return next.record;
 }
 
-/** Drops removals by people who lose their rights with this change, if the change still lists the removed person as a member. */
+/**
+ * Called with a new change by which people lose their rights. Drops earlier removals that these people have made, if the change still
+ * lists the removed person as a member.
+ */
 export function withoutVoided(
   all: readonly ReadChange[],
   { record }: LoggedGroup,
@@ -170,8 +194,8 @@ export function withoutVoided(
 }
 
 /**
- * Judges a commit that is new to this device. It is void if a commit that is missing in this log had already taken the necessary rights
- * from its author.
+ * Decides whether a commit that is new to this device counts. It is void if its author had already lost the right to make it, by a commit
+ * that the gateway has lost.
  */
 export function weigh(
   { log, missing }: { log: LoggedGroup; missing: readonly ReadChange[] },
@@ -185,8 +209,9 @@ export function weigh(
 }
 
 /**
- * Returns which commits are still missing, and which of them can be handed in next. Those that cannot come back are counted as `lost`,
- * except departures and changes of the owner: these stay in effect on this device, and a member with the right removes the person again.
+ * Returns which commits are still missing in the gateway's log, and which of them the user's app can hand in next. Commits that the
+ * gateway would not accept any more are counted as `lost`. Only departures and changes of the owner still count on this device then, and
+ * a member with the right to do so removes the person again.
  */
 export function sortMissing(
   log: LoggedGroup,
@@ -209,22 +234,22 @@ export function sortMissing(
     const { change, by, at } = one;
     const { verdict } = applied(log, one);
     if (verdict === 'repeat') {
-      // The person had left and was added again, so their leave is no longer missing.
+      // If this commit adds a person who had left, the commit by which they left is no longer needed.
       if (change.kind === 'add')
         kept = kept.filter((old) => old.change.kind !== 'leave' || !change.dids.includes(old.by));
       continue;
     }
     const rest = missing.slice(i + 1);
     if (verdict !== 'refused' && canHandIn(one)) {
-      // The user is no member by the gateway's log. From such a person, it only accepts a commit that makes them a member.
+      // If the user is not a member by the gateway's log, the gateway only accepts a commit that makes the user a member.
       if (isIn || verdict.record.members.includes(me))
         return { missing: kept.length === i ? missing : [...kept, one, ...rest], next: one, lost };
       kept.push(one);
       continue;
     }
     if (change.kind === 'kick' && by !== me && typeof reduceGroup(record, change, { did: me }, at) !== 'string') {
-      // For an old removal, its list of known members is not kept. The present members take its place: the people who stayed after the
-      // removal, and those who joined later.
+      // This device may have dropped the list of known members of an old removal. Then use the present members instead: the people who
+      // stayed after the removal, and those who joined later.
       const known = change.known ?? withMissing(log, missing)?.members.slice();
       const next = { ...one, change: { ...change, known }, by: me, byName: undefined, digits: undefined };
       return { missing: [...kept, next, ...rest], next, lost };

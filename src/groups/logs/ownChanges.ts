@@ -27,34 +27,34 @@ import {
 } from './groupEntry';
 import type { Applied } from './readOn';
 
-/** A change is sent again if it is not in the log after this time. */
+/** A change is sent again if it is not in the group's log after this time. */
 const COMMIT_RETRY_MS = 30_000;
 /**
- * All members could hand in what the gateway has lost, but one is enough. So each waits for a random time, which is longer in larger
- * groups.
+ * Every member's app could hand in the commits that the gateway has lost, but one app is enough. So each waits for a random time first,
+ * which is longer in larger groups.
  */
-const LOST_COMMIT_DELAY_PER_MEMBER_MS = 10;
+const MAX_LOST_COMMIT_DELAY_PER_MEMBER_MS = 10;
 
-/** Whether the app itself added a person because they showed the invite link. */
+/** Whether this change adds a person who came by the invite link. The app makes such changes without asking the user. */
 const isByLink = ({ change }: OwnChange): boolean => change.kind === 'add' && change.byLink === true;
 
 type Deps = Pick<GroupDeps, 'store' | 'services' | 'now'> & {
   entries: GroupEntries;
   connected(): Session | null;
-  /** Whether the log was read to its end on this connection. */
+  /** Whether the group's log was read to its end on this connection. */
   hasRead(id: GroupId): boolean;
   ask(id: GroupId): void;
 };
 
 export function createOwnChanges({ store, services, now, entries, connected, hasRead, ask }: Deps) {
   const sent = new Map<GroupId, { id: string; timer: ReturnType<typeof setTimeout> }>();
-  /** Changes that wait and for which the user was told the reason. */
+  /** Waiting changes for which the user was already told why they wait. */
   const toldOf = new Set<string>();
   const report = (error: unknown) => console.error('[Groups] change not sent', error);
 
   /**
-   * A removed person knows the invite link, so their removal replaces it. Other members may have created or revoked a link since the user
-   * chose to remove this person.
+   * A removal also replaces the invite link, because the removed person knows it. Another member may have created or revoked a link since
+   * the user chose to remove this person, so this looks again whether the group has one.
    */
   async function withPresentLink(id: GroupId, change: GroupChange): Promise<GroupChange> {
     const present = entries.get(id)?.log.record?.link;
@@ -64,7 +64,10 @@ export function createOwnChanges({ store, services, now, entries, connected, has
     return { ...change, link: link && committedLink(link) };
   }
 
-  /** Sends what the gateway has lost, then the oldest own change. The next one follows when the log has this one. */
+  /**
+   * Sends the next commit to the gateway: first those that the gateway has lost, then the user's own changes, the oldest first. Each is
+   * sent when the group's log contains the one before it.
+   */
   function commitDue(id: GroupId) {
     const entry = entries.get(id);
     const next = entry && nextToCommit(entry, entries.me());
@@ -72,7 +75,8 @@ export function createOwnChanges({ store, services, now, entries, connected, has
     const last = sent.get(id);
     const record = entry && viewOf(entry, entries.me());
     if (!next || !record || !session || last?.id === next.id) return;
-    // Apart from a leave by an app that is too old for the log, nothing is sent before the log was read to its end.
+    // Nothing is sent before the group's log was read to its end. The only exception: an app that is too old to read the log can still
+    // send that the user leaves.
     if (!dueLeave(entry) && (!entry.isWhole || !hasRead(id))) return;
     if (!entry.due.length && !hasAnswered(store.get(), id)) return;
     if (!('by' in next) && isRevocation(next.change) && next.change.known === undefined) {
@@ -89,7 +93,7 @@ export function createOwnChanges({ store, services, now, entries, connected, has
     const submit = (payload: string) => session.gateway.submitGroupCommit(id, entry.epoch, payload);
     if ('by' in next && next.by !== entries.me()) {
       const isStillNext = () => nextToCommit(entries.get(id) ?? entry, entries.me())?.id === next.id;
-      const turn = Math.random() * record.members.length * LOST_COMMIT_DELAY_PER_MEMBER_MS;
+      const turn = Math.random() * record.members.length * MAX_LOST_COMMIT_DELAY_PER_MEMBER_MS;
       const handIn = async () => {
         const payload = connected() && isStillNext() && (await entries.payloadOf(id, next));
         if (payload) submit(payload);
@@ -106,9 +110,9 @@ export function createOwnChanges({ store, services, now, entries, connected, has
   }
 
   /**
-   * Moves the addition of a person behind the other waiting changes, because removals must not wait for it. A person who came by the link
-   * is not added at all, since they can ask another member: strangers could otherwise make this app change the group until it has reached
-   * its limit.
+   * Called when the user has changed the group too often, so that the gateway refuses to add people for now. Moves the refused addition
+   * behind the other waiting changes, because removals must not wait for it. If the person came by the invite link, drops the addition,
+   * because they can ask another member. Otherwise strangers could use up the user's limit for changes.
    */
   async function moveBehindOthers(id: GroupId, own: OwnChange) {
     const later = isByLink(own) ? [] : [own];
@@ -121,8 +125,8 @@ export function createOwnChanges({ store, services, now, entries, connected, has
   }
 
   /**
-   * Removes notices of own changes that had no effect, because somebody else was first or the user had lost their rights. In the second
-   * case, the user is told.
+   * Removes the chat's notices about the user's own changes that had no effect: another member made the same change first, or the user
+   * had lost the right to make it. In the second case, the user is told.
    */
   async function cleanUpIneffective(id: GroupId, before: GroupEntry, applied: readonly Applied[]): Promise<void> {
     const verdicts = new Map(applied.flatMap(({ verdict, own }) => (own ? [[own.id, verdict] as const] : [])));

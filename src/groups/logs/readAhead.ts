@@ -1,13 +1,16 @@
-/** Judges a long log in memory while it is loading, because it is only stored now and then. */
+/** Applies the commits of a long log in memory while the log is still loading, because it is only stored now and then. */
 import type { Did } from '../../foundation/records';
 import { toRecord } from '../../protocol/groups/bans';
 import type { GroupEntry } from './groupEntry';
 import { type Applied, type ReadCommit, readOn } from './readOn';
 
-/** The result of applying commits to `base`. It is valid if nothing else changes the stored group meanwhile. */
+/** The result of applying commits to `base`. It can be used if nothing else has changed the stored group meanwhile. */
 export type Ahead = { base: GroupEntry; entry: GroupEntry; applied: readonly Applied[] };
 
-/** Undefined if the commits do not simply continue the log. Then they are judged when the group is stored. */
+/**
+ * Applies the next commits. Returns undefined if they do not simply continue the group's log. Then they are applied when the group is
+ * stored.
+ */
 export function readAhead(
   { base, entry, applied }: Ahead,
   page: { commits: readonly ReadCommit[]; latest: number },
@@ -19,7 +22,10 @@ export function readAhead(
   return isLonger ? { base, entry: next.entry, applied: [...applied, ...next.applied] } : undefined;
 }
 
-/** Everything in which two entries can differ. The last commit stands for the whole log, so that comparing is fast. */
+/**
+ * The parts of an entry that are compared to find out whether it has changed. Only the last commit is compared instead of the whole log,
+ * to save time.
+ */
 const partsOf = ({ log, read, numbersBefore, standIn, ...rest }: GroupEntry): Record<string, unknown> => ({
   ...rest,
   seq: log.seq,

@@ -8,9 +8,9 @@ import { isKnown, weigh } from './missing';
 import { goneEntry } from './standing';
 
 export type ReadCommit = NextCommit & {
-  /** Identifies the commit when it arrives again. Ends with the time at which the gateway accepted it. */
+  /** Identifies the commit, so that it is recognised when it arrives again. Ends with the time at which the gateway accepted the commit. */
   top: string;
-  /** When the gateway accepted the commit before this one, if it says so. */
+  /** When the gateway accepted the commit before this one. Undefined if the gateway has not said so. */
   formerAt?: Time;
   /** An id that was chosen by the app that made the commit. */
   id?: string;
@@ -28,15 +28,18 @@ function isOfOtherLog({ seq, top, formerAt }: ReadCommit, { log, top: last = '' 
 export type Applied = {
   commit: ReadCommit;
   verdict: Judgement;
-  /** The user's own change, if the commit was made on this device. */
+  /** Only set if the commit was made on this device: the user's change, as it was waiting here. */
   own?: OwnChange;
-  /** False for what happened before this device knew the group. */
+  /** Whether the user is shown a notice about this commit. False, for example, if it was made before this device knew the group. */
   isNews: boolean;
 };
-/** "more": the log goes on. "unknown": the gateway has not said where the log ends. "stopped": the app is too old for the next commit. */
+/**
+ * `state` says how far the group's log was read. "read": to its end. "more": more commits follow. "unknown": the gateway has not said
+ * where the log ends. "stopped": the app is too old to read the next commit.
+ */
 export type Reading = { entry: GroupEntry; applied: Applied[]; state: 'read' | 'more' | 'unknown' | 'stopped' };
 
-/** `latest`: the number of the last commit that the gateway has for this user, if it has said so. */
+/** Applies commits to a group. `latest`: the number of the last commit that the gateway has for this user, if it has said so. */
 export function readOn(
   entry: GroupEntry,
   { commits, latest }: { commits: readonly ReadCommit[]; latest?: number },
@@ -54,19 +57,19 @@ export function readOn(
     const { seq } = next.log;
     if (isOfOtherLog(commit, next)) return again();
     if (commit.seq <= seq) continue;
-    // There is a gap. Either commits are missing, or the app is too old to read them.
+    // The commits before this one are missing: they have not arrived, or the app is too old to read them.
     if (commit.seq > seq + 1) return { entry: next, applied, state: needsUpdate(next) ? 'stopped' : 'more' };
     if (commit.needs) return { entry: { ...next, needs: commit.needs }, applied, state: 'stopped' };
     const { log, verdict } = applyCommit(next.id, next.log, commit);
     const isOld = isKnown(next.missing, commit);
     const { isVoid, missing } = isOld ? { isVoid: false, missing: next.missing } : weigh(next, commit);
     const after = withCommit({ ...next, missing, needs: undefined }, { ...commit, log, verdict, isVoid }, me);
-    // A user who asked to join reads the log only after they were let in. What happened before is no news to them.
+    // A user who asked to join reads the group's log only after they were let in. What happened before is no news to them.
     const wasOut = after.entry.user.is === 'asking';
     const isNews = next.isWhole && next.log.record !== undefined && !isOld && !isVoid && !wasOut;
     applied.push({ commit, verdict, own: after.own, isNews });
     next = after.entry;
-    // The user has left, so the rest of the log does not concern them.
+    // The user has left, so the rest of the group's log does not concern them.
     if (!isActive(next)) return { entry: next, applied, state: 'read' };
   }
   if (latest === undefined) {

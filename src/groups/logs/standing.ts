@@ -1,15 +1,18 @@
-/** How the user gets into a group and out of it. */
+/** How the user's relation to a group changes: asking to join, withdrawing the request, leaving. */
 import { randomHex } from '../../foundation/bytes';
 import type { Did, GroupId, GroupRecord } from '../../foundation/records';
 import { getEntry } from '../../protocol/groups/immutableMap';
 import { type GroupEntry, hasLeft, isIn, isUnanswered, loggedRecord, newEntry, provisional } from './groupEntry';
 
-/** The log of an honest group with 200 members has some hundred kilobytes, with two hex digits for each byte. */
-const LONG_LOG_HEX_DIGITS = 10_000_000;
+/**
+ * A stranger's group with a longer log than this is only loaded if the user agrees. The log of an honest group with 200 members has some
+ * hundred kilobytes, and each byte takes two hex digits.
+ */
+const MAX_LOG_HEX_DIGITS_WITHOUT_CONSENT = 10_000_000;
 
 /**
- * The entry for a group that somebody has mentioned. If the user has left it, the log is read again, because only the log says whether they
- * were added since.
+ * The entry for a group that another person has mentioned, or that the user asks to join. If the user had left the group, its log is read
+ * again, because only the log says whether the user was added since.
  */
 export function beginEntry(
   entry: GroupEntry | undefined,
@@ -18,7 +21,7 @@ export function beginEntry(
   isSpokenOf?: true,
 ): GroupEntry {
   const asks = known?.standing === 'asked';
-  // This link may name other members who can let the user in.
+  // The user asks again by another link, which may name other members.
   if (entry?.user.is === 'asking' && asks) return { ...entry, standIn: provisional(id, known) };
   if (entry && !isBegunAnew(entry, asks)) return entry;
   const isUnanswered = known?.standing === 'unconfirmed' || undefined;
@@ -32,7 +35,7 @@ export function beginEntry(
 
 function isBegunAnew(entry: GroupEntry, asks: boolean): boolean {
   if (entry.user.is === 'left' || !asks) return entry.user.is === 'left';
-  // A user only asks to join a group whose log they have read if they were removed from it.
+  // If this device has already read the log of a group that the user asks to join, the user was removed from it. So begin again.
   return hasWithdrawn(entry) || (!hasLeft(entry) && entry.log.record !== undefined);
 }
 
@@ -54,7 +57,7 @@ export const goneEntry = (entry: GroupEntry, me: Did): GroupEntry =>
     user: { is: hasWithdrawn(entry) ? 'withdrawn' : 'left' },
   });
 
-/** Whether nobody has let the user in yet, as far as this device knows. They may have asked to join on another device. */
+/** Whether nobody has let the user in yet, as far as this device knows. The user may have asked to join on another device. */
 export const isAwaited = ({ user, isWhole, due, missing, log }: GroupEntry): boolean =>
   user.is === 'asking' || (user.is === 'member' && isWhole && !due.length && !missing.length && !log.record);
 
@@ -62,21 +65,21 @@ export const isAwaited = ({ user, isWhole, due, missing, log }: GroupEntry): boo
 export const isTooLong = (entry: GroupEntry): boolean =>
   isUnanswered(entry) &&
   !entry.isWhole &&
-  entry.digits > LONG_LOG_HEX_DIGITS &&
+  entry.digits > MAX_LOG_HEX_DIGITS_WITHOUT_CONSENT &&
   !(entry.user.is === 'member' && entry.user.mayBeLong);
 
-/** The user no longer wants to join. If somebody else has added them since, they stay in the group. */
+/** Notes that the user no longer wants to join. If another member has added the user since, the user stays in the group. */
 export function withdrawnEntry(id: GroupId, me: Did, entry = newEntry(id)): GroupEntry {
   if (hasWithdrawn(entry) || entry.broughtBy || entry.due.length) return entry;
   const next: GroupEntry = { ...entry, user: { is: 'withdrawn' } };
   return next.log.record ? next : goneEntry(next, me);
 }
 
-/** Whether a member has let the user in by a request that was already withdrawn. */
+/** Whether a member has let the user in although the request to join was already withdrawn. */
 export const isUnwanted = (entry: GroupEntry | undefined, me: Did): boolean =>
   entry?.user.is === 'withdrawn' && entry.isWhole && !entry.broughtBy && isIn(loggedRecord(entry), me);
 
-/** The user leaves the group. It stays hidden until the log says so. */
+/** Notes that the user leaves the group. From now on the group is hidden, and the change waits until it is in the group's log. */
 export const withLeave = (entry: GroupEntry, now: number): GroupEntry => ({
   ...entry,
   due: [{ id: randomHex(8), change: { kind: 'leave' }, byName: '', at: now }],
@@ -84,14 +87,14 @@ export const withLeave = (entry: GroupEntry, now: number): GroupEntry => ({
 });
 
 /**
- * The user has left or deleted the group. Changes that wait, such as the leave itself, are still sent. Undefined if there is nothing to
- * remember.
+ * Called when the user has left the group or deleted it. Changes that still wait are sent all the same, above all that the user left.
+ * Returns undefined if nothing has to be stored about the group any more.
  */
 export function forgetEntry(entry: GroupEntry, me: Did): GroupEntry | undefined {
   const { user, log, leftWith } = entry;
   if (hasLeft(entry) || user.is === 'withdrawn' || user.is === 'undecided') return entry;
   const isSpokenOf = user.is === 'spokenOf';
   if (entry.due.length && !isSpokenOf) return { ...entry, user: { is: 'leaving' } };
-  // The user cannot have left a group that was never shown.
+  // A group that was never shown needs no record that the user left it.
   return leftWith !== undefined || (log.seq && !isSpokenOf) ? goneEntry(entry, me) : undefined;
 }

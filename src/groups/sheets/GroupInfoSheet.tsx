@@ -27,7 +27,7 @@ export function GroupInfoSheet({ groupId, onClose }: { groupId: GroupId; onClose
   );
 }
 
-/** Tries again to send keys that members could not receive yet. The user is not told. */
+/** When the sheet opens, tries again to send the group's key to members who could not be reached. The user sees no message about this. */
 function useWaitingKeys(groupId: GroupId, isOpen: boolean) {
   const { groupKeys } = useServices();
   useEffect(() => {

@@ -15,7 +15,7 @@ import { GroupSheet, useChange } from './GroupSheet';
 import { useCloseWhen } from './useCloseWhen';
 import { type OpenGroup, useGroupInfo } from './useGroupInfo';
 
-const COPIED_LABEL_MS = 2_000;
+const COPIED_LABEL_DURATION_MS = 2_000;
 const DAY_MS = 86_400_000;
 
 const LINK_VALIDITY_CHOICES: readonly [key: TextKey, ms: number][] = [
@@ -50,7 +50,7 @@ export function GroupLinkSheet({ groupId, onClose }: { groupId: GroupId; onClose
 function Invitation({ info: { group, name } }: { info: OpenGroup }) {
   const t = useT();
   const { groupActions, toast } = useServices();
-  const [isCopied, copy] = useCopy(COPIED_LABEL_MS);
+  const [isCopied, copy] = useCopy(COPIED_LABEL_DURATION_MS);
   const url = groupActions.inviteUrl(group);
   if (!url)
     return (
@@ -92,7 +92,7 @@ function linkState({ link }: OpenGroup['group']): 'group.linkRevoked' | 'groupEr
   return link.expiresAt && link.expiresAt <= sharedNow() ? 'groupErr.linkExpired' : undefined;
 }
 
-/** Buttons for how long the invite link is valid. Each creates a new link, which replaces the old one. */
+/** Shows how long the invite link is valid, and buttons that create a new link with another validity, which replaces the old one. */
 function Validity({ info: { group, groupId } }: { info: OpenGroup }) {
   const t = useT();
   const { groupActions, groupLogs } = useServices();

@@ -34,14 +34,14 @@ const PICKER_TEXTS = {
 
 type Props = {
   mode: keyof typeof PICKER_TEXTS;
-  /** People who are in the group already. */
+  /** People who are in the group already and are not offered. */
   excludeDids?: readonly Did[];
   /**
    * People who were removed from the group and cannot be added again. The friends among them are named, because the user might search for
    * them.
    */
   removedDids?: readonly Did[];
-  /** `name` is empty if people are added to an existing group. */
+  /** Called with the name of the new group and the picked people. The name is empty if people are added to an existing group. */
   onPick(name: string, dids: readonly Did[]): Promise<void>;
   onClose(): void;
 };
@@ -53,7 +53,7 @@ function useFriends(): readonly Contact[] {
   return selectFriends({ contacts, blockedPeers, myIdentity });
 }
 
-/** Picks friends for a new or existing group, and asks for the name of a new one. */
+/** Lets the user pick friends for a new or an existing group. Also asks for the name of a new group. */
 export function GroupMemberPicker({ mode, excludeDids = [], removedDids = [], onPick, onClose }: Props) {
   const t = useT();
   const friends = useFriends();
@@ -70,10 +70,10 @@ export function GroupMemberPicker({ mode, excludeDids = [], removedDids = [], on
   const people = useRef<HTMLDivElement>(null);
   const pickButton = useRef<HTMLButtonElement>(null);
 
-  /** Enter in the name field creates the group, or moves the focus to the people if nobody is picked yet. */
+  /** The Enter key in the name field creates the group, or moves the focus to the list of people if nobody is picked yet. */
   function goOn(event: KeyboardEvent) {
     if (!isEnter(event)) return;
-    // Otherwise the same Enter would also press the button that gets the focus now.
+    // Otherwise the same key press would also activate the button that gets the focus now.
     event.preventDefault();
     if (isReady) pickButton.current?.click();
     else if (!picked.length) people.current?.querySelector<HTMLElement>('input, button')?.focus();

@@ -11,7 +11,10 @@ import { NoticeByline } from './NoticeByline';
 import { useEditor } from './useEditor';
 import type { GroupInfo } from './useGroupInfo';
 
-/** Shows the beginning of a group's notice, which opens the whole notice, and a field to edit it. */
+/**
+ * Shows the beginning of a group's notice. A tap opens the whole notice. Every member can try to edit the notice here, and is told if
+ * they may not.
+ */
 export function GroupNoticeBox({ info: { groupId, notice, status } }: { info: GroupInfo }) {
   const t = useT();
   const store = useStore();

@@ -43,7 +43,7 @@ const PhotoAndName = ({ info: { contact, name }, hint }: { info: GroupInfo; hint
   </>
 );
 
-/** A tap chooses another photo for the group. A picture can also be dropped here. */
+/** The group's photo. The user can tap it to choose another one, or drag a picture onto it. */
 function PhotoButton({ info }: { info: OpenGroup }) {
   const t = useT();
   const { groupActions } = useServices();

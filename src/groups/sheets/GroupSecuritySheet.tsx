@@ -9,14 +9,14 @@ import { useCloseWhen } from './useCloseWhen';
 import { useGroupInfo } from './useGroupInfo';
 
 const CLOSE_AFTER_SAVING_MS = 1_000;
-const INITIAL_KEY_VERSION = 4;
+const FIRST_SHOWN_KEY_VERSION = 4;
 
 /** Security options that do not work yet. The sheet says so, and forgets what was chosen when it closes. */
 export function GroupSecuritySheet({ groupId, onClose }: { groupId: GroupId; onClose(): void }) {
   const t = useT();
   const info = useGroupInfo(groupId);
   const [options, setOptions] = useState({ thresholdRecall: true, chaffPadding: true });
-  const [version, setVersion] = useState(INITIAL_KEY_VERSION);
+  const [version, setVersion] = useState(FIRST_SHOWN_KEY_VERSION);
   useCloseWhen(!info, onClose);
   if (!info) return null;
   const option = (name: keyof typeof options) => (
@@ -41,7 +41,7 @@ export function GroupSecuritySheet({ groupId, onClose }: { groupId: GroupId; onC
         </span>
       }
       flush
-      footer={<SaveButton isSaved={version > INITIAL_KEY_VERSION} onSave={() => setVersion(version + 1)} />}
+      footer={<SaveButton isSaved={version > FIRST_SHOWN_KEY_VERSION} onSave={() => setVersion(version + 1)} />}
       onClose={onClose}
     >
       <div className={styles.card}>

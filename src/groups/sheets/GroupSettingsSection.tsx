@@ -40,7 +40,7 @@ export function GroupSettingsSection({ info }: { info: GroupInfo }) {
   );
 }
 
-/** The switches show the stored values, so they move only after a change has worked. */
+/** The switches show the stored settings, so a switch moves only after its change was accepted. */
 function Switches({ info: { groupId, contact, role, isMutedAll } }: { info: GroupInfo }) {
   const t = useT();
   const { conversationActions, groupActions } = useServices();

@@ -1,4 +1,4 @@
-/** The common frame of all sheets about groups. An error message stays visible at the top while the sheet is scrolled. */
+/** The component from which all sheets about groups are made. An error message stays visible at the top while the sheet is scrolled. */
 import { createContext, useContext, useMemo, useRef, useState } from 'react';
 import { type HapticKind, Haptics } from '../../device/haptics';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
@@ -23,8 +23,8 @@ export function GroupSheet({ children, flush, ...sheet }: BottomSheetProps) {
 }
 
 /**
- * Runs one change at a time and ignores further taps meanwhile. Resolves with whether the change worked. An error is shown in the sheet, by
- * its own text or by that of `fallback`.
+ * Returns whether a change is running, and a function that runs one. Taps are ignored while a change is running. The function resolves
+ * with whether the change worked. If not, the sheet shows the error's own text, or the text `fallback`.
  */
 export function useChange(fallback: TextKey) {
   const report = useContext(ReportContext);

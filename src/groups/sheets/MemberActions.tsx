@@ -12,7 +12,7 @@ import type { GroupMember, OpenGroup } from './useGroupInfo';
 
 type Props = { id: string; info: OpenGroup; member: GroupMember };
 
-/** For the last member of the list, the buttons would open outside of the visible part. */
+/** Scroll to the buttons when they open, because those of the last member in the list would be outside of the visible part. */
 const bringIntoSight = (actions: HTMLElement | null) => actions?.scrollIntoView({ block: 'nearest' });
 
 /** Buttons for what the user may do to a member, below that member's row. */

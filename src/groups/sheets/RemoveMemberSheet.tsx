@@ -12,8 +12,9 @@ import { type GroupMember, useGroupInfo } from './useGroupInfo';
 type Props = { groupId: GroupId; did: Did; onClose(): void };
 
 /**
- * Removes a member, and on request also the people whom they added, who may be second accounts of theirs. Nobody is picked at first,
- * because the member's app may have let in honest people by the invite link.
+ * Asks the user to confirm the removal of a member. The user can also pick people whom that member had added, because these may be second
+ * accounts of the same person. At first nobody is picked, because the member's app may have let in honest people who came by the invite
+ * link.
  */
 export function RemoveMemberSheet({ groupId, did, onClose }: Props) {
   const t = useT();

@@ -1,4 +1,4 @@
-/** The sheets of groups, with the app's own state and screens. The actions that they call are only recorded. */
+/** Tests the sheets of groups with the app's real state and screens. The actions that the sheets call are only recorded. */
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
@@ -37,7 +37,7 @@ const lab = {
   muteAll: false,
 } satisfies GroupRecord;
 
-/** Opens the app with a group. `answers` are the results of the next actions; without one, an action succeeds. */
+/** Opens the app with a group. `answers` has functions that replace the next actions, one for each. If it is empty, an action succeeds. */
 function start(record: Partial<GroupRecord> = {}) {
   const group = { ...lab, ...record };
   const live = createLiveThread({
@@ -74,7 +74,7 @@ function start(record: Partial<GroupRecord> = {}) {
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const info = page.getByRole('dialog', { name: 'Group info' });
 
-test('a group name that is being typed survives changes by others and a refusal, and the Enter that ends composing does not save it', async () => {
+test('a typed group name stays in its field if others change the group or the name is refused, and Enter in an input method does not save it', async () => {
   const { store, calls, answers, change } = start({ createdBy: BEA });
   openSheet(store, 'groupInfo', { groupId: GROUP });
   await info.getByRole('button', { name: /^Group name/ }).click();
@@ -92,7 +92,7 @@ test('a group name that is being typed survives changes by others and a refusal,
   await userEvent.keyboard('{Enter}');
   await expect.element(info.getByRole('alert')).toHaveTextContent('Only group owner or admins can perform this action');
   await expect.element(field).toHaveValue('Mine');
-  // Escape closes only the field, not the sheet.
+  // The Escape key closes only the text field, not the sheet.
   await userEvent.keyboard('{Escape}');
   await expect.element(info.getByRole('button', { name: /^Group name/ })).toHaveFocus();
   expect(calls).toEqual([['handleRenameGroup', GROUP, 'Mine']]);

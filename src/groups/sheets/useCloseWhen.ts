@@ -1,6 +1,9 @@
 import { useEffect } from 'react';
 
-/** Closes a sheet when what it shows is gone, such as a deleted notice. Otherwise the next notice would open the sheet again. */
+/**
+ * Closes a sheet when the thing that it shows no longer exists, such as a notice that was deleted. Otherwise the sheet would appear again
+ * with the next notice.
+ */
 export function useCloseWhen(isGone: boolean, onClose: () => void): void {
   useEffect(() => {
     if (isGone) onClose();

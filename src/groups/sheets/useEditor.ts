@@ -4,7 +4,7 @@ import { flushSync } from 'react-dom';
 /** A text that can be edited in place. What the user types is kept, even if others change the text meanwhile. */
 export function useEditor(current: string) {
   const frame = useRef<HTMLDivElement>(null);
-  /** Null while the text is not being edited. */
+  /** What the user has typed. Null while the text is not being edited. */
   const [text, setText] = useState<string | null>(null);
   return {
     frame,

@@ -13,7 +13,7 @@ import { useNow } from '../../ui/useNow';
 export type GroupMember = {
   did: Did;
   name: string;
-  /** The member's entry in the contact list, which gives the picture. Made up for members who have no entry. */
+  /** The member's entry in the contact list, which has the picture. For members who are not in the list, an entry is made here. */
   contact: Contact;
   isSelf: boolean;
   role: GroupRole;
@@ -26,14 +26,14 @@ type Shown = {
   /** The group's entry in the contact list, with its picture and the user's settings for the chat. */
   contact: Contact;
   notice?: GroupNotice;
-  /** Only the owner may write. */
+  /** Whether only the owner may write in the group. */
   isMutedAll: boolean;
   role: GroupRole;
   /** All members, the user first. */
   members: readonly GroupMember[];
 };
 
-/** Only a group that the user can use has a record to act on. */
+/** `group` is only there while the user can change something in the group. */
 export type OpenGroup = Shown & { status: 'open'; group: GroupRecord };
 export type GroupInfo = OpenGroup | (Shown & { status: 'outdated' | 'asked' | 'removed' | 'dissolved' });
 
@@ -42,7 +42,7 @@ function membersOf(
   group: GroupRecord | undefined,
   { contacts, me, isMember, now }: { contacts: readonly Contact[]; me: Identity; isMember: boolean; now: number },
 ): GroupMember[] {
-  // A removed user still sees who was in the group.
+  // If the user was removed, still show who was in the group.
   const others = toDidSet(isMember && group?.members.length ? group.members : contact.memberDids);
   others.delete(normalizeDid(me.did));
   const about = (did: Did) => ({
@@ -60,7 +60,7 @@ function membersOf(
   ];
 }
 
-/** Null if the group is not in the chat list. */
+/** Returns null if the group is not in the chat list. */
 export function useGroupInfo(groupId: GroupId): GroupInfo | null {
   const me = useApp((state) => state.myIdentity);
   const contacts = useApp(selectNamed);

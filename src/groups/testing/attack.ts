@@ -6,7 +6,7 @@ import { joinPayload } from '../../protocol/groups/groupPayloads';
 
 const INVENTED_PEOPLE_COUNT = 40;
 
-/** Sends a change without asking the app, which would refuse some changes. */
+/** Signs a change of a group and sends it to the gateway, without the app's check whether the user may make it. */
 export async function signChange(
   { name, services }: TestUser,
   groupId: GroupId,

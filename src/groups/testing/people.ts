@@ -1,6 +1,6 @@
 /**
- * Users with real crypto, stores and gateway, for tests of groups. Only the page is simulated. Call `peopleInGroups` once in each test
- * file.
+ * Simulated users for tests of groups. Their crypto, storage and gateway are real, and only the page is missing. Call `peopleInGroups`
+ * once in each test file.
  */
 import { expect } from 'vitest';
 import type { GatewayOptions } from '../../../server/gateway';
@@ -17,7 +17,7 @@ export { eventually };
 type Options = TestUserOptions & { contacts?: readonly Contact[] };
 
 export function peopleInGroups(settings: GatewayOptions = {}) {
-  // In tests, all users have the same address, so the usual limit would be too low.
+  // In tests, all users have the same IP address, so the gateway's usual limit for lookups would be too low.
   const { gateway, open, endAll } = testPeople({ lookupsPerMinute: 100_000, ...settings });
 
   /** `contacts`: the contact list that a new device gets from the account's copy. */
@@ -53,7 +53,7 @@ export function befriend(all: readonly TestUser[]): void {
   }
 }
 
-/** Disconnects a user's device, which goes on working offline. */
+/** Disconnects a user's device from the gateway. The app keeps running. */
 export const goOffline = (user: TestUser): void => user.services.session!.gateway.disconnect();
 export const goOnline = (user: TestUser): void => user.services.session!.gateway.connect();
 
@@ -80,7 +80,7 @@ export async function createGroupSeenByAll(
 export const write = (user: TestUser, groupId: GroupId, body: string) =>
   user.services.messageSender.send(groupId, { body });
 
-/** Writes a message that the gateway drops on its way to one of the members. */
+/** Writes a message to a group, and discards the copy for one reader, as if the gateway had lost it. */
 export async function writeAndDrop(writer: TestUser, reader: TestUser, groupId: GroupId, body: string): Promise<void> {
   const { gateway } = reader.services.session!;
   const dropped = new Promise<void>((drop) =>
@@ -103,7 +103,7 @@ export const groupOf = (user: TestUser, groupId: GroupId): GroupRecord | undefin
 
 const sorted = (dids: readonly Did[] = []) => [...dids].sort();
 
-/** The parts of a group that must be the same for all members. */
+/** Those parts of a group, as this user sees it, that must be the same for all members. */
 export function viewOf(user: TestUser, groupId: GroupId) {
   const group = groupOf(user, groupId);
   return (

@@ -11,7 +11,7 @@ export async function playSchedules(
   for (const seed of seeds) {
     const log: string[] = [];
     await play(createChance(seed), log).catch((error) => {
-      // The error's message shortens the difference, so the values are added in full.
+      // The error's message shortens the compared values, so add them in full.
       const { actual, expected } = error ?? {};
       const difference = actual === undefined ? '' : `\n${JSON.stringify({ actual, expected })}`;
       const details = `${log.join(' · ')}\n${error instanceof Error ? error.stack : error}${difference}`;

@@ -1,4 +1,4 @@
-/** Creates all services that receive deliveries and answer them. */
+/** Creates all services that process deliveries and answer their senders. */
 import type { Services, Store } from '../../foundation/app';
 import type { SharedClock } from '../../foundation/clock';
 import type { fetchWithTimeout } from '../../foundation/fetchWithTimeout';

@@ -1,4 +1,4 @@
-/** Errors of the real crypto core pass through two tabs here, to see how the app reacts to each of them. */
+/** Produces each error of the real crypto core, passes it through two tabs, and tests how the app reacts to it. */
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type CryptoCode, codeOf } from '../../crypto/CryptoError';
@@ -21,7 +21,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** Ann has sent messages before. Bob has two tabs: the second one decrypts by way of the first, which leads. */
+/** Ann can write to Bob, who has two tabs open. The second tab has its envelopes decrypted by the first one, which is the leading tab. */
 async function annWritesBob() {
   const world = createWorld(1);
   const bundles = new Map<string, PrekeyBundle>();
@@ -163,7 +163,7 @@ test.each(rows)('the app reacts correctly to %s', async (_what, arrives, code, t
   tabs.stop();
 });
 
-test('a new session that cannot begin because keys are missing begins a minute later, even if no message comes again', async () => {
+test('a new session that cannot begin because keys are missing begins a minute later, even if no other message arrives', async () => {
   const tabs = createInboundHarness({ contacts: [person(BEA, 'Bea')] });
   const { crypto } = tabs.services.session!;
   const resetSession = vi.spyOn(crypto, 'resetSession').mockRejectedValueOnce(new Error('PEER_NO_KEYS'));

@@ -1,4 +1,7 @@
-/** Ids of the latest deliveries, so that each is processed once. Only those whose effect is stored are remembered after a reload. */
+/**
+ * Remembers the ids of the latest deliveries, so that each delivery is processed once. After a reload, only deliveries whose effect was
+ * stored count as processed.
+ */
 import { unsavedMessageName } from '../../crypto/unsavedMessageName';
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
@@ -8,26 +11,29 @@ import type { InboundDelivery } from '../../gateway/wire';
 export const DELIVERY_DEDUP_KEY: LocalKey = 'halvex_delivery_dedup_v2';
 export const MAX_REMEMBERED_DELIVERIES = 1000;
 
-/** For a message to a group, the id is stored next to the ciphertext (`sk`). */
+/** Returns the id that the sender gave the envelope. In a message to a group, the field `sk` contains both the ciphertext and this id. */
 export function envelopeIdOf({ envelope }: InboundDelivery): string {
   const fields = readFields(envelope);
   return readText(fields?.id) || readText(readFields(fields?.sk)?.id) || '';
 }
 
-/** Senders choose envelope ids, and group members see each other's, so an id counts only together with its sender. */
+/**
+ * Identifies an envelope by its sender and its id. The id alone is not enough: senders choose the ids themselves, so somebody could reuse
+ * an id that they saw in a group.
+ */
 export function envelopeKeyOf(delivery: InboundDelivery): string {
   const id = envelopeIdOf(delivery);
   return id && `${delivery.envelope.sender_did} ${id}`;
 }
 
 /**
- * The gateway's id of a delivery. Envelopes from a direct connection have none. Their id contains the sender, so they never pass for a
- * delivery of the gateway.
+ * The gateway's id of a delivery. An envelope that came over a direct connection has no such id, and is identified by its sender and its
+ * own id instead. So it cannot be mistaken for a delivery of the gateway.
  */
 export const deliveryIdOf = (delivery: InboundDelivery): string =>
   delivery.delivery_id?.trim() || envelopeKeyOf(delivery);
 
-/** The name under which the crypto worker keeps the decrypted text. */
+/** The name under which the crypto worker keeps the decrypted text of this delivery until the app has stored it. */
 export function keptNameOf(delivery: InboundDelivery): string | undefined {
   const { sender_did, sk, type } = delivery.envelope;
   const id = envelopeIdOf(delivery);
@@ -47,7 +53,7 @@ export function createDeliveryDedup() {
   }
 
   return {
-    /** Returns true if the delivery was seen before. */
+    /** Returns true if the delivery has arrived before. If not, remembers it. */
     checkAndRecordDelivery(delivery: InboundDelivery): boolean {
       load();
       const id = deliveryIdOf(delivery);

@@ -41,7 +41,10 @@ export function createDeliveryLedger({ services, now }: DeliveryLedgerDeps) {
   });
 
   return {
-    /** Returns false for a duplicate, and for a call signal that comes too late. */
+    /**
+     * To be called when a delivery arrives. Returns whether it has to be processed: false for a duplicate, and for a call signal that
+     * comes too late.
+     */
     admit(delivery: InboundDelivery): boolean {
       const isNew =
         !dedup.checkAndRecordDelivery(delivery) &&
@@ -53,7 +56,10 @@ export function createDeliveryLedger({ services, now }: DeliveryLedgerDeps) {
       return isNew;
     },
 
-    /** To be called when the effects of these deliveries are in the state. They are confirmed once the state is saved. */
+    /**
+     * To be called when the effects of these deliveries are in the state. Once the state is saved, the deliveries are confirmed to the
+     * gateway.
+     */
     settle(deliveries: readonly InboundDelivery[]): void {
       services.stateSaver.onSaved(() => {
         for (const delivery of deliveries) for (const copy of take(delivery)) confirm.add(copy);

@@ -47,12 +47,13 @@ function openPage() {
   };
 }
 
-test('deliveries of friends come first, then those of group members, strangers and blocked people, and senders of a kind take turns', async () => {
+test('deliveries of friends come first, then those of group members, strangers and blocked people, and within each group the senders take turns', async () => {
   const { come, end, begun } = openPage();
   const many = Array.from({ length: 51 }, (_, i) => `bea${i}`);
   come(BEA, ...many);
   expect(begun()).toBe(many.slice(0, 50).join(' '));
-  // Next to a friend with many messages, one delivery of each other kind is processed.
+  // While a friend's messages still wait, only one delivery is processed at a time for members, one for strangers and one for blocked
+  // people.
   come(MAX, 'max1', 'max2');
   come(DAN, 'dan1');
   come(EVE, 'eve1', 'eve2');
@@ -69,7 +70,7 @@ test('deliveries of friends come first, then those of group members, strangers a
   expect(begun()).toBe('max2');
 });
 
-test('deliveries of a sender whose envelopes take long to decrypt wait for as long as all of these took, and those of others do not', async () => {
+test('envelopes that take long to decrypt delay the next ones of their sender for as long as all of them took, but not those of others', async () => {
   const { come, end, begun, charge } = openPage();
   come(DAN, 'dan1', 'dan2', 'dan3');
   charge(DAN, 200);
@@ -108,7 +109,7 @@ test('in a burst of deliveries, those of strangers wait a moment, because a frie
   expect(begun()).toContain('eve2');
 });
 
-test('deliveries of a friend wait only for as long as the last one took to decrypt, however many there were', async () => {
+test('envelopes that take long to decrypt delay the next ones of a friend only for as long as the last one took', async () => {
   const { come, end, begun, charge } = openPage();
   for (let i = 0; i < 100; i++) {
     come(BEA, `${i}`);
@@ -162,7 +163,7 @@ test('a delivery that keeps failing is retried last, alone and after longer and 
   expect(openPage().isFailing('bad')).toBe(false);
 });
 
-test('a delivery that was processed alone when the page froze twice comes last, but not if the user closed the page', async () => {
+test('a delivery with which the page froze twice is processed last, but not if the user had only closed the page', async () => {
   const closed = openPage();
   const leave = closed.start();
   closed.come(DAN, 'bad');
@@ -175,7 +176,7 @@ test('a delivery that was processed alone when the page froze twice comes last, 
   const page = openPage();
   page.come(DAN, 'bad', 'good');
   page.come(BEA, 'hi');
-  // Other deliveries may have frozen the page as well, so each is processed alone.
+  // After the page froze, the first deliveries are processed one at a time, because any of them may have been the cause.
   expect(page.begun()).toBe('good');
   await page.end('good');
   expect(page.begun()).toBe('hi');
@@ -211,7 +212,7 @@ test('an unsending waits for a message of the same person that keeps failing', a
   void behindAuthor(word, arrival)!.isRead.then(isRead);
   await end('recall');
   await vi.advanceTimersByTimeAsync(10_000);
-  // The message has failed once more.
+  // The message has failed once more, so it is queued again.
   come(BEA, 'hard');
   await end('hard');
   expect(isRead).not.toHaveBeenCalled();

@@ -1,8 +1,8 @@
 /**
  * Decides in which order deliveries are processed. Friends come first, then members of shared groups, strangers, and blocked people.
- * Senders of the same kind take turns, and the deliveries of one sender begin in their order. Anybody can send an envelope that takes
- * long to decrypt, so each sender pauses for as long as their deliveries have taken together. Deliveries that keep failing come last,
- * one at a time.
+ * Within each of these four groups, the senders take turns, and the deliveries of one sender begin in the order in which they arrived.
+ * Anybody can send envelopes that take long to decrypt. So after a slow one, its sender's next deliveries wait for as long as all slow
+ * ones of that sender have taken together. Deliveries that keep failing come last, one at a time.
  */
 import type { Store } from '../../foundation/app';
 import { normalizeDid, sameDid } from '../../foundation/did';
@@ -15,28 +15,46 @@ import type { Session } from '../session';
 import { deliveryIdOf } from './deliveryDedup';
 import { createFailingDeliveries } from './failingDeliveries';
 
-/** High enough that the crypto worker stores many deliveries in one step, and low enough that none waits there until it times out. */
+/** Enough deliveries that the crypto worker can store many in one step, but not so many that one waits there until its timeout. */
 const MAX_DELIVERIES_IN_PROGRESS = 200;
-/** The limit for one sender. People who are no friends begin with one, and may have twice as many after each delivery. */
+/**
+ * The limit for one sender. It begins with one delivery for people who are not friends, and doubles with each delivery that was
+ * processed.
+ */
 const MAX_DELIVERIES_IN_PROGRESS_PER_SENDER = 50;
-/** A delivery that takes longer is waiting for something, and makes room for others. */
+/**
+ * A delivery that takes longer than this must be waiting for something, such as a connection. From then on, it does not count as in
+ * progress, so that others can begin.
+ */
 const DELIVERY_SLOT_TIMEOUT_MS = 5_000;
-/** The timeout while deliveries are processed one at a time, to find the one that freezes the page. That happens at once. */
+/**
+ * After the page froze, deliveries are processed one at a time to find the one that causes it. The next one begins after this time,
+ * because a delivery that freezes the page does so at once.
+ */
 const ISOLATED_DELIVERY_TIMEOUT_MS = 300;
-/** Decryption up to this time never makes the sender pause. Even an old phone needs no more for a normal envelope. */
+/**
+ * Only decryption that takes longer than this delays the sender's next deliveries. Even an old phone decrypts a normal envelope in less
+ * time.
+ */
 const SLOW_DECRYPTION_MS = 20;
-/** Added to the pause before each retry of deliveries that keep failing. By the first retry, everything else has arrived. */
+/**
+ * Deliveries that keep failing are retried after a pause, which grows by this time with each retry. The first pause is long enough for
+ * all other deliveries to arrive.
+ */
 const FAILING_DELIVERY_RETRY_STEP_MS = 3_000;
 
-/** In a burst of more than this many deliveries, those of strangers wait until it pauses, because a friend's may come last. */
-const MIN_BURST_DELIVERIES = 100;
-const BURST_PAUSE_MS = 200;
-const MAX_BURST_WAIT_MS = 5_000;
-/** After this much silence, the next delivery begins a new burst. */
+/**
+ * When more than this many deliveries arrive in a burst, those of strangers wait until no more arrive for a moment, because a friend's
+ * delivery may come last.
+ */
+const MIN_DELIVERIES_IN_BURST = 100;
+const BURST_ENDS_AFTER_MS = 200;
+const MAX_STRANGER_WAIT_IN_BURST_MS = 5_000;
+/** If no delivery has arrived for this long, the next one begins a new burst. */
 const NEW_BURST_AFTER_MS = 10_000;
 
 type Control = ReturnType<typeof parsePeerControl>;
-/** The author of the message to which a signal refers. Undefined for other signals, and for some about the user's own messages. */
+/** The author of the message to which a signal refers. Undefined for other signals, and if the signal does not name the author. */
 function authorOf(control: Control, sender: Did): Did | undefined {
   if (control?.kind === 'react') return control.author;
   if (control?.kind === 'recall' || control?.kind === 'edit') return sender;
@@ -47,7 +65,7 @@ type QueuedDelivery = {
   /** The gateway's id of the delivery. */
   id: string;
   from: Did;
-  /** Numbers the deliveries in the order of arrival. */
+  /** The delivery's number in the order of arrival. */
   number: number;
   isWaiting: boolean;
   take(): Promise<void>;
@@ -69,7 +87,7 @@ type Deps = { store: Store; services: { session: Pick<Session, 'identity'> | nul
 export function createDeliveryQueue({ store, services }: Deps) {
   const failingDeliveries = createFailingDeliveries();
   const senders = new Map<Did, Sender>();
-  /** One queue for deliveries that keep failing, of all senders. */
+  /** Deliveries that keep failing, of all senders together. They are queued as if they had one common sender. */
   const failing = newSender('', 1);
   const lanes = [...STANDINGS, 'hard'].map((): Lane => ({ senders: new Set(), inProgress: 0 }));
   const lastLane = lanes.at(-1)!;
@@ -90,9 +108,9 @@ export function createDeliveryQueue({ store, services }: Deps) {
   function isInBurst(): boolean {
     const now = performance.now();
     return (
-      burst.deliveries > MIN_BURST_DELIVERIES &&
-      now - burst.last < BURST_PAUSE_MS &&
-      now - burst.since < MAX_BURST_WAIT_MS
+      burst.deliveries > MIN_DELIVERIES_IN_BURST &&
+      now - burst.last < BURST_ENDS_AFTER_MS &&
+      now - burst.since < MAX_STRANGER_WAIT_IN_BURST_MS
     );
   }
 
@@ -107,7 +125,10 @@ export function createDeliveryQueue({ store, services }: Deps) {
     return sender;
   }
 
-  /** Moves a sender to the end of the lane for friends, group members, strangers, blocked people or failing deliveries. */
+  /**
+   * Moves a sender to the end of the right lane. There is one lane each for friends, group members, strangers, blocked people and failing
+   * deliveries.
+   */
   function queue(sender: Sender) {
     for (const lane of lanes) lane.senders.delete(sender);
     const lane = sender === failing ? lastLane : lanes[rankOf(store.get(), sender.did)]!;
@@ -158,7 +179,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
     let pauseMs = Number.POSITIVE_INFINITY;
     let maxInProgress = MAX_DELIVERIES_IN_PROGRESS;
     const firstWaiting = isInBurst() ? STANDINGS.indexOf('stranger') : lanes.length;
-    if (firstWaiting < lanes.length) pauseMs = BURST_PAUSE_MS;
+    if (firstWaiting < lanes.length) pauseMs = BURST_ENDS_AFTER_MS;
     for (const lane of lanes.slice(0, firstWaiting)) {
       let isWaiting = false;
       for (const sender of [...lane.senders]) {
@@ -167,14 +188,15 @@ export function createDeliveryQueue({ store, services }: Deps) {
           continue;
         }
         if (mayBegin(lane, sender, maxInProgress)) {
-          // Begins as many deliveries of this sender as allowed, because the crypto worker stores those of one person in one record.
+          // Begin as many deliveries of this sender at once as allowed, because the crypto worker can store them together in the sender's
+          // record.
           while (sender.deliveries.length && mayBegin(lane, sender, maxInProgress)) begin(lane, sender);
           queue(sender);
         }
         if (sender.deliveries.length) isWaiting = true;
         if (lane.inProgress >= maxInProgress) break;
       }
-      // While deliveries in this lane have to wait, less important lanes may have only one in progress.
+      // While deliveries in this lane have to wait, each less important lane may have only one delivery in progress.
       if (isWaiting) maxInProgress = 1;
     }
     if (pauseMs < Number.POSITIVE_INFINITY) timer = setTimeout(next, pauseMs);
@@ -187,7 +209,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
     next();
   }
 
-  /** Pauses a sender for as long as all their deliveries have taken together. */
+  /** Makes the next deliveries of this sender wait for as long as all slow ones have taken together. `ms`: how long the latest one took. */
   function pause(sender: Sender, ms: number) {
     sender.costMs += ms;
     sender.pausedUntil = performance.now() + sender.costMs;
@@ -196,8 +218,8 @@ export function createDeliveryQueue({ store, services }: Deps) {
 
   return {
     /**
-     * Queues a delivery, calls `take` when it is its turn, and resolves when that is done. A duplicate is ignored while the first one
-     * waits.
+     * Queues a delivery, calls `take` when its turn has come, and resolves when `take` is done. A duplicate is ignored while the first
+     * copy still waits in the queue.
      */
     add(id: string, from: Did, take: () => Promise<void>): Promise<void> {
       const known = open.get(id);
@@ -209,7 +231,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
         settle = resolve;
       });
       const did = normalizeDid(from);
-      // The user may have signed out meanwhile.
+      // Skip the delivery if the user has signed out while it waited.
       const takeIfSignedIn = async () => (services.session === session ? take() : undefined);
       const delivery = { id, from: did, number: count++, isWaiting: true, take: takeIfSignedIn, isTaken, settle };
       const isFailing = failingDeliveries.has(id);
@@ -220,8 +242,9 @@ export function createDeliveryQueue({ store, services }: Deps) {
     },
 
     /**
-     * For a signal about a message of somebody else, resolves once everything that the message's author had sent before is processed.
-     * While the message is missing, it also waits for deliveries of the author that keep failing. Returns undefined for other signals.
+     * For a signal about another person's message, returns the message's author and a promise. The promise resolves once everything that
+     * the author had sent before the signal arrived is processed. While the message is missing, that includes the author's deliveries
+     * that keep failing. Returns undefined if the signal does not have to wait.
      */
     behindAuthor(control: Control, arrival: Arrival): { author: Did; isRead: Promise<unknown> } | undefined {
       const { delivery, senderDid } = arrival;
@@ -233,7 +256,8 @@ export function createDeliveryQueue({ store, services }: Deps) {
       const isMissing = () => control !== null && 'msgId' in control && !findTarget(control, arrival, store.get());
       function earlier() {
         const theirs = [...open.values()].filter((one) => one.from === author && one.id !== id);
-        // Deliveries that keep failing are queued again with a new number, which says nothing about their order.
+        // For deliveries that keep failing, the number says nothing about their order, because they are queued again with a new one each
+        // time.
         return theirs.filter((one) => (failingDeliveries.has(one.id) ? isMissing() : !isOwn && one.number < number));
       }
       async function whenRead(deliveries: QueuedDelivery[]): Promise<void> {
@@ -246,8 +270,8 @@ export function createDeliveryQueue({ store, services }: Deps) {
     },
 
     /**
-     * Notes how long the crypto worker was busy with a delivery of this sender, who pauses if it was too long. For friends each delivery
-     * counts alone, because on a busy device many harmless ones take long.
+     * Notes how long the crypto worker needed for a delivery. If that was too long, the sender's next deliveries have to wait. For
+     * friends, only the latest delivery counts and not the sum, because on a busy device many harmless deliveries take long.
      */
     charge(from: Did, tookMs: number): void {
       if (tookMs <= SLOW_DECRYPTION_MS) return;
@@ -258,19 +282,22 @@ export function createDeliveryQueue({ store, services }: Deps) {
     /** Whether the delivery waits or is being processed. */
     isOpen: (id: string): boolean => open.has(id),
     isFailing: failingDeliveries.has,
-    /** Marks a delivery that failed although others could be stored. It is retried later, alone. */
+    /**
+     * Marks a delivery as failing, because it failed although others could be stored. It is retried later, while no other delivery is in
+     * progress.
+     */
     setAside(id: string): void {
       failingDeliveries.add(id);
       pause(failing, FAILING_DELIVERY_RETRY_STEP_MS);
     },
-    /** Unmarks a failing delivery, because it was processed after all. */
+    /** Removes the mark of a failing delivery, because it was processed successfully after all. */
     worked(id: string): void {
       if (!failingDeliveries.delete(id)) return;
       failing.costMs = 0;
       failing.pausedUntil = 0;
     },
 
-    /** Notes when the page closes normally, so that no delivery is blamed for a freeze. Returns the undo. */
+    /** Begins to notice when the page is closed normally, so that no delivery is suspected of having frozen the page. Returns the undo. */
     start(): () => void {
       globalThis.addEventListener?.('pagehide', failingDeliveries.leave);
       return () => {

@@ -1,7 +1,8 @@
 /**
- * Retries deliveries that could not be processed, for example because the disk was full or the device fell asleep. If one still fails
- * although others can be stored, it is at fault itself: it is set aside, and stays at the gateway. Otherwise the app reconnects, each
- * time later, and the gateway sends everything again that was not confirmed.
+ * Retries deliveries that could not be processed, for example because the disk was full or the device fell asleep. If a delivery still
+ * fails although others can be stored, it must be the cause itself: it is retried later and alone, and stays at the gateway. Otherwise
+ * the app reconnects to the gateway, which then sends everything again that was not confirmed. The pause before each such reconnection is
+ * longer than the last.
  */
 import type { Store } from '../../foundation/app';
 import type { Arrival } from '../arrival';
@@ -10,7 +11,7 @@ import type { StateSaver } from '../stored/stateSaver';
 import { deliveryIdOf } from './deliveryDedup';
 import type { DeliveryQueue } from './deliveryQueue';
 
-/** The pauses between attempts. Later deliveries of the same sender wait meanwhile. */
+/** The pauses between the attempts to process a delivery. Later deliveries of the same sender wait meanwhile. */
 const DELIVERY_RETRY_DELAYS_MS = [300, 700, 1_500, 3_000, 6_000];
 const [MIN_RECONNECT_DELAY_MS, MAX_RECONNECT_DELAY_MS] = [60_000, 3_600_000];
 
@@ -24,7 +25,7 @@ export type DeliveryRetriesDeps = {
 };
 
 export function createDeliveryRetries({ store, services }: DeliveryRetriesDeps) {
-  /** Failed deliveries, each with whether anything could be stored since. */
+  /** Deliveries that have failed. `canStore`: whether anything could be stored on the disk since then. */
   const failing = new Map<string, { canStore: boolean }>();
   const givenUp = new Set<string>();
   let reconnectDelayMs = 0;
@@ -40,7 +41,10 @@ export function createDeliveryRetries({ store, services }: DeliveryRetriesDeps) 
   }
 
   return {
-    /** Settles like the last attempt. `isTemporary` says whether another attempt could avoid this error. */
+    /**
+     * Calls `attempt` until it succeeds, a few times at most. Resolves or rejects like the last attempt. `isTemporary` says whether
+     * another attempt could succeed after this error.
+     */
     async withRetries<T>(
       { delivery }: Arrival,
       attempt: () => Promise<T>,
@@ -52,7 +56,7 @@ export function createDeliveryRetries({ store, services }: DeliveryRetriesDeps) 
         try {
           return await attempt();
         } catch (error) {
-          // After another tab has taken the lead, the gateway sends it this delivery as well.
+          // Stop if another tab has become the leading one, because the gateway sends the delivery to that tab as well.
           if (!isTemporary(error) || services.session !== session || !store.get().isCryptoLeader) throw error;
           console.warn('[InboundDispatcher] trying again', error);
           noteFailure(id);
@@ -62,7 +66,10 @@ export function createDeliveryRetries({ store, services }: DeliveryRetriesDeps) 
       return attempt();
     },
 
-    /** Returns true if the delivery was set aside, and has to be queued again. Otherwise the gateway sends it again. */
+    /**
+     * To be called when all attempts have failed. Returns true if the delivery itself is the cause and has to be queued again. Otherwise
+     * the app will reconnect, and the gateway sends the delivery again.
+     */
     giveUp({ delivery }: Arrival): boolean {
       const id = deliveryIdOf(delivery);
       const isAtFault =
@@ -76,7 +83,7 @@ export function createDeliveryRetries({ store, services }: DeliveryRetriesDeps) 
       if (reconnectTimer) return false;
       reconnectTimer = setTimeout(() => {
         reconnectTimer = undefined;
-        // Without a connection, the next login brings the delivery.
+        // Without a connection, there is nothing to do: the gateway sends the delivery again after the next login.
         if (services.session?.gateway.isReady()) services.session.gateway.forceReconnect();
       }, reconnectDelayMs);
       reconnectDelayMs = Math.min(Math.max(2 * reconnectDelayMs, MIN_RECONNECT_DELAY_MS), MAX_RECONNECT_DELAY_MS);

@@ -1,6 +1,7 @@
 /**
- * Deliveries that keep failing, and those that were processed alone when the page froze, if that happened twice. All others are
- * processed before them. Stored in local storage, because a frozen page can write nothing more.
+ * The list of failing deliveries, which are processed after all others: those that could not be processed although others could, and
+ * those with which the page froze twice while nothing else was being processed. Stored in local storage, which is written at once,
+ * because a frozen page cannot write any more.
  */
 import {
   type LocalName,
@@ -12,12 +13,15 @@ import {
 } from '../../device/localStore';
 import { readFilledText, readList } from '../../foundation/readers';
 
+/** The name in local storage of the list of failing deliveries. It contains "hard", an old word for them. */
 const FAILING_DELIVERIES_KEY = 'halvex_delivery_dedup_v2:hard' satisfies LocalName;
+/** The name in local storage of the id of the delivery that is being processed. If the page freezes, the next page finds the id there. */
 const DELIVERY_IN_PROGRESS_KEY = 'halvex_delivery_dedup_v2:in-hand' satisfies LocalName;
-/** Only the newest ids are kept, because gateways do not store more envelopes for long. */
+/** Only this many of the newest ids are kept, because gateways do not keep more envelopes for one person for long. */
 const MAX_FAILING_DELIVERIES = 1_000;
+/** Stored instead of an id while several deliveries are being processed. */
 const SEVERAL_IN_PROGRESS = '*';
-/** After a page froze, the next one processes this many deliveries one at a time, to find out which one causes it. */
+/** After the page froze, the next page processes this many deliveries one at a time, to find out which one causes the freeze. */
 const ISOLATED_DELIVERIES_AFTER_FREEZE = 100;
 
 const loadIds = (key: LocalName) =>
@@ -30,7 +34,10 @@ export function createFailingDeliveries() {
   /** How many deliveries are still to be processed one at a time. */
   let isolatedLeft = 0;
 
-  /** Reads the stored ids once for each page, before its first delivery. */
+  /**
+   * Reads the stored list of failing deliveries when it is first needed. If the last page froze, also notes with which delivery that
+   * happened.
+   */
   function load(): Set<string> {
     if (failing) return failing;
     failing = new Set(loadIds(FAILING_DELIVERIES_KEY));
@@ -73,15 +80,15 @@ export function createFailingDeliveries() {
       inProgress.add(id);
       note();
     },
-    /** The delivery ended without freezing the page. */
+    /** To be called when a delivery was processed, or takes so long that others may begin. In both cases, it has not frozen the page. */
     end(id: string): void {
       isolatedLeft = Math.max(0, isolatedLeft - 1);
       inProgress.delete(id);
       note();
     },
-    /** Whether each delivery has to be processed alone. */
+    /** Whether deliveries have to be processed one at a time, because the last page froze. */
     mustIsolate: (): boolean => isolatedLeft > 0,
-    /** The page ends normally, so no delivery in progress is to blame. */
+    /** To be called when the page is closed normally, so that the deliveries in progress are not suspected of having frozen it. */
     leave(): void {
       inProgress.clear();
       note();

@@ -1,6 +1,7 @@
 /**
- * Friends with a new phone send a session reset to the device that they heard from last, which may be a former one of this account.
- * Resets that were handled here are noted, because they stay at the gateway for a device that can decrypt them.
+ * A friend with a new phone sends a session reset to the device from which they last heard, which may be a former device of this account.
+ * Such a reset stays at the gateway for that device, and arrives here after each login. So this device remembers which ones it has
+ * handled.
  */
 import { type LocalName, readLocalJson, removeLocal, writeLocalJson } from '../../device/localStore';
 import { readList, readText } from '../../foundation/readers';
@@ -14,7 +15,7 @@ export const isHandledReset = (deliveryId: string): boolean => load().includes(d
 export const noteHandledReset = (deliveryId: string): void =>
   void writeLocalJson(FORMER_RESETS_KEY, [...load(), deliveryId].slice(-MAX_NOTED_SESSION_RESETS));
 /**
- * To be called after chats were restored from a backup. The messages that friends lack may be among them, so the resets are handled
- * again after the next login.
+ * To be called after chats were restored from a backup. These chats may contain messages that a friend's new phone lacks, so the session
+ * resets are handled again after the next login.
  */
 export const forgetHandledResets = (): void => removeLocal(FORMER_RESETS_KEY);

@@ -1,4 +1,4 @@
-/** Handles signals of other people in the tab that decrypts them. `controlKinds` lists who may send each kind and what it does. */
+/** Handles arriving signals in the leading tab, which decrypts them. `controlKinds` lists who may send each kind and what it does. */
 
 import type { Store } from '../../foundation/app';
 import { atMostEvery } from '../../foundation/atMostEvery';
@@ -32,12 +32,12 @@ type Deps = {
 };
 
 /**
- * People who are no friends can make this tab read a conversation again at most this often: reading is slow, and sending a signal costs
- * nothing.
+ * Signals about unknown messages make this tab read the stored conversation again. For people who are not friends, it does so at most
+ * this often, because reading is slow and sending signals costs them nothing.
  */
 const MIN_CONVERSATION_REREAD_INTERVAL_MS = 1_000;
 
-/** Returns false for a text that is no signal. */
+/** Applies a signal. Returns false if the text is not a signal. */
 export type InboundControls = (text: string, arrival: Arrival) => Promise<boolean>;
 
 export function createInboundControls({ store, services }: Deps): InboundControls {
@@ -50,7 +50,8 @@ export function createInboundControls({ store, services }: Deps): InboundControl
       return false;
     }
     if (typeof from === 'function') return from(control, arrival, store.get());
-    // Signals from the user's own DID are refused, because somebody who once had the account's keys could post in the user's name.
+    // Signals from the user's own DID are refused, because a person who once had the account's keys could otherwise write in the user's
+    // name.
     const isFine = () => takesBack?.(control) || isConfirmedPeer(store.get(), arrival.senderDid);
     if (from === 'anybody' || (!arrival.fromMe && isFine())) return true;
     console.warn(`[InboundControl] rejecting ${control.kind} control from non-friend:`, arrival.senderDid);
@@ -63,7 +64,7 @@ export function createInboundControls({ store, services }: Deps): InboundControl
     if (control.kind !== 'receipt' && control.kind !== 'delivered') return false;
     const did = (control.kind === 'receipt' && control.groupId) || threadDid;
     const isCovered = (row: ChatMessage) => row.isSelf && sharedIdOf(row) >= control.upTo;
-    // Searches from the end, because most receipts name the latest message.
+    // Search from the end, because most receipts name the latest message.
     return !messagesOf(store.get().conversations, did).findLast(isCovered);
   }
 
@@ -71,18 +72,20 @@ export function createInboundControls({ store, services }: Deps): InboundControl
     const { senderDid, threadDid, fromMe, relayedAt } = arrival;
     const control = parsePeerControl(text);
     if (!control) return false;
-    // The signal may refer to a message that arrived just before.
+    // Add the messages that have just arrived to the state first, because the signal may refer to one of them.
     services.inboundMessages.flush();
     if (control.kind === 'refused') {
       console.warn('[InboundControl] refusing control:', control.name, senderDid);
       return true;
     }
-    // Another tab may have stored the message to which this signal refers, and closed before it told this tab.
+    // If the message is missing here, read the stored conversation again: another tab may have stored the message, and was closed before
+    // it could tell this tab.
     const conversationDid = (control.kind === 'receipt' && control.groupId) || threadDid;
     if (isTargetMissing(control, arrival) && (!rankOf(store.get(), senderDid) || mayReread(conversationDid)))
       await services.stateSaver.reread([conversationDid]);
     if (!isAllowed(control, arrival)) {
-      // The unsent message is not here. The gateway may still deliver it later, and then it must not be shown.
+      // If the unsent message is not here yet, remember its id: the gateway may still deliver the message later, and then it must not be
+      // shown.
       const isUnsent =
         control.kind === 'recall' && !isGroupDid(threadDid) && withinRecallWindow(control.msgId, relayedAt);
       if (isUnsent && !findTarget(control, arrival, store.get())) noteRefused(threadDid, control.msgId);

@@ -45,7 +45,7 @@ afterEach(() => {
 });
 
 const text = (id: number, body: string) => encodeRichMessage({ id, body });
-/** The texts that the user sees in a conversation, with the time of each. */
+/** The messages of a conversation as the user sees them, each with its time after `T`. */
 const rows = (messages: readonly ChatMessage[] = []) => messages.map((row) => `${row.id - T} ${row.text}`);
 
 describe('arriving envelopes', () => {
@@ -55,7 +55,7 @@ describe('arriving envelopes', () => {
     unread?: 1;
     /** Signals that this device sent to the sender once the message was stored. */
     sent?: string[];
-    /** The feature that handled the delivery. */
+    /** The feature that processed the delivery. */
     took?: string;
     told?: string[];
     friendReqs?: object[];
@@ -176,7 +176,7 @@ test('a former friend who writes is listed by their name, and a stranger without
   ]);
 });
 
-test('requests of strangers open the sheet at most once a minute, and never over an open conversation', async () => {
+test('friend requests of strangers open their sheet at most once a minute, and never over an open conversation', async () => {
   const { store, receive, delivery, told, world } = open();
   const openings: boolean[] = [];
   for (const [waitMs, inThread] of [
@@ -262,7 +262,7 @@ describe('ids of arriving messages', () => {
     );
   });
 
-  test('a message to which the gateway gives an impossible time is dated now', async () => {
+  test('a message to which the gateway gives an impossible time is dated by its arrival', async () => {
     const { store, receive, delivery, settle } = open();
     for (const relayedAt of [1e300, -1e300, T + 86_400_000]) await receive(delivery(BEA, `${relayedAt}`, relayedAt));
     await settle();
@@ -299,7 +299,7 @@ describe('ids of arriving messages', () => {
 describe('messages that are already in a conversation cannot be rewritten', () => {
   test('a new message with the id of an old one does not help to unsend or edit the old one', async () => {
     const old = [T - 86_400_000, T - 86_300_000] as const;
-    // The second message had to take another id, so its original one is free for other messages.
+    // The second message could not keep the id that its author gave it (`claimedId`), so a new message can arrive with that id.
     const thread = [message(old[0], 'I pay you 1000'), message(old[1], 'tomorrow', { claimedId: old[1] - 5 })];
     const { store, receive, delivery, settle, follower } = open({ conversations: { [BEA]: thread } });
     for (const id of old) {
@@ -332,7 +332,7 @@ describe('messages that are already in a conversation cannot be rewritten', () =
     expect(store.get().conversations[BEA]).toMatchObject([{ id: T + 40_000 }]);
   });
 
-  test('an unsending that this device could not decrypt counts from its first arrival if the sender soon repeats it', async () => {
+  test('an unsending that this device could not decrypt at first is still in time if its sender soon repeats it', async () => {
     const conversations = { [BEA]: [T, T + 600_000].map((id) => message(id, 'mine', { takenAt: id })) };
     const DAY = 86_400_000;
     const cases: [isLost: boolean, heardBefore: number | undefined, isUnsent: boolean][] = [
@@ -348,7 +348,7 @@ describe('messages that are already in a conversation cannot be rewritten', () =
       vi.setSystemTime(daysLater);
       if (isLost) await receive(delivery(BEA, { fails: 'no session', notify: false, service: true }, T + 90_000));
       if (heardBefore) await receive(delivery(BEA, encodeTypingControl(false), daysLater - heardBefore));
-      // These two signals were made later than the lost one, so they do not count.
+      // This edit and this unsending say that they were made after the lost signal. So they are no repetitions of it, and are too late.
       await receive(delivery(BEA, encodeEditControl(T, 'changed', T + 100_000), daysLater));
       await receive(delivery(BEA, encodeRecallControl(T, T + 100_000), daysLater));
       expect(store.get().conversations[BEA]![0]!.text).toBe('mine');
@@ -400,7 +400,7 @@ describe('messages that are already in a conversation cannot be rewritten', () =
     expect(row).toMatchObject({ text: text(T, 'newest'), isEdited: true });
   });
 
-  test('a message stands where its writer says, but not long before the gateway accepted it, unless it was sent again', async () => {
+  test('a message gets the place in the chat that its writer claims, but not long before the gateway accepted it, unless it was sent again', async () => {
     const HOUR = 3_600_000;
     const cases: [why: string, passage: SendingDetails, takenAt: number, place: number][] = [
       ['it left at once', {}, T + 20, T],
@@ -546,7 +546,7 @@ test('a delivery that keeps failing while others are stored is retried alone, wi
   const tries = call.mock.calls.length;
   await vi.advanceTimersByTimeAsync(3_000);
   expect(call).toHaveBeenCalledTimes(tries + 1);
-  // The sender's next message is shown without waiting for the delivery that fails.
+  // The next message of the same sender is shown although the failing delivery still waits for its retry.
   void receive(delivery(BEA, text(T, 'well?')));
   await settle();
   expect(store.get().conversations[BEA]).toHaveLength(1);
@@ -669,7 +669,7 @@ test('the leading tab sends the receipt for a message that was read in another t
   follower.store.set('inThread', true);
   await receive(delivery(BEA, text(T, 'hi')));
   await settle();
-  // The leading tab does this as soon as it notices a new entry in local storage.
+  // In the real app, the leading tab calls this as soon as it notices that another tab has changed local storage.
   await services.receipts.send();
   expect(sent.at(-1)).toEqual([BEA, encodeReceiptControl(T)]);
   expect(follower.sent).toEqual([]);
@@ -690,7 +690,7 @@ describe('a message that cannot be decrypted', () => {
     expect(store.get().conversations[BEA]).toMatchObject([
       { text: encodeSessionNoticeControl('auto'), isSystem: true },
     ]);
-    // The safety number has not changed.
+    // The safety number has not changed, so the user does not have to compare it again.
     expect(store.get().conversations[BEA]?.[0]?.needsSafetyCheck).toBeUndefined();
     expect(store.get().verifiedPeers).toHaveProperty(BEA);
     expect(confirmed).toEqual(expect.arrayContaining(['d1', 'd2']));
@@ -701,7 +701,7 @@ describe('a message that cannot be decrypted', () => {
     await receive(delivery(BEA, broken));
     await settle();
     expect(relayed).toHaveLength(2);
-    // The missing message arrives.
+    // The missing message arrives, so the chat stops waiting for it.
     await receive(delivery(BEA, text(T, 'again')));
     await vi.advanceTimersByTimeAsync(5_000);
     expect(owes()).toBeUndefined();
@@ -750,7 +750,7 @@ describe('a message that cannot be decrypted', () => {
     otherDevice.touched();
     expect(await resets()).toBe(0);
 
-    // The other device disconnects, because its user has just taken this one or has gone away.
+    // The other device disconnects right after the user touched this one, so this device is in use.
     otherDevice.heard(1);
     expect(await resets()).toBe(1);
     await vi.advanceTimersByTimeAsync(60_000);
@@ -775,13 +775,14 @@ describe('a message that cannot be decrypted', () => {
       expect(await resets()).toBe(expected);
     }
 
-    // One of several other devices disconnects, which does not change whether this device is in use.
+    // If one of several other devices disconnects, that does not change whether this device is in use.
     otherDevice.heard(3);
     otherDevice.touched();
     otherDevice.heard(2);
     expect([otherDevice.isInUse(), otherDevice.isOnline()]).toEqual([true, true]);
 
-    // The next login brings messages that the gateway kept. Their sender knows this device by now.
+    // After the next login, the gateway delivers an old message again. Its sender has begun to write to this device since, so no new
+    // session is necessary.
     otherDevice.loggedIn({ hasArrived: true });
     await vi.advanceTimersByTimeAsync(60_000);
     await receive(delivery(BEA, broken, T));
@@ -906,7 +907,8 @@ describe('friend requests', () => {
     expect(store.get()).toMatchObject({ contacts: [{ did, name: 'Cal', avatarEmoji: '🐻' }], friendReqs: [] });
     expect(told).toEqual(['Cal 接受了你的好友申请']);
     expect(bundles.get(did)).toEqual(key);
-    // Both send their names again, encrypted, so that nobody else can change them.
+    // After a friendship has begun, both people send their names once more, in an encrypted signal, because the gateway could have
+    // changed those in the friend request.
     await settle();
     expect(sent).toEqual([[did, expect.stringContaining('profile')]]);
   });
@@ -920,7 +922,7 @@ describe('friend requests', () => {
       await receive(delivery(did, request(action, { nickname: 'Bea', avatar: '🐝', quor_id: 'bea_1' })));
       expect(store.get().contacts).toEqual(friends);
       expect(services.quorIdService.lookupProfile('bea_1')).toMatchObject({ did: BEA, nickname: 'Bea' });
-      // A profile that the friend sends encrypted does change their name.
+      // The friend's name only changes by a profile that the friend sends in an encrypted signal.
       await receive(delivery(did, encodeProfileControl('Calvin')));
       expect(store.get().contacts).toMatchObject([{ did, name: 'Calvin' }, { did: BEA }]);
     },

@@ -1,6 +1,6 @@
 /**
- * Processes everything that reaches this device: from the gateway, from pushes that came while the app was closed, and over direct
- * connections.
+ * Processes every delivery that reaches this device: from the gateway, by push notifications that came while the app was closed, and over
+ * direct connections to other devices.
  */
 
 import type { DecryptResult } from '../../crypto/actions';
@@ -48,21 +48,24 @@ import { showElsewhereNotice } from './showElsewhereNotice';
 import type { UndecryptedEnvelopes } from './undecryptedEnvelopes';
 
 /**
- * Payloads that members of a group send each other: keys, and messages that a gateway has lost. The protocol also defines
+ * The kinds of payloads by which members of a group send each other keys, and messages that a gateway has lost. The protocol also defines
  * `group_sk_response`, which this app never sends.
  */
 const GROUP_MEMBER_PAYLOADS: readonly unknown[] = [...GROUP_KEY_TAGS, 'group_missed', 'group_sk_response'];
 const GROUP_PAYLOADS: readonly unknown[] = [...GROUP_SIGNAL_TAGS, 'group_sk_response', 'group_unsupported'];
 const payloadKind = (text: string) => (text.startsWith('{') ? readText(parseFields(text)?.kind) : undefined);
 
-/** Blocked people are still heard in shared groups, and when they take something back, such as a message. */
+/**
+ * Whether this text is accepted although its sender is blocked. That is so for what members of a shared group need, and for signals that
+ * take something back, such as an unsending.
+ */
 function isAcceptedFromBlocked(text: string): boolean {
   const control = parsePeerControl(text);
   if (!control || control.kind === 'refused') return GROUP_MEMBER_PAYLOADS.includes(payloadKind(text));
   return control.kind === 'receipt' ? control.groupId !== undefined : Boolean(kindOf(control).takesBack?.(control));
 }
 
-/** Name of the queue for group payloads of one sender. */
+/** Part of the name of the queue in which one sender's group payloads wait. */
 const GROUP_PAYLOAD_QUEUE = 'groups';
 
 type Deps = InboundFriendRequestsDeps &
@@ -85,10 +88,10 @@ type Deps = InboundFriendRequestsDeps &
     };
   };
 
-/** Resolves when the delivery has been processed, also if that failed. */
+/** Processes a delivery. Resolves when that is done, even if it has failed. */
 export type InboundDispatcher = (delivery: InboundDelivery) => Promise<void>;
 
-/** The crypto worker says that an envelope was decrypted before, or never can be. Its error is the `cause`. */
+/** Thrown if the crypto worker has decrypted the envelope before, or can never decrypt it. `cause` is the crypto worker's error. */
 class UndecryptableError extends Error {}
 const isTemporary = (error: unknown) => !(error instanceof UndecryptableError);
 
@@ -112,7 +115,10 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
 
   const isUnwanted = (did: Did) => isBlocked(store.get().blockedPeers, did);
 
-  /** Handles data that apps exchange by themselves, and that must never be shown as a message. */
+  /**
+   * Handles data that apps exchange without their users, such as group keys. Returns true for all such data, even if nothing can handle
+   * it, so that it is never shown as a message.
+   */
   async function takePayload(text: string, arrival: Arrival): Promise<boolean> {
     const isTagged = text.startsWith('__hv:') && !text.startsWith(ENVELOPE_PREFIX);
     const kind = isTagged ? text.split(':', 2)[1] : payloadKind(text);
@@ -123,16 +129,17 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     return true;
   }
 
-  /** Adds people who write to the user to the chat list. Members of shared groups who only send keys are not added. */
+  /** Adds the sender of a message to the chat list. This is not called for members of shared groups who only send keys. */
   function noteWriter({ senderDid, fromMe }: Arrival) {
     if (fromMe || !isPersonDid(senderDid) || findContact(store.get().contacts, senderDid)) return;
-    // Strangers cannot name themselves. The directory's name is used if the user once exchanged a friend request with them.
+    // Strangers cannot choose the name under which they appear here. If the user once exchanged a friend request with this person, use
+    // the name from the directory.
     const known = friendGraceOf(senderDid) !== undefined ? services.quorIdService.lookupProfile(senderDid) : null;
     const name = known?.nickname ?? store.get().nicknames[senderDid];
     store.set('contacts', (all) => addUnconfirmed(all, senderDid, name && strangerName(name)));
   }
 
-  /** Handlers for decrypted texts, tried in this order until one of them returns true. */
+  /** The functions that can handle a decrypted text. They are called in this order until one of them returns true. */
   const textHandlers: readonly ((text: string, arrival: Arrival) => boolean | Promise<boolean>)[] = [
     (text, arrival) => services.features.inbound.filePacket?.(text, arrival) ?? false,
     (text, arrival) => services.inboundControls(text, arrival),
@@ -147,7 +154,8 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
 
   async function takeOpened({ text, isSessionReset, shouldRepublishBundle }: DecryptResult, arrival: Arrival) {
     const { senderDid } = arrival;
-    // Messages of blocked people are decrypted before they are dropped, so that the session still works after an unblocking.
+    // Messages of blocked people are dropped only now, after they were decrypted, so that the session still works after the user has
+    // unblocked the person.
     if (isUnwanted(senderDid) && !isAcceptedFromBlocked(text)) return services.inboundMessages.refuse(text, arrival);
     services.sessionRecovery.recordSuccess(senderDid);
     noteWriterKnowsSession(senderDid, arrival.relayedAt);
@@ -157,8 +165,9 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
   }
 
   /**
-   * Handles a session reset that a friend with a new phone sent to a former device of this account. The chats are here now, so this
-   * device sends the friend the missing messages. The reset can arrive again, because it stays at the gateway for other devices.
+   * Handles a session reset that a friend with a new phone sent to a former device of this account. This device has the chats now, so it
+   * sends the friend the messages that the new phone lacks. The reset arrives again after each login, because it stays at the gateway for
+   * the user's other devices.
    */
   async function handleFormerReset(arrival: Arrival) {
     const { delivery, senderDid } = arrival;
@@ -175,15 +184,17 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     const { delivery, senderDid, fromMe, relayedAt } = arrival;
     if (isDuplicateCryptoError(error)) return settle.add(arrival);
     warn('decrypt message failed', error);
-    // Counts the envelope at once, because the new session that is awaited below may have to wait for the user to touch this device.
+    // Count the envelope at once and not at the end, because the new session that is awaited below may have to wait until the user
+    // touches this device.
     const standing = standingOf(store.get(), senderDid);
     services.undecryptedEnvelopes.add(standing === 'friend' ? senderDid : standing, delivery);
-    // If the user's other device is connected, it receives the envelope, so receipts may cover it.
+    // If another device of the user is connected, that device receives the envelope too, so receipts may cover it.
     const hasArrived = () => services.receipts.settle(senderDid, deliveryIdOf(delivery));
     if (services.otherDevice.isOnline()) hasArrived();
     const { notify, call_id, service, type } = delivery.envelope as CipherEnvelope;
     const isText = notify !== false && !call_id;
-    // Only contacts: strangers could otherwise displace the edits and unsendings that are noted for others.
+    // The lost signal may be an edit or unsending. This is only noted for contacts, because the space for such notes is limited, and
+    // strangers could use it up.
     if (notify === false && service && type !== 'SESSION_RESET' && findContact(store.get().contacts, senderDid))
       noteLostChange(senderDid, relayedAt, delivery.is_doubted);
     if (notify !== false && !fromMe && !isUnwanted(senderDid)) void showElsewhereNotice(deps, arrival);
@@ -197,21 +208,23 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
   }
 
   /**
-   * Group payloads wait for the log of their group, and signals about a message wait for earlier deliveries of its author. They leave
-   * the queue of their sender for one of their own, so they only hold up deliveries that wait for the same.
+   * Some deliveries have to wait: group payloads for the log of their group, and signals about a message for earlier deliveries of the
+   * message's author. Returns a separate queue for them, so that they only delay deliveries that wait for the same thing, and not
+   * everything else of their sender.
    */
   function ownQueueOf(text: string, arrival: Arrival): { name: string; isReady?: Promise<unknown> } | undefined {
     if (GROUP_PAYLOADS.includes(payloadKind(text))) return { name: GROUP_PAYLOAD_QUEUE };
     const control = parsePeerControl(text);
     const behind = services.deliveryQueue.behindAuthor(control, arrival);
-    // Moments signals run in parallel, because they carry their own order and are stored together.
+    // Each Moments signal gets a queue of its own. So they are processed in parallel and stored together, which is possible because each
+    // of them contains its position in their order.
     if (control?.kind === 'moments') return { name: deliveryIdOf(arrival.delivery), isReady: behind?.isRead };
     return behind && { name: behind.author, isReady: behind.isRead };
   }
 
   async function takeMessage(arrival: Arrival): Promise<void> {
     const { delivery, senderDid } = arrival;
-    /** Retries a step of the processing. No receipt covers this message until the step succeeds. */
+    /** Runs one step of the processing, with retries. After a failure, no receipt covers this message until it was processed. */
     const step = <T>(attempt: () => Promise<T>) =>
       retries.withRetries(
         arrival,
@@ -264,7 +277,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     await aside;
   }
 
-  /** The handler for each type of envelope. One that returns false leaves the delivery at the gateway. */
+  /** The function that handles each type of envelope. If it returns false, the delivery is not confirmed, so the gateway keeps it. */
   const takeByType: Record<RelayEnvelope['type'] | 'CHAT', (arrival: Arrival) => Promise<unknown>> = {
     MESSAGE: takeMessage,
     PREKEY_MESSAGE: takeMessage,
@@ -272,12 +285,13 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     async GROUP_FANOUT(arrival) {
       const { groupFanout } = services.features.inbound;
       const { envelope } = arrival.delivery;
-      // Only the ciphertext proves for which group a message was encrypted.
+      // The envelope's field `group_id` could be wrong. Only the group id next to the ciphertext proves for which group the message was
+      // encrypted.
       const provenGroup = readText(readFields(envelope.sk)?.group_id);
       if (!sameDid(readText(envelope.group_id), provenGroup))
         warn('rejecting GROUP_FANOUT group mismatch:', arrival.senderDid);
       else if (groupFanout) {
-        // The key for this message may be in a payload that the sender sent just before.
+        // The message has to wait for its sender's earlier deliveries, because one of them may contain its key.
         const aboutGroups = () => inTurnOf(`${arrival.senderDid} ${GROUP_PAYLOAD_QUEUE}`, async () => {});
         const earlier = inTurnOf(arrival.senderDid, async () => ({ all: aboutGroups() })).then(({ all }) => all);
         return retries.withRetries(arrival, async () => groupFanout(envelope, arrival, earlier));
@@ -302,8 +316,8 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
   async function take(delivery: InboundDelivery): Promise<void> {
     if (!ledger.admit(delivery)) return;
     const { envelope } = delivery;
-    // Message ids and ages depend on this time, so a gateway may not name one in the future. Only while this device's clock is
-    // uncorrected, the gateway's time is trusted.
+    // The ids and ages of messages depend on this time, so a time in the future is replaced by the present time. Until this device has
+    // compared its clock with the gateway's, it accepts any time.
     const latest = clock.isKnown() ? latestTime(now()) : Number.MAX_SAFE_INTEGER;
     const relayedAt = numberInRange(delivery.relayed_at, 1, latest) ?? now();
     const senderDid = senderOf(delivery);
@@ -322,8 +336,8 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     try {
       const take = senderDid && Object.hasOwn(takeByType, envelope.type) ? takeByType[envelope.type] : undefined;
       if ((await take?.(arrival)) === false) ledger.forget(delivery);
-      // Every device of the user can read a friend request. It stays at the gateway until the user touches this device, so that the
-      // device in use gets it, too.
+      // All devices of the user can read a friend request. It is confirmed to the gateway only when the user touches this device. If the
+      // user touches another device first, that one still gets it.
       else if (envelope.type === 'FRIEND_REQUEST')
         void services.otherDevice.whenInUse().then(() => settle.add(arrival));
       else settle.add(arrival);

@@ -54,13 +54,17 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
     }
   });
 
-  /** Collects deleted files, because each search for other messages that use them goes through all messages. */
+  /**
+   * Deletes the files of messages that have expired. Collects them first, because each call searches all messages for others that use the
+   * same files.
+   */
   const forget = perFrame<Pick<ChatMessage, 'text'>>((gone) => void services.mediaFiles.forget(gone));
 
   /**
-   * Finds which messages of this author are missing before one that names `former` as its predecessor. None are if `former` is stored
-   * here, or was sent before the user joined the group. If nothing of a member is stored here, their messages from before the first one
-   * in the group are a gap of their own, which their app fills only with messages that the user never read.
+   * Returns a function that finds missing messages of an author. `former`: the message that the author sent before the one that has just
+   * arrived. Nothing is missing if `former` is stored here, or was sent before the user joined the group. If nothing of a group member is
+   * stored here, there are two ranges: one before the first message that this device has of the group, and one after it. For the first
+   * range, the member's app only sends messages that the user has not read on another device.
    */
   const findGaps =
     (threadDid: Did, author: Did) =>
@@ -82,10 +86,10 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
     };
 
   return {
-    /** Puts all messages that were added into the state before it returns. */
+    /** Messages are added to the state a moment after `add` was called. This adds them at once. */
     flush: show.flush,
 
-    /** Drops a message of a blocked person, and notes that nobody should ask for it later. */
+    /** Drops a message of a blocked person. Notes its id, so that it does not count as missing. */
     refuse(sent: string, { senderDid }: Arrival): void {
       const { text, former } = splitSendingDetails(sent);
       const { id } = decodeEnvelope(text);
@@ -93,29 +97,29 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
     },
 
     /**
-     * Adds a message to its conversation. One that has already expired is not shown, but its photo is deleted: an earlier page may have
-     * shown the message and closed before it was stored.
+     * Adds a message to its conversation. If the message has already expired, it is not shown. Its photo is deleted, because an earlier
+     * page may have loaded the photo and was closed before it stored the message.
      */
     add(sent: string, { delivery, senderDid, threadDid, fromMe, relayedAt }: Arrival): void {
       const { text: whole, former, place: claimedPlace, takenAt: claimedTime, editedAt } = splitSendingDetails(sent);
       const text = limitText(whole);
       const { id: claimedId, expireAt: claimedEnd } = decodeEnvelope(text);
-      // The id may be in the future: ids only rise, and an earlier one may come from a clock that was ahead.
+      // Use the earlier one of the message's id and its place, because the id may be in the future: a writer's ids only rise, even after
+      // a fast clock was set back.
       const writtenAt = claimedId && Math.min(claimedId, claimedPlace ?? claimedId);
-      // While the gateway doubts its own clock, the message takes the time that its writer gave it.
+      // If the gateway doubted its own clock when it accepted the message, use the writer's time instead of the gateway's.
       const standsById = delivery.is_doubted && writtenAt !== undefined && writtenAt <= latestTime(now());
       const arrivedAt = standsById ? writtenAt : relayedAt;
-      // A message that is sent again carries the time at which it first left. A false earlier time gains its writer nothing: it only
-      // shortens the time for unsending the message.
+      // A message that is sent again contains the time at which it was first sent. Its writer could claim an earlier time, but that would
+      // only shorten the time in which the message can be unsent.
       const takenAt = Math.min(claimedTime ?? arrivedAt, arrivedAt);
       const groupId = isGroupDid(threadDid) ? threadDid : undefined;
-      // A message that was missing shows the time at which the gateway first accepted it. `cameLater` marks it if the user has written
-      // since.
+      // A message that was missing shows the time at which the gateway first accepted it, and not the time of its arrival.
       const wasMissing = claimedId !== undefined && isMissing(receiptKey(senderDid, groupId), claimedId);
       const placedAt = wasMissing ? takenAt : arrivedAt;
       const id = clampMessageId(claimedId, placedAt);
-      // If the writer's clock was ahead, `expireAt` is too late by the same time, unless the clock was corrected before the message
-      // left.
+      // If the writer's clock was ahead, `expireAt` is too late by the same amount, and is corrected here. If it is not later than the
+      // time of writing, the clock was set back before the message was sent, and `expireAt` is right.
       const aheadMs = writtenAt && claimedEnd && writtenAt < claimedEnd ? Math.max(0, writtenAt - id) : 0;
       const expireAt = claimedEnd && claimedEnd - aheadMs;
       if (!groupId && !fromMe && claimedId !== undefined && services.receipts.wasRefused(senderDid, claimedId)) return;
@@ -129,8 +133,8 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
         return;
       }
       const left = claimedPlace ?? claimedId ?? id;
-      // In a group, messages that are sent again do not keep their place: a member could insert a question above another member's
-      // answer.
+      // In a group, a message that is sent again does not get its earlier place back. Otherwise a member could insert a new question
+      // above another member's answer.
       const keepsPlace = standsById || (claimedTime !== undefined && !groupId);
       const place = keepsPlace ? Math.min(left, standsById ? latestTime(now()) : arrivedAt) : placeTaken(left, takenAt);
       const { contacts, myIdentity } = store.get();

@@ -1,30 +1,33 @@
 /**
- * What features handle of the deliveries that arrive. If no feature handles something, it is logged and dropped, or shown as a message
- * if it is readable.
+ * The functions by which features handle arriving deliveries. If no feature handles a delivery, it is dropped with a warning, or shown as
+ * a message if it is readable.
  */
 import type { ChatMessage, Did } from '../../foundation/records';
 import type { InboundDelivery } from '../../gateway/wire';
 import type { Arrival } from '../arrival';
 import type { FeatureControl } from '../controlKinds';
 
-/** Resolves once all effects are in the state or stored. If it rejects, the delivery is retried, and comes again after the next login. */
+/**
+ * A function that handles an item. It resolves once all effects are in the state or stored. If it rejects, it is called again, and at
+ * last the gateway sends the delivery again after the next login.
+ */
 type Take<T> = (item: T, arrival: Arrival) => void | Promise<void>;
 /** Like `Take`, but returns false if the item belongs to another feature. */
 type Offer<T> = (item: T, arrival: Arrival) => boolean | Promise<boolean>;
 
 export type InboundPorts = {
   /**
-   * Handles a message to a group, still encrypted. `earlier` settles once everything that the sender sent before has taken effect.
+   * Handles a message to a group, still encrypted. `earlier` resolves once everything that the sender sent before has taken effect.
    * Returns false if the delivery has to stay at the gateway for another device.
    */
   groupFanout?(envelope: InboundDelivery['envelope'], arrival: Arrival, earlier: Promise<void>): Promise<boolean>;
-  /** Keys, invitations and other payloads about groups that one person sends to another. */
+  /** Handles keys, invitations and other payloads about groups that one person sends to another. */
   groupPayload?: Take<string>;
   /** Handles a change of a group that the leading tab told the other tabs. Returns false for ordinary messages. */
   groupPosted?: (groupDid: Did, message: ChatMessage) => boolean;
-  /** Pieces of files that are sent from device to device. */
+  /** Handles parts of files that are sent directly from device to device. */
   filePacket?: Offer<string>;
-  /** Data that the devices of one account exchange. */
+  /** Handles data that the devices of one account exchange. */
   ownDevices?: Offer<string>;
 };
 

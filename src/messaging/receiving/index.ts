@@ -6,7 +6,7 @@ import { nextMessageId } from '../messageClock';
 
 const fetchServices = () => import('./createReceiving');
 
-/** Receives what other people send. Its services are loaded when an account is opened, because nothing arrives before. */
+/** The feature that receives messages and signals. Its services are loaded when an account is opened, because nothing can arrive before. */
 export const receiving = {
   life: () => fetchServices().then(({ createIntroduction }) => createIntroduction),
   sessionServices: async () => {

@@ -1,6 +1,7 @@
 /**
- * Tells others about this device after each login: the gateway gets its keys, and friends get receipts and the profile. If another
- * device may be in use, this waits until the user touches this one, because friends would write to this device from then on.
+ * Tells others about this device after each login: the gateway gets its keys, and friends get receipts and the profile. If the account
+ * has another device, which may be in use, all of this waits until the user touches this one, because friends would write to this device
+ * from then on.
  */
 import type { App } from '../../foundation/app';
 import type { Life } from '../../foundation/features';
@@ -12,7 +13,10 @@ import { onWindowEvent } from '../../foundation/windowEvents';
 const KEY_PUBLISH_RETRY_MS = 2_000;
 const MAX_KEY_PUBLISH_RETRIES = 12;
 const UNPUBLISHED_KEYS_WARNING_MS = 15_000;
-/** Gives the oldest deliveries time to be decrypted: an earlier receipt could cover a message that this device cannot read. */
+/**
+ * After a login, receipts and the profile wait this long, until the oldest deliveries were decrypted. Otherwise a receipt could cover a
+ * message that this device turns out to be unable to read.
+ */
 const CONTACT_FRIENDS_DELAY_MS = 1_200;
 
 export function createIntroduction({ store, services }: App): Life {
@@ -54,7 +58,10 @@ export function createIntroduction({ store, services }: App): Life {
     confirmBundle();
   }
 
-  /** Sends the keys again until the gateway confirms them, or turns out to have those of another device. */
+  /**
+   * Publishes the keys again until the gateway confirms them. Also stops if the gateway turns out to have the keys of another device,
+   * which have to stay.
+   */
   function repeatBundle() {
     clearInterval(repeat);
     let ticks = 0;
@@ -64,35 +71,39 @@ export function createIntroduction({ store, services }: App): Life {
     }, KEY_PUBLISH_RETRY_MS);
   }
 
-  /** The user has just brought the account to this device. Friends who are found later in the account copy are told, too. */
+  /** Whether the user has just moved the account to this device. Then friends are told of this device even before the user touches it. */
   let hasArrived = false;
   const tellOfTransfer = () => {
-    // After a reload, this continues without a touch of the user, unless the other device is connected.
+    // After a reload, telling friends of this device continues even if the user has not touched it yet, unless another device is
+    // connected.
     if (isDeviceTransferPending() && (hasArrived || otherDevice.mayActForAccount() || !otherDevice.isOnline()))
       void services.sessionRecovery.finishDeviceTransfer();
   };
 
-  /** Sends what makes friends write to this device from now on. */
+  /** Sends receipts and the profile to friends, whose apps will write to this device from then on. */
   function contactFriends() {
     tellOfTransfer();
     if (!otherDevice.mayActForAccount()) return;
     void services.receipts.send();
-    // Fetches the user's newest name and photo before friends get them, because a correction would have to wait for minutes.
+    // First fetch the user's newest name and photo from the account's copy: friends who were sent old ones would get the correction only
+    // minutes later.
     void services.profilePhoto.afterLogin().then(services.accountCopy.latest).then(tellProfile);
   }
 
   function tellProfile() {
-    // Not if another device is known, because all friends would write to this one instead.
+    // Do not send the profile to all friends if the account has another device, because all of them would then write to this device
+    // instead.
     if (otherDevice.mayActForAccount() && !otherDevice.isKnown()) void services.peerSignals.broadcastProfile();
   }
 
   function whenTaken() {
-    // If no other device is known, the keys were published at the login already.
+    // If no other device is known, the keys were already published right after the login.
     const isDone = isBundleConfirmed && !otherDevice.isKnown();
-    // Asks the gateway client instead of the state, which may lag behind: a touch that is missed here is not repeated.
+    // Ask the gateway client whether there is a connection. The state may be a moment behind, and this function is not called again if it
+    // stops here by mistake.
     if (!store.get().isCryptoLeader || !services.session?.gateway.isReady() || isDone) return;
     services.outboxSync.scheduleOutboxFlush();
-    // Fetches friend requests that the user has answered on the other device, so that this one does not ask again.
+    // Fetch the friend requests that the user has answered on the other device, so that this device does not ask about them again.
     void services.accountCopy.sync();
     void publishKeys().then(contactFriendsSoon);
   }
@@ -118,7 +129,7 @@ export function createIntroduction({ store, services }: App): Life {
         otherDevice.start(),
         services.deliveryQueue.start(),
         otherDevice.onTaken(whenTaken),
-        // Fetches friends, blocks and mutes that the user has changed on the other device meanwhile.
+        // Fetch what the user has changed on the other device meanwhile: friends, blocked people and muted chats.
         otherDevice.onReturn(() => void (store.get().isCryptoLeader && services.accountCopy.sync())),
         watch(store, (state) => state.contacts, tellOfTransfer),
         onWindowEvent('halvex:people:arrived', tellProfile),

@@ -10,14 +10,17 @@ const DAY = 86_400_000;
 test.each([
   [1, { [GROUP]: BEA }],
   [8, {}],
-])('%i days after a group member’s message went missing, the chat waits for these members: %o', (days, missed) => {
-  vi.useFakeTimers({ now: T + days * DAY });
-  stubPage();
-  const store = messagingStore({ groups: [{ id: GROUP, members: [BEA] } as unknown as GroupRecord] });
-  noteArrived(receiptKey(BEA, GROUP), T + 1, T, () => [[T - 1, T]]);
-  createMissedMembers({ store, now: Date.now })();
-  vi.advanceTimersByTime(10_000);
-  expect(store.get().missedMembers).toEqual(missed);
-  vi.useRealTimers();
-  vi.unstubAllGlobals();
-});
+])(
+  '%i days after a group member’s message went missing, the chat says that it waits for messages of these members: %o',
+  (days, missed) => {
+    vi.useFakeTimers({ now: T + days * DAY });
+    stubPage();
+    const store = messagingStore({ groups: [{ id: GROUP, members: [BEA] } as unknown as GroupRecord] });
+    noteArrived(receiptKey(BEA, GROUP), T + 1, T, () => [[T - 1, T]]);
+    createMissedMembers({ store, now: Date.now })();
+    vi.advanceTimersByTime(10_000);
+    expect(store.get().missedMembers).toEqual(missed);
+    vi.useRealTimers();
+    vi.unstubAllGlobals();
+  },
+);

@@ -1,6 +1,6 @@
 /**
- * Says in a group's chat whose messages are missing. The writer's app sends them again as soon as it is open, usually within seconds, so
- * the notice appears only if it takes longer.
+ * Shows a notice in a group's chat that says whose messages are missing. The writer's app sends them again as soon as it is open, usually
+ * within seconds, so the notice appears only if it takes longer.
  */
 import type { Store } from '../../foundation/app';
 import { includesDid } from '../../foundation/did';
@@ -9,9 +9,12 @@ import { findGroup, hasAnswered } from '../contactList';
 import { latestTime } from '../messageClock';
 import { membersWithGaps } from '../messageGaps';
 
-const MISSING_NOTICE_DELAY_MS = 5_000;
-/** Ends the notice, because a member may never open the app again, or may claim messages that never existed. */
-const MISSING_NOTICE_DURATION_MS = 7 * 86_400_000;
+const MISSING_MESSAGES_NOTICE_DELAY_MS = 5_000;
+/**
+ * The notice disappears after this time, because the member may never open the app again, or may have claimed to have sent messages that
+ * never existed.
+ */
+const MISSING_MESSAGES_NOTICE_DURATION_MS = 7 * 86_400_000;
 
 type Missed = Readonly<Record<GroupId, Did>>;
 const inBoth = (a: Missed, b: Missed): Missed =>
@@ -21,12 +24,14 @@ const inBoth = (a: Missed, b: Missed): Missed =>
 export function createMissedMembers({ store, now }: { store: Store; now(): number }): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  /** Only current members can send missing messages, because people who have left the group send nothing there. */
+  /** Only looks for current members, because people who have left the group cannot send their missing messages any more. */
   function find(): Missed {
     const state = store.get();
     const isAwaited = ([groupId, did]: readonly [GroupId, Did]) =>
       includesDid(findGroup(state.groups, groupId)?.members, did) && hasAnswered(state, groupId);
-    return Object.fromEntries(membersWithGaps(now() - MISSING_NOTICE_DURATION_MS, latestTime(now())).filter(isAwaited));
+    return Object.fromEntries(
+      membersWithGaps(now() - MISSING_MESSAGES_NOTICE_DURATION_MS, latestTime(now())).filter(isAwaited),
+    );
   }
   const show = (missed: Missed) =>
     store.set('missedMembers', (shown) => (JSON.stringify(shown) === JSON.stringify(missed) ? shown : missed));
@@ -42,6 +47,6 @@ export function createMissedMembers({ store, now }: { store: Store; now(): numbe
       const missed = find();
       show(inBoth(before, missed));
       if (Object.keys(missed).length > Object.keys(store.get().missedMembers).length) look();
-    }, MISSING_NOTICE_DELAY_MS);
+    }, MISSING_MESSAGES_NOTICE_DELAY_MS);
   };
 }

@@ -1,8 +1,8 @@
 /**
- * An account can be on several devices, which share no sessions: friends encrypt for the device that they heard from last, and strangers
- * for the one that published its keys last. So a device that has heard of another one speaks for the account only while it is in use:
- * its user has touched it since the login, and since the other one was connected. Until then it publishes no keys, begins no sessions,
- * and tells friends nothing, so that a phone in a drawer takes no messages from the device in use.
+ * An account can be on several devices, but each message is encrypted for one of them only: friends write to the device from which they
+ * last heard, and strangers to the one that last published its keys. A phone in a drawer must not take the messages away from the device
+ * in use. So if this device knows of another one, it publishes no keys, begins no sessions and sends friends nothing until it is in use.
+ * That means that the user has touched it since its login, and since the other device was connected.
  */
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
@@ -16,18 +16,27 @@ import type { Did } from '../../foundation/records';
 const OTHER_DEVICE_KEY: LocalKey = 'halvex_other_device_v1';
 const TOUCH_CHANNEL_NAME = 'halvex-touch-v1';
 const TOUCH_BROADCAST_INTERVAL_MS = 1_000;
-/** Gateways keep envelopes for 30 days. After that, nothing can wait for a device that was not heard of again. */
+/**
+ * If this device has not heard of another one for this long, it assumes that there is none. Gateways keep envelopes for 30 days, so
+ * nothing can be waiting for the other device any more.
+ */
 const FORGET_OTHER_DEVICE_AFTER_MS = 30 * 86_400_000;
-/** A user needs up to this time to put one device away and take the other. */
+/**
+ * Used if messages wait until the user touches this device: a touch counts if it came at most this long before the gateway reported that
+ * the other device had disconnected. The user may have put that device away just before.
+ */
 const MAX_DEVICE_SWITCH_MS = 3_000;
-/** The gateway may report this late that the other device has left. No user changes devices more quickly. */
+/**
+ * Used otherwise, and shorter: the gateway may report this late that the other device has disconnected, and no user changes devices more
+ * quickly.
+ */
 const DISCONNECT_REPORT_DELAY_MS = 500;
-/** After this time without a touch, the user may have done something on the other device. */
+/** After this time without a touch of this device, the user may have changed something on the other one. */
 const USER_AWAY_AFTER_MS = 60_000;
-/** A touch this long before the first login counts as one after it, because a slow connection delays the login. */
+/** A touch up to this long before the first login also counts as one after the login, because a slow connection can delay the login. */
 const MAX_TIME_FROM_TOUCH_TO_LOGIN_MS = 60_000;
 
-/** What is stored: when this device last heard of another one, and with whom it has begun a new session since. */
+/** Stores when this device last heard of another one, and with whom it has begun a new session since then. */
 export type OtherDeviceRecord = { read(): unknown; write(value: Heard): void };
 type Heard = { at: number; renewed: Readonly<Record<Did, number>> };
 const inLocalStorage: OtherDeviceRecord = {
@@ -39,18 +48,27 @@ type Deps = { store: Store; now(): number; otherDeviceRecord?: OtherDeviceRecord
 
 export function createOtherDevice({ store, now, otherDeviceRecord: record = inLocalStorage }: Deps) {
   let isInUse = false;
-  /** Whether another device is connected right now. If both began sessions, they would take them from each other forever. */
+  /**
+   * Whether another device is connected right now. Meanwhile this one begins no sessions, because two connected devices would replace
+   * each other's sessions for ever.
+   */
   let isConnected = false;
   let touchedAt = Number.NEGATIVE_INFINITY;
   let wasLoggedIn = false;
-  /** People who write to the other device, with whom this one wants to begin a session: since when, and who waits for the outcome. */
+  /**
+   * People who write to the other device, and with whom this one wants to begin a session as soon as it may. `since`: when the wait
+   * began. `settle`: ends the wait.
+   */
   const waiting = new Map<Did, { since: number; settle(isNeeded: boolean): void }>();
   const followers = new Set<() => void>();
   const returns = new Set<() => void>();
   let awaitingOther: (() => void)[] = [];
   const isRecent = (at: unknown) => now() - (readTime(at) ?? 0) < FORGET_OTHER_DEVICE_AFTER_MS;
 
-  /** The stored record, read once for each login: every message asks for it, and it is long for users with many friends. */
+  /**
+   * A cache of the stored record, which is read once for each login: every arriving message needs it, and for users with many friends it
+   * is long.
+   */
   let stored: Heard | null | undefined;
   function read(): Heard | null {
     const fields = readFields(record.read());
@@ -59,7 +77,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
     const renewed = Object.entries(readFields(fields?.renewed) ?? {}).filter(([, since]) => isRecent(since));
     return { at, renewed: Object.fromEntries(renewed) as Heard['renewed'] };
   }
-  /** Returns null while no other device is known. */
+  /** Returns what is stored about the other device, or null if no other device is known. */
   function load(): Heard | null {
     if (stored === undefined) stored = read();
     return stored && isRecent(stored.at) ? stored : null;
@@ -107,15 +125,17 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
     note,
     touched,
     isInUse: (): boolean => isInUse,
-    /** Whether this device may act for the account, as long as no friend has to answer it. */
+    /** Whether this device may act for the account, for example publish its keys. For sending something to friends, use `mayTell`. */
     mayActForAccount: (): boolean => isInUse || !isKnown(),
     /**
-     * Whether this device may contact friends without being asked. It may not while another device is connected, because friends would
-     * write to this one from then on.
+     * Whether this device may send something to friends on its own. It may not while another device is connected, because friends would
+     * write to this device from then on.
      */
     mayTell,
 
-    /** `hasArrived`: the user has just brought the account to this device. */
+    /**
+     * To be called after each login. `hasArrived`: the user has just moved the account to this device, which therefore counts as in use.
+     */
     loggedIn({ hasArrived }: { hasArrived: boolean }): void {
       stored = undefined;
       isInUse = hasArrived || (!wasLoggedIn && now() - touchedAt < MAX_TIME_FROM_TOUCH_TO_LOGIN_MS);
@@ -125,8 +145,8 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
     },
 
     /**
-     * Takes from the gateway on how many devices the account is connected. If one of them lost its connection, `silentMs` says how long
-     * ago.
+     * Called when the gateway reports on how many devices the account is connected. If one of them has lost its connection, `silentMs`
+     * says how long ago the gateway last heard from it.
      */
     heard(count: number, silentMs = 0): void {
       note();
@@ -134,11 +154,11 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
       isConnected = count > 1;
       store.set('devicesOnline', count);
       if (isConnected) for (const tell of awaitingOther.splice(0)) tell();
-      // One of several other devices has left, which does not tell whether this device is in use.
+      // If one of several other devices has disconnected, that says nothing about whether this device is in use.
       if (isOneOfSeveralGone) return;
       isInUse = false;
       if (isConnected) return;
-      // The gateway notices later than the user that the other device has left, so a touch shortly before counts, too.
+      // The gateway notices late that the other device has disconnected. So a touch of this device shortly before the report also counts.
       const touchedMs = now() - touchedAt;
       const isAwaited = [...waiting.values()].some(({ since }) => since < touchedAt);
       if (touchedMs < Math.max(silentMs, isAwaited ? MAX_DEVICE_SWITCH_MS : DISCONNECT_REPORT_DELAY_MS)) touched();
@@ -163,27 +183,31 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
       });
     },
 
-    /** Whether another device is connected right now, so that it receives what this one cannot decrypt. */
+    /** Whether another device is connected right now. If so, it receives the messages that this one cannot decrypt. */
     isOnline: (): boolean => isConnected,
     /** Resolves as soon as another device is connected. */
     whenOnline: (): Promise<void> =>
       isConnected ? Promise.resolve() : new Promise((resolve) => awaitingOther.push(resolve)),
 
     /**
-     * Resolves with true when this device may begin a session with this person: at once, or when its user touches it. Resolves with
-     * false if that is not needed any more, because the person writes to this device again or the user has signed out.
+     * Resolves with true when this device may begin a session with this person: at once, or when its user touches it. Resolves with false
+     * if that is not needed any more, because this person already writes to this device, or because the user has signed out.
      */
     whenOurs: (did: Did): Promise<boolean> =>
       mayTell() ? Promise.resolve(true) : new Promise((settle) => waiting.set(did, { since: now(), settle })),
     writesHere: (did: Did): void => decide(did, false),
 
-    /** Notes that this person knows a new session with this device. Their app then also sends earlier messages again, for this device. */
+    /**
+     * Notes that a new session with this person was begun on this device. The person's app then also sends earlier messages again,
+     * encrypted for this device.
+     */
     noteRenewed(did: Did): void {
       change((heard) => heard && { ...heard, renewed: { ...heard.renewed, [normalizeDid(did)]: now() } });
     },
     hasRenewedSince(did: Did, time: number): boolean {
       const renewedAt = load()?.renewed[normalizeDid(did)] ?? 0;
-      // A time in the future comes from a wrong clock, and would cover all messages until then.
+      // Ignore a stored time in the future: it comes from a wrong clock, and all messages until then would seem to be from before the new
+      // session.
       return renewedAt >= time && renewedAt <= now();
     },
 
@@ -203,7 +227,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
         leave();
         for (const did of waiting.keys()) decide(did, false);
         awaitingOther = [];
-        // The next session may be that of another account.
+        // Forget the cached record, because the user may sign in to another account next.
         stored = undefined;
       };
     },

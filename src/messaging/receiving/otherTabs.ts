@@ -1,6 +1,6 @@
 /**
- * Only the leading tab receives messages, and tells the other tabs about them at once. All tabs tell each other what the user has read.
- * What is stored reaches the other tabs later by itself.
+ * Only the leading tab receives messages, and tells the other tabs about them at once. All tabs tell each other which messages the user
+ * has read. These broadcasts are faster than the disk, from which each tab later reads what the others have stored.
  */
 
 import { createTabChannel } from '../../device/tabChannel';
@@ -29,13 +29,16 @@ export const INBOX_CHANNEL_NAME = 'halvex-inbox-v1';
 export type InboxBroadcast = {
   type: 'inbox_msg';
   threadId: Did;
-  /** A message as it was added to the conversation, or a signal as the text of a system message. */
+  /** A message as it was added to the conversation. For a signal, a system message that contains the signal as its text. */
   message: ChatMessage;
-  /** The person who wrote to the user, and who is in the list of contacts by now. */
+  /** The person who wrote the message. The leading tab has added this person to its contacts, and the other tabs do the same. */
   ensureContact?: { did: Did; name: string };
 };
 
-/** Messages that the user has read in another tab. All their ids are listed, because ids do not tell the order of arrival. */
+/**
+ * Tells the other tabs which messages the user has read. Lists the ids of all of them, because a message with a lower id may arrive later
+ * and still be unread.
+ */
 type ReadBroadcast = { type: 'inbox_read'; threadId: Did; ids: readonly MessageId[] };
 
 type Broadcast = InboxBroadcast | ReadBroadcast;
@@ -56,8 +59,8 @@ type Deps = {
 };
 
 /**
- * Removes the placeholder of a group message that could not be decrypted at first. This tab may have read it from the disk. The message
- * would then get a new id here, and be stored twice.
+ * Removes the placeholder of a group message that could not be decrypted at first. This tab may have read the placeholder from the disk.
+ * If it stayed, the message would get another id here than in the leading tab, and would be stored twice.
  */
 const withoutPlaceholder = (thread: readonly ChatMessage[], { id }: ChatMessage) =>
   thread.some((row) => row.id === id && row.canSyncGroup) ? thread.filter((row) => row.id !== id) : thread;
@@ -77,7 +80,7 @@ export function createOtherTabs({ store, services, now }: Deps) {
       for (const { threadDid, message } of placeRows(store, rows))
         if (!message.isSelf) unread.bumpUnread(threadDid, unreadOptions(message));
     });
-    // The user may be reading these conversations in this tab, which the leading one does not know.
+    // Send "read" receipts if the user is reading these conversations in this tab, because the leading tab does not know that.
     for (const did of new Set(rows.map(({ threadDid }) => threadDid))) unread.maybeSendReceiptForThread(did);
   });
 
@@ -129,13 +132,13 @@ export function createOtherTabs({ store, services, now }: Deps) {
       });
       const stopWaiting = store.subscribe(takeHeard);
       let isOpen = true;
-      /** Reads the blocklist and the friend requests again after another tab has changed them. */
+      /** Reads the blocklist or the friend requests again, if another tab has changed them in local storage. */
       const takeLists = (key: string | null) => {
         if (isOpen && key === BLOCKLIST_KEY) store.set('blockedPeers', loadBlocklist());
         if (isOpen && key === FRIEND_REQUESTS_KEY) store.set('friendReqs', loadFriendRequests());
       };
       const whenStored = ({ key }: StorageEvent) => {
-        // Waits until this tab has stored its own entries again, which the other tab had overwritten.
+        // Read the lists a moment later: if the other tab has overwritten entries of this one, this tab first stores them again.
         setTimeout(takeLists, 0, key);
         if (key?.startsWith(DUE_RECEIPTS_KEY)) void services.receipts.send();
         if (key !== PROFILE_KEY) return;

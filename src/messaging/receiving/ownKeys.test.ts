@@ -20,7 +20,7 @@ test.each([
   ['mutual', '7a'],
   ['hidden', '7b'],
 ] as const)(
-  'after signing out, a device recognises its former keys at the gateway, and those of another device, with presence %s',
+  'after signing out, a device can tell its own former keys at the gateway from those of another device (presence: %s)',
   async (mode, seed) => {
     deviceSettings.presenceMode.set(mode);
     const seedHex = `0x${seed.repeat(32)}`;
@@ -38,7 +38,7 @@ test.each([
       return isOtherKnown;
     };
     const [laptop, phone] = [createTestDisk(), createTestDisk()];
-    /** Signing out deletes everything but the record of published keys. */
+    /** Signing out deletes everything but the list of keys that this device has published. */
     const signedOut = ({ published }: TestDisk): TestDisk => ({ ...createTestDisk(), published });
     expect(await open(laptop)).toBe(false);
     expect(await open(signedOut(laptop))).toBe(false);

@@ -1,6 +1,6 @@
 /**
- * The account's public keys at the gateway, with which other people begin sessions. They belong to the device that published last.
- * Before this device replaces them, it checks whose they are.
+ * Publishes the account's public keys at the gateway. Other people begin sessions with them. The gateway only has the keys of the device
+ * that published last. Before this device replaces them, it checks whether they belong to another device.
  */
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';
@@ -13,19 +13,24 @@ import type { Session } from '../session';
 import type { OtherDevice } from './otherDevice';
 import { ANONYMOUS_PERSON, type PresenceGuard } from './presenceGuard';
 
-/** Waits for more messages that use up prekeys, so that one new bundle replaces all of them. */
+/**
+ * When a prekey was used up, new keys are published after this time. By then, more prekeys may have been used up, so one new bundle is
+ * enough for all.
+ */
 const KEY_RENEWAL_DELAY_MS = 1_000;
-/** Limits the request for the published keys, because a new account has to publish its own soon, even over a slow connection. */
+/**
+ * Limits how long this device asks whose keys are at the gateway. A new account has to publish its own soon, even over a slow connection.
+ */
 const KEY_LOOKUP_TIMEOUT_MS = 4_000;
 
 const PUBLISHED_BUNDLES_KEY: LocalKey = 'halvex_published_keys_v1';
-/** Several bundles are remembered, because the gateway may never have received the latest ones. */
-const MAX_REMEMBERED_BUNDLES = 8;
+/** How many published bundles are remembered. One is not enough, because the gateway may never have received the latest ones. */
+const MAX_REMEMBERED_KEY_BUNDLES = 8;
 
 /**
- * Hashes of the bundles that this device has published. They are kept when the user signs out, which deletes the keys themselves.
- * Otherwise the bundle at the gateway would seem to be another device's, and this device would leave it all envelopes that it cannot
- * decrypt.
+ * Stores the hashes of the bundles that this device has published. They are kept when the user signs out, although the keys are deleted.
+ * Without them, this device would later take its own old bundle at the gateway for that of another device, and would keep at the gateway,
+ * for that device, every envelope that it cannot decrypt.
  */
 export type PublishedRecord = { read(): unknown; write(hashes: readonly string[]): void };
 const inLocalStorage: PublishedRecord = {
@@ -47,7 +52,10 @@ type Deps = {
   publishedRecord?: PublishedRecord;
 };
 
-/** "elsewhere": another device has published, and its keys stay. "unknown": ask again later. */
+/**
+ * Whose keys the gateway has. "here": those of this device. "elsewhere": those of another device, which stay. "unknown": not known yet,
+ * so try again later.
+ */
 export type Published = 'here' | 'elsewhere' | 'unknown';
 
 export function createOwnKeys({ store, services, fetch, publishedRecord = inLocalStorage }: Deps) {
@@ -60,13 +68,13 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
     const hash = hashOf(bundle);
     if (published()[0] === hash) return;
     const others = published().filter((one) => typeof one === 'string' && one !== hash);
-    publishedRecord.write([hash, ...(others as string[])].slice(0, MAX_REMEMBERED_BUNDLES));
+    publishedRecord.write([hash, ...(others as string[])].slice(0, MAX_REMEMBERED_KEY_BUNDLES));
   }
 
   /** Whether this device has checked on this connection whose keys are at the gateway. */
   let isLookedUp = false;
   /**
-   * The bundle at the gateway, if this device has the secret keys for it. It works for weeks, even after others have used some of its
+   * The bundle at the gateway, if it belongs to this device. It can be used for weeks, even after other people have used some of its
    * prekeys.
    */
   let gatewayBundle: PrekeyBundle | undefined;
@@ -81,7 +89,8 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
     if (!session || (!answer.ok && answer.status !== 404)) return;
     const bundle = answer.ok ? readFields(await answer.json()) : undefined;
     const isHeld = bundle && (await session.crypto.ownsBundle(bundle as PrekeyBundle).catch(() => undefined));
-    // A bundle that cannot be checked is useless to everybody, so this device replaces it.
+    // `isHeld` is undefined if the bundle cannot be checked. Such a bundle is useless to everybody, so it is replaced and does not count
+    // as another device's.
     if (bundle && isHeld === false && !published().includes(hashOf(bundle))) otherDevice.note();
     gatewayBundle = isHeld ? (bundle as PrekeyBundle) : undefined;
     isLookedUp = services.session === session;
@@ -92,11 +101,11 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
     const { session, otherDevice, presenceGuard } = services;
     if (!isLookedUp) await lookUp().catch((error) => console.warn('[OwnKeys] not looked up', error));
     if (!otherDevice.isInUse() && (otherDevice.isKnown() || !isLookedUp)) return isLookedUp ? 'elsewhere' : 'unknown';
-    // Anybody can look up these keys, and new ones would show that the user is online.
+    // Anybody can look up these keys. New keys would reveal that the user is online, so they may have to wait if the user hides that.
     const mayChange = presenceGuard.mayAnswer(ANONYMOUS_PERSON);
     if (!mayChange && !isLookedUp) return 'unknown';
     const own = await session?.crypto.publicBundle().catch((error) => console.warn('[OwnKeys] none to publish', error));
-    // Without a connection, the keys are published after the next login.
+    // If the connection was lost meanwhile, the keys are published after the next login.
     if (!own || services.session !== session || !session?.gateway.isReady()) return 'unknown';
     const bundle = (!mayChange && gatewayBundle) || own.bundle;
     if (hashOf(bundle) !== hashOf(own.bundle)) renew();
@@ -124,7 +133,7 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
       isLookedUp = false;
     },
 
-    /** To be called when the gateway has stored the keys. From then on, people who hear from this device can write to it. */
+    /** To be called when the gateway has stored the keys. From then on, other people can begin sessions with this device. */
     stored(): void {
       for (const tell of followers) tell();
     },
@@ -134,7 +143,7 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
       return () => void followers.delete(tell);
     },
 
-    /** Publishes new keys, because some prekeys were used up. */
+    /** To be called when prekeys were used up. Publishes new ones a moment later. */
     renew,
   };
 }

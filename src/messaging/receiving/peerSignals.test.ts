@@ -61,7 +61,7 @@ function open(state: Partial<AppState> = {}) {
   return { store, world, signals, sentKinds };
 }
 
-test('a photo that arrives after later texts were read counts as read only when its reader has seen it', () => {
+test('a photo that arrives after later messages were read counts as read only when its reader has seen it', () => {
   const [photo, text] = [1, 2].map((id) => message(T + id, '', { isSelf: true, status: 'sent' }));
   const { store, signals } = open({ conversations: { [BEA]: [photo!, text!], [GROUP]: [photo!, text!] } });
   const said = () => [BEA, GROUP].map((did) => store.get().conversations[did]!.map(({ status }) => status));
@@ -79,7 +79,7 @@ test('a photo that arrives after later texts were read counts as read only when 
   ]);
 });
 
-test('a receipt covers earlier messages that had left, and one that the gateway has not confirmed only if it names that one', () => {
+test('a receipt covers earlier messages that were sent, but an unconfirmed message only if the receipt names it', () => {
   const own = (id: number, status?: 'sent' | 'delivered' | 'read' | 'failed' | 'sending') =>
     message(T + id, '', { isSelf: true, status });
   const thread = [
@@ -140,7 +140,8 @@ test('group members do not count as readers of messages that were written while 
   signals.applyPeerReceipt(BEA, T + 5, GROUP);
   signals.applyPeerReceipt(CAL, T + 5, GROUP);
   expect(readers()).toEqual([[CAL], undefined, [BEA, CAL]]);
-  // The receipt names a message that had waited for a connection until Bea joined the group, so she has read it.
+  // This message was written before Bea joined the group, but waited for a connection and was sent afterwards. The receipt names it, so
+  // she has read it.
   signals.applyPeerReceipt(BEA, T + 3, GROUP);
   expect(readers()).toEqual([[CAL], [BEA], [BEA, CAL]]);
 });
@@ -233,7 +234,7 @@ describe('sending the profile', () => {
     await signals.broadcastProfile();
     expect(sentKinds()).toEqual(['Cal profile']);
     world.keyless = '';
-    // A login in between starts another broadcast.
+    // After a login in between, the app broadcasts the profile again.
     await signals.broadcastProfile();
     await vi.advanceTimersByTimeAsync(3_600_000);
     expect(sentKinds()).toEqual(['Bea profile']);

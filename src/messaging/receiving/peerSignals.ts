@@ -1,6 +1,6 @@
 /**
- * Signals between two people: typing, the timer of disappearing messages, name and photo. Sends those of the user, and applies those of
- * the other person. Also applies receipts, which `receipts` sends.
+ * Sends and applies signals between two people: typing, the timer of disappearing messages, and the profile, which is the user's name and
+ * photo. Also applies arriving receipts. The user's own receipts are sent by `receipts`.
  */
 import type { Store } from '../../foundation/app';
 import { atMostEvery } from '../../foundation/atMostEvery';
@@ -40,13 +40,16 @@ import { hasProfileVersion, noteProfileSent, profileVersionOf } from './sentProf
 
 const TYPING_REPEAT_INTERVAL_MS = 2_500;
 const TYPING_ENDS_AFTER_MS = 3_000;
-/** Longer than the pause between two signals of a person who goes on typing. */
+/** A person is shown as typing for this long after each typing signal. That is longer than the pause between two such signals. */
 const TYPING_DISPLAY_TIMEOUT_MS = 3_600;
 const MIN_PROFILE_ANSWER_INTERVAL_MS = 8_000;
 const MIN_PROFILE_BROADCAST_INTERVAL_MS = 600_000;
 /** The longest pause between attempts to send the profile to a friend who cannot be reached. */
 const MAX_PROFILE_RETRY_DELAY_MS = 86_400_000;
-/** How long the profile waits for a newer name from the gateway. A gateway that never sends it must not keep the name from friends. */
+/**
+ * The account's copy at the gateway may have a newer name of the user. Sending the profile to friends waits for that copy, but at most
+ * this long, because the gateway may never send it.
+ */
 const NEWER_NAME_TIMEOUT_MS = 60_000;
 /** The pauses before the second and third attempt to send the profile. */
 const PROFILE_RETRY_DELAYS_MS = [450, 900];
@@ -66,8 +69,9 @@ type Deps = {
 };
 
 /**
- * Applies a receipt to one message. Receipts cover all messages up to `upTo`, and perhaps one that the gateway has not confirmed yet,
- * because its confirmation can get lost. `reported` notes that until the gateway confirms the message.
+ * Applies a receipt to one message. A receipt covers all messages up to `upTo`. If the gateway has not confirmed the message yet,
+ * `reported` remembers what the receipt says until it does. Only the message that is named by `upTo` is marked at once, because its
+ * reader must have it.
  */
 function withReceipt(
   message: ChatMessage,
@@ -77,7 +81,8 @@ function withReceipt(
   const id = sharedIdOf(message);
   if (!message.isSelf || id > upTo || isInGap(missing, id) || (message.status === 'failed' && id !== upTo))
     return message;
-  // Whether an unsent message had ever left is decided by the gateway's answer, not by a receipt.
+  // Ignore the receipt if the message was unsent while it was being sent: the gateway's answer says whether the message had been sent
+  // before that.
   if (message.status === 'sending' && message.recalled && id !== upTo) return message;
   if (message.status === 'sending' && id !== upTo)
     return message.reported === status || message.reported === 'read' ? message : { ...message, reported: status };
@@ -86,8 +91,8 @@ function withReceipt(
 }
 
 /**
- * Returns the same list if nothing changes. Removes notices that the other person is offline, which are outdated once a message has
- * arrived.
+ * Applies `change` to all messages, and returns the same list if nothing has changed. Removes notices that the other person is offline,
+ * because they are outdated once a receipt has arrived.
  */
 function changeEach(
   messages: readonly ChatMessage[],
@@ -104,12 +109,12 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
   let nextBroadcast: ReturnType<typeof setTimeout> | undefined;
   const next = createQueue();
   let awaitedSince: number | undefined;
-  /** Whether the account's copy at the gateway is still to be read, which may have a newer name of the user. */
+  /** Whether the profile still has to wait for the account's copy at the gateway, which may have a newer name of the user. */
   function awaitsName(): boolean {
     awaitedSince = isContactListDue() ? (awaitedSince ?? now()) : undefined;
     return awaitedSince !== undefined && Math.abs(now() - awaitedSince) < NEWER_NAME_TIMEOUT_MS;
   }
-  /** The person who was told that the user is typing, and when. */
+  /** The person who was last told that the user is typing, and when. */
   let typing: { did: Did; at: number } | null = null;
   let typingTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -141,12 +146,12 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     const { myIdentity, myAvatarPhoto } = store.get();
     const { nickname, avatarRef, namedAt = 0, picturedAt = 0 } = ProfileStore.load();
     const text = encodeProfileControl(nickname || myIdentity?.nickname || '', avatarRef ?? myAvatarPhoto ?? undefined);
-    // The version depends on the time of the choice: if another device has spread a new name and the user takes it back, friends have to
-    // be told.
+    // The version also depends on when the user chose the name and photo. If another device has sent a new name to friends, and the user
+    // then returns to the old name, friends have to get the profile again.
     return { text, version: profileVersionOf(`${namedAt} ${picturedAt} ${text}`, now()) };
   }
 
-  /** Resolves with "failed" and no error if there is no connection. */
+  /** Sends the user's profile to one person. If there is no connection, resolves with "failed" and without an error. */
   async function sendProfileTo(peerDid: Did): Promise<SendResult> {
     if (!store.get().myIdentity || !mayKnowProfile(peerDid)) return { outcome: 'sent' };
     if (awaitsName()) return { outcome: 'failed' };
@@ -161,8 +166,8 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
   }
 
   /**
-   * Sends the profile to friends who do not have its current version, at most every ten minutes. Later changes are sent when that time
-   * is over. Without a connection, the next call sends it.
+   * Sends the profile to friends who do not have its current version, at most every ten minutes. If the profile changes again within that
+   * time, it is sent when the time is over. If there is no connection, the profile is sent by the next call.
    */
   const broadcastProfile = (): Promise<void> =>
     next(async () => {
@@ -177,7 +182,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
         .contacts.filter(({ did }) => mayKnowProfile(did) && !hasProfileVersion(did, version));
       if (!outdated.length) return;
       const waitMs = lastBroadcastAt + MIN_PROFILE_BROADCAST_INTERVAL_MS - now();
-      // A pause longer than the limit means that the clock was set back.
+      // If the remaining time is longer than the whole interval, the clock was set back. Then don't wait.
       if (waitMs > 0 && waitMs <= MIN_PROFILE_BROADCAST_INTERVAL_MS) {
         nextBroadcast = setTimeout(broadcastDue, waitMs);
         return;
@@ -187,7 +192,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
         const { outcome, error } = await sendProfileTo(did);
         if (outcome !== 'failed') continue;
         if (!error) return;
-        // This friend's keys could not be fetched, or their mailbox is full.
+        // This friend could not be reached, because their keys could not be fetched or their mailbox is full. Go on with the others.
         isComplete = false;
       }
       lastBroadcastAt = now();
@@ -195,15 +200,16 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       retryMs = isComplete ? MIN_PROFILE_BROADCAST_INTERVAL_MS : Math.min(2 * retryMs, MAX_PROFILE_RETRY_DELAY_MS);
     });
 
-  /** The timer has ended, so the pause is over, even if the clock was set back meanwhile. */
+  /** Called by the timer. Forgets the last broadcast, because the ten minutes are over even if the clock was set back meanwhile. */
   function broadcastDue() {
     lastBroadcastAt = Number.NEGATIVE_INFINITY;
     void broadcastProfile();
   }
 
   /**
-   * Applies a new timer for disappearing messages. The later choice counts on both sides, whichever arrives first. If the other person's
-   * choice counts, its notice stands where it arrived, because they could otherwise hide it among old messages.
+   * Applies a new timer for disappearing messages, and adds a notice about it. If both people have chosen a timer, the later choice
+   * counts for both. If the other person's choice counts, its notice stands at the time of its arrival. Otherwise that person could hide
+   * the notice among old messages by an earlier date.
    */
   function applyExpireSetting(did: Did, seconds: number, byPeer: boolean, setAt: MessageId, arrivedAt = setAt): void {
     store.set('contacts', (all) =>
@@ -224,7 +230,10 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     );
   }
 
-  /** Tells a person which of their missing messages this app does not have any more. */
+  /**
+   * Called when a person's receipt lists messages that did not arrive there. Tells that person which of them this app does not have any
+   * more.
+   */
   async function answerGaps(peerDid: Did, gaps: readonly Gap[], groupId?: GroupId): Promise<void> {
     const did = groupId ?? peerDid;
     const answer = () => {
@@ -233,15 +242,15 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       return answerToGaps(messagesOf(conversations, did), gaps, { memberDid: groupId && peerDid, groupId, disappear });
     };
     if (!answer()) return;
-    // Another tab may just have stored messages in this conversation.
+    // Read the stored conversation again before saying that messages are lost, because another tab may have just stored some.
     await services.stateSaver.reread([did]);
     const text = answer();
     if (text) await services.sendControl(peerDid, text);
   }
 
   /**
-   * An earlier receipt covered these messages by their ids, before they had arrived: a photo can leave after later texts were read. The reader
-   * says now that they have not seen them.
+   * Marks messages as unread again that a receipt has covered by mistake. A receipt covers all earlier ids, but a photo can be sent after
+   * messages with later ids were read. So the reader's app now lists the messages that the reader has not seen.
    */
   function takeBackRead(peerDid: Did, isUnseen: (message: ChatMessage) => boolean, groupId?: GroupId) {
     if (!store.get().isCryptoLeader) return;
@@ -271,7 +280,10 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     sendProfileTo,
     applyExpireSetting,
 
-    /** The person has read the user's messages up to `upTo`, in the group if one is given. */
+    /**
+     * Applies a "read" receipt: the person has read the user's messages up to `upTo`, either in the given group or in the chat with that
+     * person.
+     */
     applyPeerReceipt(
       peerDid: Did,
       upTo: MessageId,
@@ -283,11 +295,11 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       const absences = groupId && absencesFrom(messagesOf(store.get().conversations, groupId))(peerDid);
       const markRead = (message: ChatMessage): ChatMessage => {
         const id = sharedIdOf(message);
-        // Members have not read what was written while they were not in the group. A message that waited until they joined was sent to
-        // them, and then the receipt names it.
+        // Skip messages that were written while this person was not in the group. The only exception is the message that the receipt
+        // names: it waited until the person had joined, and was sent to them.
         if (absences && id !== upTo && isInGap(absences, message.id)) return message;
         const isUnseen = isNamed(message);
-        // In groups there are only receipts for messages that were read.
+        // In groups there are no "delivered" receipts, so a message that this person has not seen stays as it is.
         if (groupId && isUnseen) return message;
         const read = withReceipt(message, { upTo, missing }, isUnseen ? 'delivered' : 'read');
         const isRead = read.status === 'read' || read.reported === 'read';
@@ -310,7 +322,10 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       sendMissingMessages(peerDid, missing);
     },
 
-    /** The person's app has no more messages for these gaps. If it has lost some, a notice takes their place. */
+    /**
+     * The person's app says that it cannot send more of the missing messages in these ranges. `lost`: the last message that the app
+     * should have but has lost. A notice is shown in its place.
+     */
     applyGapClosed(
       peerDid: Did,
       gaps: readonly Gap[],
@@ -345,12 +360,12 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       await services.sendControl(did, encodeExpireControl(seconds, setAt));
     },
 
-    /** Takes names and photos only from people whom the user knows. */
+    /** Applies a name and photo that another person has sent. Ignores them if the person is not a friend. */
     applyPeerProfile(peerDid: Did, nickname: string, avatar?: MediaDescriptor): void {
       const name = readNickname(nickname);
       if (!name || !isPerson(peerDid) || !isConfirmedPeer(store.get(), peerDid)) return;
-      // Only friends get this signal, so it proves that the person knows of the friendship. Receipts do not, because strangers get them,
-      // too.
+      // People send this signal only to friends, so this person's app knows of the friendship. Receipts would not prove that, because
+      // strangers get them as well.
       endFriendGrace(peerDid);
       store.set('contacts', (all) =>
         updateContact(ensureContact(all, peerDid, name), peerDid, (contact) => {
@@ -360,7 +375,10 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       );
     },
 
-    /** Answers a profile with the user's own, but not so often that two devices answer each other forever. */
+    /**
+     * Answers another person's profile with the user's own, but only every few seconds. Otherwise two devices could answer each other for
+     * ever.
+     */
     maybeExchangeProfile(peerDid: Did, force = false): void {
       const key = normalizeDid(peerDid);
       if (!isPerson(key) || !services.otherDevice.mayTell()) return;

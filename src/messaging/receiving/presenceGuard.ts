@@ -1,7 +1,8 @@
 /**
- * Automatic answers would reveal a user who hides their presence: strangers can send anything, and watch for an answer or for new keys
- * at the gateway. So these answers wait for one random moment some hours later, or some minutes after a login if the app was closed at
- * that moment. Friends, members of shared groups and the user's own actions do not wait.
+ * If a user hides when they are online, automatic answers could reveal it: a stranger can send anything, and watch for a receipt or for
+ * new keys at the gateway. So all such answers to strangers wait for the same random moment some hours later. If the app is closed at
+ * that moment, they wait until some minutes after the next login. Answers to friends and to members of shared groups do not wait, and
+ * neither does anything that the user does.
  */
 
 import { deviceSettings } from '../../device/deviceSettings';
@@ -15,19 +16,22 @@ import { watch } from '../../foundation/watch';
 import { standingOf } from '../contacts/standing';
 import type { Session } from '../session';
 
-/** Stores the random moment that was chosen last, because otherwise each login would choose a later one. */
+/** Stores the random moment at which strangers will be answered. Otherwise each login would choose a new and later one. */
 const STRANGER_ANSWER_TIME_KEY: LocalKey = 'halvex_discreet_moment_v1';
 const [MIN_STRANGER_ANSWER_DELAY_MS, MAX_STRANGER_ANSWER_DELAY_MS] = [3_600_000, 12 * 3_600_000];
-/** If strangers should have been answered while the app was closed, this is the longest delay after the next login. */
+/** If the moment to answer strangers passed while the app was closed, they are answered at most this long after the next login. */
 const MAX_STRANGER_ANSWER_DELAY_AFTER_LOGIN_MS = 600_000;
-/** A timer that fires this late means that the device was asleep. */
+/** If a timer fires more than this much too late, the device was asleep. */
 const SLEEP_DETECTION_THRESHOLD_MS = 5_000;
-/** When the time to answer strangers has come, they may be answered for this long. */
+/** When the moment to answer strangers has come, answers may be sent to them for this long. */
 const STRANGER_ANSWER_WINDOW_MS = 10_000;
-/** Changes of contacts, friend requests and groups within this time are checked together. */
+/**
+ * After a change of the contacts, friend requests or groups, the app waits this long before it checks who no longer has to wait. So
+ * several changes cause one check.
+ */
 const CONTACTS_RECHECK_DEBOUNCE_MS = 100;
 
-/** Stands for people who look up the user's keys at the gateway, which they can do without a name. */
+/** Used in place of a DID for people who look up the user's keys at the gateway, because they can do that without giving their name. */
 export const ANONYMOUS_PERSON = '';
 
 type Deps = {
@@ -65,13 +69,13 @@ export function createPresenceGuard({ store, services, now, random = Math.random
   function stopFollowing() {
     for (const stop of undo.splice(0)) stop();
   }
-  /** Forgets the chosen moment, so that the next stranger who has to wait gets a new one. */
+  /** Forgets the random moment, so that a new one is chosen when the next stranger has to wait. */
   function forgetMoment() {
     clearTimeout(moment?.timer);
     moment = undefined;
     removeLocal(STRANGER_ANSWER_TIME_KEY);
   }
-  /** Ends the wait of people who become friends, and of everybody once the user shows their presence. */
+  /** Begins to watch for changes that end a wait: a stranger becomes a friend, or the user no longer hides when they are online. */
   function follow() {
     let timer: ReturnType<typeof setTimeout> | undefined;
     const look = () => {
@@ -94,7 +98,8 @@ export function createPresenceGuard({ store, services, now, random = Math.random
   const soon = () => now() + random() * MAX_STRANGER_ANSWER_DELAY_AFTER_LOGIN_MS;
 
   function answer() {
-    // A device that slept past the moment waits again, because an answer right after the next login would reveal the user.
+    // If the device was asleep at the random moment, choose another one. An answer right after the device wakes up would reveal that the
+    // user is online.
     const isLate = Math.abs(now() - (moment?.at ?? 0)) > SLEEP_DETECTION_THRESHOLD_MS;
     if (isLate || !services.session?.gateway.isReady()) return waitUntil(soon());
     forgetMoment();
@@ -105,11 +110,11 @@ export function createPresenceGuard({ store, services, now, random = Math.random
     }, STRANGER_ANSWER_WINDOW_MS);
   }
 
-  /** Chooses the moment for answers, unless others already wait for one. */
+  /** Chooses the random moment at which strangers are answered, unless there is one already. */
   function plan() {
     if (moment) return;
     const known = readTime(readLocalJson(STRANGER_ANSWER_TIME_KEY));
-    // A stored moment further away than the longest delay comes from a wrong clock.
+    // Ignore a stored moment that is further away than the longest delay, because it comes from a wrong clock.
     if (known !== undefined && known - now() <= MAX_STRANGER_ANSWER_DELAY_MS)
       return waitUntil(known > now() ? known : soon());
     const at = Math.round(
@@ -122,7 +127,7 @@ export function createPresenceGuard({ store, services, now, random = Math.random
   return {
     mayAnswer,
 
-    /** Resolves once this person may be answered. After a reload, callers have to ask again, because waits are not stored. */
+    /** Resolves once this person may be answered. Waits are not stored, so callers have to call this again after a reload. */
     whenMayAnswer(peerDid: Did): Promise<void> {
       const did = normalizeDid(peerDid);
       if (mayAnswer(did)) return Promise.resolve();
@@ -140,7 +145,7 @@ export function createPresenceGuard({ store, services, now, random = Math.random
       return entry.isOver;
     },
 
-    /** Ends all waits when the session ends. Answers of callers then fail, because there is no connection. */
+    /** Called when the user signs out. Ends all waits. The answers that were waiting then fail, because there is no connection. */
     stop(): void {
       clearTimeout(moment?.timer);
       moment = undefined;

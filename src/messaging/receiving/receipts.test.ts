@@ -16,13 +16,16 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** The gateway: what it has received, whether it accepts anything, and how long it takes to confirm. */
+/**
+ * A simulated gateway. `got`: the receipts that it has received. `takes`: whether it accepts any. `confirmsAfterMs`: how long it takes to
+ * confirm one.
+ */
 const gateway = { isReady: () => true, takes: true, confirmsAfterMs: 0, got: [] as [Did, string][] };
 beforeEach(() => {
   Object.assign(gateway, { isReady: () => true, takes: true, confirmsAfterMs: 0, got: [] });
 });
 
-/** Starts the app once more, with everything that is stored. */
+/** Starts the app again, with what was stored before. */
 function start(
   isCryptoLeader = true,
   blockedPeers: readonly BlockedPeer[] = [],
@@ -156,7 +159,7 @@ test('a person who sends a message again gets another receipt for it', async () 
 });
 
 test.each(['never comes again', 'fails again', 'waits for its turn'])(
-  'a failed delivery that %s after a login holds back receipts only while it can still succeed',
+  'receipts for later messages wait for a failed delivery until it is given up (after the next login, the delivery %s)',
   async (what) => {
     const receipts = start();
     receipts.arrived(BEA, T);
@@ -176,7 +179,7 @@ test.each([
   ['arrived', delivered(T + 1)],
   ['read', read(T + 1)],
 ] as const)(
-  'a person who sends a message again before the gateway has confirmed the receipt that it %s gets another one',
+  'a message that arrives again while its receipt is being sent gets another receipt (kind of receipt: %s)',
   async (what, word) => {
     const receipts = start();
     gateway.confirmsAfterMs = 1_000;
@@ -212,7 +215,7 @@ test('a message that arrives after later ones were read does not count as read',
   expect(await said()).toEqual([read(T, GROUP, { missing: [[0, T - 1]] })]);
   receipts.follow(CAL, T - 1, 0, GROUP);
 
-  // A photo has the time at which it was chosen as its id, but leaves after later messages.
+  // A photo's id is the time at which it was chosen, but it is sent after messages with later ids.
   for (const group of [undefined, GROUP]) {
     receipts.follow(CAL, T + 2, undefined, group);
     receipts.read(CAL, T + 2, group);
@@ -220,7 +223,7 @@ test('a message that arrives after later ones were read does not count as read',
     for (const comes of ['first', 'once more']) {
       receipts.follow(CAL, T + 1, T + 2, group);
       if (!group) {
-        // Another delivery of Cal has failed and may come again.
+        // Another delivery of Cal has failed, and the gateway may send it again.
         receipts.miss(CAL, 'other');
         expect(receipts.wasRead(CAL, T + 1), comes).toBe(comes !== 'first');
         receipts.settle(CAL, 'other');
@@ -261,7 +264,8 @@ test('when one of several missing messages arrives, the receipt asks for the oth
   expect(await takes(T + 30, T)).toEqual([[BEA, delivered(T + 30, [[T + 30, T + 98]])]]);
   receipts = start();
   expect(await takes(T + 60, T + 30)).toEqual([[BEA, delivered(T + 60, [[T + 60, T + 98]])]]);
-  // Bea's app has no older messages. It still has to say whether some are lost.
+  // This message names no earlier one, because Bea's app has none any more. The receipt still asks for the missing ones, so that her app
+  // says whether they are lost.
   const gaps = [
     [T + 60, T + 79],
     [T + 80, T + 98],
@@ -269,7 +273,7 @@ test('when one of several missing messages arrives, the receipt asks for the oth
   expect(await takes(T + 80, 0)).toEqual([[BEA, delivered(T + 80, gaps)]]);
 });
 
-test('a message that arrived before a gap is never asked for again, however many follow', async () => {
+test('a message that arrived before a missing one is never requested again, however many messages follow', async () => {
   const receipts = start();
   for (const [group, later] of [
     [GROUP, 12],
@@ -284,7 +288,7 @@ test('a message that arrived before a gap is never asked for again, however many
   }
 });
 
-test('stored receipts take little space however many people write, and none is sent twice', async () => {
+test('stored receipts take little space even if many people write, and none is sent twice', async () => {
   const receipts = start();
   const groups = Array.from({ length: 40 }, (_, i) => `did:quor:group:${i.toString(16).padStart(16, '0')}`);
   const members = Array.from({ length: 50 }, (_, i) => `did:quor:${i.toString(16).padStart(32, '0')}`);
@@ -302,10 +306,10 @@ test('stored receipts take little space however many people write, and none is s
   expect(gateway.got).toEqual([]);
 });
 
-test('a message that arrived but was not stored is asked for only after a reload', async () => {
+test('a message that arrived but was not stored is requested again only after a reload', async () => {
   const saves: (() => void)[] = [];
   const receipts = start(true, [], (then) => void saves.push(then));
-  // The messages before this one do not matter here.
+  // Only this message matters here, and not the ones before it.
   receipts.follow(BEA, T, T - 1, undefined, () => []);
   for (const id of [T + 1, T + 2]) receipts.follow(BEA, id, id - 1);
   receipts.arrived(BEA, T + 2);
@@ -317,7 +321,7 @@ test('a message that arrived but was not stored is asked for only after a reload
   const next = start();
   next.follow(CAL, T + 1, T);
   next.arrived(CAL, T + 1);
-  // In the group, the gateway has lost another message since.
+  // The gateway has lost another message of the group since then.
   next.follow(CAL, T + 2, T + 1, GROUP);
   next.read(CAL, T + 2, GROUP);
   await settle();

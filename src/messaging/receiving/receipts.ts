@@ -1,6 +1,6 @@
 /**
- * Tells people which of their messages have arrived on this device, and which its user has read. A receipt covers all earlier messages,
- * so none goes beyond a delivery that could not be processed yet.
+ * Tells people which of their messages have arrived on this device, and which its user has read. A receipt covers all earlier messages.
+ * So while a delivery could not be processed, receipts only name messages from before it.
  */
 import type { Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
@@ -35,15 +35,24 @@ import type { OtherDevice } from './otherDevice';
 import type { PresenceGuard } from './presenceGuard';
 import { createStoredReceipts } from './storedReceipts';
 
-/** Receipts wait, so that new messages are drawn first, and one receipt covers all that arrive close together. */
+/**
+ * Receipts are sent after these pauses, so that new messages appear on the screen first, and one receipt covers all messages that arrive
+ * close together.
+ */
 const [READ_RECEIPT_DELAY_MS, DELIVERED_RECEIPT_DELAY_MS] = [120, 300];
-/** The first and the longest pause after a receipt that could not be sent although there is a connection. */
+/** The first and the longest pause before a retry, if a receipt could not be sent although there is a connection. */
 const [MIN_RECEIPT_RETRY_MS, MAX_RECEIPT_RETRY_MS] = [2_000, 300_000];
-/** A receipt up to this id covers no message, because ids are times. It tells members of a group which of their messages are missing. */
+/**
+ * A receipt that names this id covers no message, because ids are times and this one is long ago. Such a receipt only tells a member of a
+ * group which of their messages are missing.
+ */
 const ID_BEFORE_ALL_MESSAGES: MessageId = 1;
-/** This long after a login, the gateway has delivered everything that it still has. */
+/** This long after a login, the gateway has delivered everything that it has kept for the user. */
 const MAILBOX_DELIVERY_TIMEOUT_MS = 30_000;
-/** Within this time after their message, a friend is expected to write to this device. */
+/**
+ * If a friend's message arrived here less than this long ago, the friend's app writes to this device anyway, so a receipt does not change
+ * that.
+ */
 const RECENT_MESSAGE_MS = 2_000;
 
 type Deps = {
@@ -63,18 +72,24 @@ export function createReceipts({ store, services, now }: Deps) {
   const stored = createStoredReceipts();
   const showMissed = createMissedMembers({ store, now });
   /**
-   * Messages that have arrived since the app started, until they are stored. The conversation shows some of them only in the next frame,
-   * or never.
+   * Messages that have arrived but are not stored yet. They do not count as missing, although the conversation does not contain all of
+   * them yet, and never contains those that have expired.
    */
   const beingStored = new Set<string>();
-  /** The newest message of each person since the app started. It is not known whether earlier ones came before or after a gap. */
+  /**
+   * The newest message that has arrived from each person since the app started. Messages from before the start are left out, because
+   * nobody knows whether they arrived before or after a delivery that failed.
+   */
   const newest = new Map<Did, MessageId>();
-  /** The failed deliveries of each person. `before` is the newest message that came before them, once later ones no longer wait. */
+  /**
+   * The failed deliveries of each person. `before`: the newest message that arrived before them. It is set when later deliveries no
+   * longer wait for the failed ones.
+   */
   const missing = new Map<Did, { deliveries: Set<string>; before?: MessageId }>();
-  /** Deliveries that had failed before the last login and have not come again since, with their senders. */
+  /** Deliveries that failed before the last login and that the gateway has not sent again since, each with its sender. */
   let awaited = new Map<string, Did>();
   let gone: ReturnType<typeof setTimeout> | undefined;
-  /** How far each person was told that their messages arrived, where that is not yet all of them. */
+  /** For each person, the latest message that a "delivered" receipt of this page has covered. */
   const reported = new Map<string, MessageId>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let nextAt = Number.POSITIVE_INFINITY;
@@ -83,13 +98,17 @@ export function createReceipts({ store, services, now }: Deps) {
   let isWanted = false;
 
   type Receipt = { did: Did; from: string; upTo: MessageId; text: string; sent(): void };
-  /** The receipt that the gateway has still to confirm. A message that it covers may arrive again before that, which makes it outdated. */
+  /**
+   * The receipt that is being sent. If a message that it covers arrives again before the gateway has confirmed the receipt, the receipt
+   * is outdated.
+   */
   let leaving: { from: string; upTo: MessageId; isOutdated?: true } | undefined;
 
   /**
-   * Friends go on writing to the device that they heard from last. If the user has another device, a receipt leaves right after the
-   * friend's message, when it changes nothing, or waits until this device is in use. Requests for missing messages of a group also leave
-   * while the other device is connected: it has taken these messages from the gateway, and cannot hand them over.
+   * Friends write to the device from which they last heard, so a receipt could make them change the device. If the user has another
+   * device, receipts are therefore only sent right after the friend's message, which was written to this device anyway. Otherwise they
+   * wait until this device is in use. Requests for missing messages of a group are also sent while another device is connected: that
+   * device has received these messages from the gateway, and cannot pass them on.
    */
   const maySendTo = (did: Did, upTo: MessageId): boolean =>
     services.otherDevice.mayTell() ||
@@ -97,7 +116,7 @@ export function createReceipts({ store, services, now }: Deps) {
     Math.abs(now() - (newest.get(did) ?? 0)) < RECENT_MESSAGE_MS;
   const pause = (ms: number) => (services.otherDevice.mayTell() ? ms : 0);
 
-  /** People who get no receipts yet, because the user hides their presence from them. */
+  /** People whose receipts wait, because they must not notice that the user is online. */
   const unanswered = new Set<Did>();
   function mustWait(did: Did): boolean {
     const { presenceGuard } = services;
@@ -114,16 +133,16 @@ export function createReceipts({ store, services, now }: Deps) {
   const knownOf = (from: string) => Math.max(stored.load('told')[from] ?? 0, reported.get(from) ?? 0);
 
   /**
-   * While a receipt that lists missing messages is being sent, some of these may arrive or be read. Then it does not count as sent, and
-   * another one follows.
+   * Makes a receipt, which also lists missing and unread messages. If that list changes while the receipt is being sent, the receipt does
+   * not count as sent, and another one follows.
    */
   function covering(
     { did, upTo, from = did }: { did: Did; upTo: MessageId; from?: string },
     encode: (but: Required<ReceiptExceptions>) => string,
     sent: () => void,
   ): Receipt {
-    // The writer's app sends only some of many missing messages at once, so later gaps are listed as well. While deliveries of this
-    // person fail, later messages may be here already.
+    // List all missing messages, even those after `upTo`, because the writer's app sends only some of them at once. But while deliveries
+    // of this person fail, stop at `upTo`: later messages may have arrived and only not been processed.
     const end = () => (missing.has(did) ? upTo : Number.POSITIVE_INFINITY);
     const look = () => {
       const { ids: unseen, stretches } = refusedFrom(from);
@@ -135,7 +154,7 @@ export function createReceipts({ store, services, now }: Deps) {
 
   function* due(): Generator<Receipt> {
     const told = stored.load('told');
-    // Blocked people get receipts only in shared groups, where both still read each other's messages.
+    // Blocked people get receipts only in shared groups, where the user and the blocked person still read each other's messages.
     const isRefused = (did: Did) => isBlocked(store.get().blockedPeers, did);
     const mayName = (did: Did, upTo: MessageId) =>
       missing.has(did) ? Math.min(upTo, missing.get(did)?.before ?? newest.get(did) ?? 0) : upTo;
@@ -184,7 +203,10 @@ export function createReceipts({ store, services, now }: Deps) {
     }
   }
 
-  /** Sends all receipts that are due, one after the other. Only the leading tab does so. It notices what other tabs store. */
+  /**
+   * Sends all receipts that are due, one after the other. Only the leading tab sends receipts, also for messages that were read in other
+   * tabs, because all tabs store the receipts that are due in local storage.
+   */
   async function send(): Promise<void> {
     showMissed();
     clearTimeout(timer);
@@ -210,7 +232,7 @@ export function createReceipts({ store, services, now }: Deps) {
     timer = setTimeout(send, ms);
   }
 
-  /** Sends receipts for this person's messages again, because the former ones are outdated. */
+  /** Sends this person a new receipt, because the last one is outdated. */
   function resendReceipt(from: string) {
     if (leaving?.from === from) leaving.isOutdated = true;
     reported.delete(from);
@@ -218,7 +240,7 @@ export function createReceipts({ store, services, now }: Deps) {
     sendIn(pause(DELIVERED_RECEIPT_DELAY_MS));
   }
 
-  /** The user has read messages of these people, each up to the given id. */
+  /** To be called when the user has read messages. For each author, `upToByDid` has the id of the latest message that was read. */
   function readAll(upToByDid: ReadonlyMap<Did, MessageId>, groupId?: GroupId): void {
     const read = [...upToByDid].filter(([did]) => takesSignals(store.get().contacts, did));
     if (!read.length) return;
@@ -234,8 +256,9 @@ export function createReceipts({ store, services, now }: Deps) {
     read: (peerDid: Did, upTo: MessageId, groupId?: GroupId): void => readAll(new Map([[peerDid, upTo]]), groupId),
 
     /**
-     * The user has read these messages in another tab. That tab may not have known that they arrived after later ones had been read,
-     * because changes of local storage reach other tabs with a delay.
+     * Called when the user has read messages in another tab. That tab has stored which receipt is due. But if these messages had arrived
+     * after later ones were read, that tab may not have known it, because changes of local storage reach other tabs with a delay. So this
+     * checks again whether a new receipt is necessary.
      */
     readElsewhere(upToByDid: ReadonlyMap<Did, MessageId>, groupId?: GroupId): void {
       if (!store.get().isCryptoLeader) return;
@@ -245,7 +268,10 @@ export function createReceipts({ store, services, now }: Deps) {
       }
     },
 
-    /** Whether the message was read on a page that closed before it could store that. Such a message arrives again. */
+    /**
+     * Whether the user has already read this message. That is so if an earlier page was closed before it could store the message, which
+     * therefore arrives again.
+     */
     wasRead(peerDid: Did, id: MessageId, groupId?: GroupId): boolean {
       const from = receiptKey(peerDid, groupId);
       return id <= (stored.load('read')[from] ?? 0) && !isInGap(unseenFrom(from), id);
@@ -273,13 +299,13 @@ export function createReceipts({ store, services, now }: Deps) {
       });
     },
 
-    /** Notes a message of a blocked person: it never counts as read, and nobody asks for it later. */
+    /** Notes a message of a blocked person, so that it never counts as read, and does not count as missing either. */
     refuse(peerDid: Did, id: MessageId, former: MessageId | undefined): void {
       noteRefused(normalizeDid(peerDid), id);
       this.follow(peerDid, id, former, undefined, () => []);
     },
 
-    /** The person's app has no more messages for these gaps, so they are not asked for again. */
+    /** The person's app cannot send more of the missing messages in these ranges, so this device stops asking for them. */
     closeGaps(peerDid: Did, gaps: readonly Gap[], groupId?: GroupId): void {
       if (!store.get().isCryptoLeader) return;
       const from = receiptKey(peerDid, groupId);
@@ -289,25 +315,31 @@ export function createReceipts({ store, services, now }: Deps) {
       });
     },
 
-    /** Whether the message was refused while its writer was blocked. It may arrive again after an unblocking. */
+    /**
+     * Whether the message first arrived while its writer was blocked. It may arrive again after the user has unblocked the writer, and
+     * must not be shown then.
+     */
     wasRefused: (peerDid: Did, id: MessageId): boolean => wasRefused(normalizeDid(peerDid), id),
 
     /** To be called when a person's message has been added to the conversation. */
     arrived(peerDid: Did, id: MessageId): void {
       const did = normalizeDid(peerDid);
       if (!takesSignals(store.get().contacts, did)) return;
-      // The person's app has sent the message again or late, and an earlier receipt does not count for it.
+      // If an earlier receipt already covers this message, the person's app has sent it late or again, and expects a new receipt.
       if (id <= Math.max(knownOf(did), leaving?.from === did ? leaving.upTo : 0)) resendReceipt(did);
       newest.set(did, Math.max(id, newest.get(did) ?? 0));
-      // The receipt waits until the message is stored: if this device lost the message after a receipt, its writer's app would never
-      // send it again.
+      // The receipt waits until the message is stored. If this device sent the receipt first and then lost the message, the writer's app
+      // would never send the message again.
       services.stateSaver.onSaved(() => {
         stored.raise('arrived', did, id);
         sendIn(pause(DELIVERED_RECEIPT_DELAY_MS));
       });
     },
 
-    /** The person has begun a new session, perhaps on another device, so earlier receipts may have gone to the former one. */
+    /**
+     * To be called when a person has begun a new session, perhaps on another device. Earlier receipts may have gone to the person's
+     * former device, so the latest one is sent again.
+     */
     sayAgain(peerDid: Did): void {
       const theirs = messagesOf(store.get().conversations, peerDid).filter(
         ({ isSelf, isSystem }) => !isSelf && !isSystem,
@@ -315,7 +347,7 @@ export function createReceipts({ store, services, now }: Deps) {
       if (theirs.length) this.arrived(peerDid, Math.max(...theirs.map(sharedIdOf)));
     },
 
-    /** A delivery of this person failed. It is retried, and their later ones wait for it. */
+    /** To be called when a delivery of this person has failed. Until it was processed, receipts only name messages from before it. */
     miss(did: Did, deliveryId: string): void {
       const entry = missing.get(did) ?? { deliveries: new Set() };
       entry.deliveries.add(deliveryId);
@@ -324,8 +356,8 @@ export function createReceipts({ store, services, now }: Deps) {
     },
 
     /**
-     * Asks again for missing messages. Failed deliveries that do not come again after this login never will: the gateway has dropped
-     * them, or had invented them.
+     * To be called after each login. Asks again for missing messages. Also gives up failed deliveries that do not arrive again after this
+     * login: the gateway has deleted them, or they were never real.
      */
     loggedIn(): void {
       for (const { from, latest } of writersToAsk(now())) {
@@ -338,13 +370,14 @@ export function createReceipts({ store, services, now }: Deps) {
       );
       if (!awaited.size) return;
       gone = setTimeout(() => {
-        // Without a connection, failed deliveries are given up after the next login at the earliest.
+        // Without a connection, the gateway could not send the failed deliveries again. So they are given up after the next login at the
+        // earliest.
         if (!isConnected(store.get(), services.session)) return;
         for (const [id, did] of awaited) if (!services.deliveryQueue.isOpen(id)) this.settle(did, id);
       }, MAILBOX_DELIVERY_TIMEOUT_MS);
     },
 
-    /** Later deliveries of this person no longer wait for the failed one. */
+    /** To be called when later deliveries of this person no longer wait for the failed one. */
     letPass(did: Did): void {
       const entry = missing.get(did);
       if (entry) entry.before ??= newest.get(did) ?? 0;

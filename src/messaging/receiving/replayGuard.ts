@@ -13,7 +13,10 @@ const refused = (reason: Extract<ReplayVerdict, { accepted: false }>['reason']):
   reason,
 });
 
-/** Senders choose envelope ids, and group members see each other's, so an id counts only together with its sender. */
+/**
+ * Identifies an envelope by its sender and its id. The id alone is not enough: senders choose the ids themselves, so somebody could reuse
+ * an id that they saw in a group.
+ */
 function idOf(envelope: unknown, deliveryId = ''): string {
   const { id, sender_did } = readFields(envelope) ?? {};
   const own = readText(id);
@@ -47,7 +50,8 @@ export function createReplayGuard(clock: () => number) {
     check,
 
     /**
-     * Only call signals must have a current time. Other envelopes may have waited at the gateway, and their sender's clock may be wrong.
+     * Decides whether an envelope is accepted. Only call signals must have a current time. Other envelopes may have waited at the
+     * gateway, or their sender's clock may be wrong.
      */
     checkEnvelope(envelope: unknown, deliveryId?: string): ReplayVerdict {
       const [fields, id] = [readFields(envelope), idOf(envelope, deliveryId)];
@@ -55,7 +59,7 @@ export function createReplayGuard(clock: () => number) {
       return id ? check(id, claimed ?? clock()) : { accepted: true };
     },
 
-    /** Lets a failed envelope come again. */
+    /** Forgets an envelope that could not be processed, so that it is accepted when it arrives again. */
     forgetEnvelope: (envelope: unknown, deliveryId?: string): void => void seenIds.delete(idOf(envelope, deliveryId)),
   };
 }

@@ -1,6 +1,7 @@
 /**
- * Notes which friends have the current version of the user's profile, so that a restart does not send it again. After a new session a
- * friend may have another device, and gets it again. Each friend has an entry of their own, because all tabs write here.
+ * Notes which friends have the current version of the user's profile, so that a restart does not send it again. After a new session, the
+ * friend may have another device, and gets the profile again. Each friend has a separate entry in local storage, because all tabs write
+ * there and would otherwise overwrite each other's changes.
  */
 import { readLocal, readLocalJson, removeLocal, writeLocal, writeLocalJson } from '../../device/localStore';
 import { randomHex } from '../../foundation/bytes';
@@ -13,12 +14,12 @@ const SENT_PROFILE_KEY = `${PROFILE_KEY}:told` as const;
 const keyOf = (did: Did) => `${SENT_PROFILE_KEY}:${normalizeDid(did)}` as const;
 
 /**
- * Gateways keep envelopes for 30 days. A user who was away for longer lost what friends changed. They get their profiles by sending
- * their own, which friends answer.
+ * Gateways keep envelopes for 30 days, so a user who was away for longer has missed new names and photos of friends. So the user's own
+ * profile is sent to all friends again after this time, because their apps answer with theirs.
  */
 const RESEND_PROFILE_AFTER_MS = 30 * 86_400_000;
 
-/** Returns the id of this version of the profile. Each change gets a new one, even if it restores an earlier profile. */
+/** Returns the id of this version of the profile. Each change gets a new id, even if it restores an earlier profile. */
 export function profileVersionOf(text: string, now: number): string {
   const last = readFields(readLocalJson(SENT_PROFILE_KEY));
   const [known, at] = [readText(last?.id), readTime(last?.at) ?? 0];

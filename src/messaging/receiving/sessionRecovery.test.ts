@@ -18,8 +18,8 @@ afterEach(() => {
 });
 
 /**
- * Opens a page on the new device. After it has sent this number of `envelopes`, its connection breaks. People in `unknown` have no keys
- * at the gateway.
+ * Opens the app on the new device. The connection breaks after `envelopes` envelopes were sent. People in `unknown` have no keys at the
+ * gateway.
  */
 function openPage({ envelopes = Number.POSITIVE_INFINITY, unknown = [] as Did[] } = {}) {
   const told: Did[] = [];
@@ -73,14 +73,14 @@ test('after the account has moved, every friend is told once, however often the 
   expect(await openPage().login()).toEqual([]);
 });
 
-test('the chat mentions a new session only if the user has no other explanation for it', async () => {
+test('the chat mentions a new session, except right after the account has moved to another device', async () => {
   const renew = async () => {
     const { recovery, store, reasons } = openPage();
     await recovery.renewSession(BEA, 'auto');
     return [reasons, Object.keys(store.get().conversations)];
   };
   expect(await renew()).toEqual([['BROKEN_STATE'], [BEA]]);
-  // A friend's message arrives before they know that the user is on a new device.
+  // The account has just moved to this device. So it is normal that a friend's message is still encrypted for the former device.
   markPendingDeviceTransfer();
   expect(await renew()).toEqual([['DEVICE_TRANSFER'], []]);
 });

@@ -1,6 +1,6 @@
 /**
- * Begins a new session with a person whose messages can no longer be decrypted, and reacts when a person begins one with the user.
- * Messages that had not arrived by then are sent again.
+ * Begins a new session with a person whose messages can no longer be decrypted, and handles new sessions that other people begin. After a
+ * new session, both apps send the messages again that the other one has not received.
  */
 import { type CryptoCode, codeOf } from '../../crypto/CryptoError';
 import type { Store } from '../../foundation/app';
@@ -36,7 +36,7 @@ const MAX_ANNOUNCED_SESSION_RETRIES = 3;
 export const DEVICE_TRANSFER_REASON = 'DEVICE_TRANSFER';
 /** After the first message that a person's app sends again, all others arrive within this time. */
 const MESSAGE_RESEND_DURATION_MS = 3_000;
-/** The gateway limits how many envelopes a device may send in a short time. */
+/** The pause between two new sessions, because the gateway limits how many envelopes a device may send in a short time. */
 const SESSION_RESET_INTERVAL_MS = 450;
 
 type Deps = {
@@ -63,7 +63,10 @@ const digitsOf = (number: string) => number.replace(/\D/g, '');
 /** Whether the crypto worker has decrypted this message before. */
 export const isDuplicateCryptoError = (error: unknown): boolean => codeOf(error) === 'repeat';
 
-/** Whether an error of the crypto worker means that a message can never be decrypted. Other errors may pass. */
+/**
+ * Whether an error of the crypto worker means that this device can never decrypt the message. After other errors, another attempt may
+ * succeed.
+ */
 const IS_UNDECRYPTABLE: Readonly<Record<CryptoCode, boolean>> = {
   'no session': true,
   unreadable: true,
@@ -82,18 +85,18 @@ export function isUnreadableError(error: unknown): boolean {
 export function createSessionRecovery({ store, services, now, nextMessageId }: Deps) {
   const failuresInARow = new Map<Did, number>();
   /**
-   * The last automatic attempt to renew each session. `at` is missing while the attempt waits until the person may be answered, or until
-   * the user touches this device.
+   * The last automatic attempt to begin a new session with each person. `at`: when the attempt was made. It is missing while the attempt
+   * waits: until this person may notice that the user is online, or until the user touches this device.
    */
   const attempts = new Map<Did, { at?: number; isRenewed: Promise<boolean> }>();
   const inRank = createRankedQueue();
   /**
-   * Leaves out strangers who must not notice that the user is online. They learn of the new session when their next message cannot be
-   * decrypted.
+   * Whether this contact is told of the new session now. Strangers who must not notice that the user is online are not: they get a new
+   * session when their next message cannot be decrypted.
    */
   const hearsOfSession = (contact: Contact) => hasSession(contact) && services.presenceGuard.mayAnswer(contact.did);
 
-  /** Whether the safety number differs from the one that the user compared. A new session alone does not change it. */
+  /** Whether the person's safety number is another one than the user has compared. A new session alone does not change the number. */
   async function hasOtherNumber(peerDid: Did): Promise<boolean> {
     const compared = verifiedRecordFor(store.get().verifiedPeers, peerDid);
     const number = compared && (await services.session?.crypto.safetyNumber(peerDid).catch(() => undefined));
@@ -120,18 +123,21 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     });
   }
 
-  /** Rejects if the person's keys cannot be fetched, or if the gateway does not accept the envelope. */
+  /**
+   * Begins a new session with this person. Rejects if the person's keys cannot be fetched, or if the gateway does not accept the
+   * envelope.
+   */
   async function beginSession(peerDid: Did, reason: string): Promise<void> {
     const { session, messageOutbox } = services;
     if (!session) throw new Error('Not connected');
     const envelope = await session.crypto.resetSession(peerDid, reason);
-    // Without this envelope, the person's next messages could not be decrypted. As a `service` envelope, it is not the first to be
-    // dropped from a full mailbox.
+    // Without this envelope, the person's next messages could not be decrypted. So it is marked as `service`, because gateways drop such
+    // envelopes last when a mailbox is full.
     const isSent = await session.gateway.deliverEnvelope({ ...envelope, notify: false, service: true });
     if (!isSent) throw new Error('The new session was not announced');
     services.otherDevice.noteRenewed(peerDid);
-    // The person may have another device, which lacks the user's profile. After a move of the user's own account, their device is the
-    // same.
+    // The person may have a new device, which lacks the user's profile, so send the profile again. That is not necessary if the session
+    // is only new because the user's own account has moved.
     if (reason !== DEVICE_TRANSFER_REASON) forgetProfileSent(peerDid);
     await messageOutbox.forgetEnvelopes(peerDid);
   }
@@ -139,7 +145,8 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
   /** Begins a new session, and mentions it in the chat if the user should know. Rejects like `beginSession`. */
   async function renewSession(peerDid: Did, variant: 'auto' | 'manual'): Promise<void> {
     if (variant === 'manual') await services.historyStore.clearAutoReset(peerDid);
-    // New sessions are normal for users of two devices, and after a move of the account, when friends still write to the former device.
+    // If the user has two devices, new sessions are normal. They are also normal after the account has moved to this device, as long as
+    // friends still write to the former one.
     const isExpected = variant === 'auto' && (services.otherDevice.isKnown() || isDeviceTransferPending());
     await beginSession(peerDid, isExpected ? DEVICE_TRANSFER_REASON : variant === 'auto' ? 'BROKEN_STATE' : 'MANUAL');
     await appendSessionNotice(peerDid, variant, { isExpected });
@@ -156,13 +163,13 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
       }
     } catch (error) {
       console.warn('[InboundDispatcher] auto session reset failed', error);
-      // The person's keys could not be fetched for a moment. Their message stays at the gateway until the next login, so this tries
-      // again by itself.
+      // Perhaps the person's keys could not be fetched for a moment. The undecrypted message will not arrive again before the next login,
+      // so try again after a minute.
       setTimeout(() => {
         if (attempts.get(peerDid) === attempt) void attemptFor(peerDid);
       }, MIN_AUTO_RESET_INTERVAL_MS);
     }
-    // Without a connection, the next login brings the message again, and must not wait for the former attempt.
+    // Without a connection, forget this attempt: the next login brings the message again, and a new attempt must not have to wait.
     if (!session?.gateway.isReady()) attempts.delete(peerDid);
     return false;
   }
@@ -187,7 +194,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
           }
           attempt.at = now();
           return new Promise<boolean>((resolve) => {
-            // Friends come first, so that they do not wait for many strangers with messages that nobody can decrypt.
+            // New sessions with friends are begun first, because many strangers may have sent messages that nobody can decrypt.
             void inRank(rankOf(store.get(), peerDid), () => renewIfAllowed(peerDid).then(resolve).then(rest));
           });
         }),
@@ -206,7 +213,8 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
 
   /**
    * Begins a new session with each of these people, because the account was restored or moved to this device. The chats do not mention
-   * it. `soft`: the account came from another device. Never rejects. Returns false if some of them could not be told.
+   * it. `soft`: the account was moved from another device, and not restored. Never rejects. Resolves with false if some of these people
+   * could not be reached.
    */
   async function resetAllPeerSessions(
     contacts: readonly Contact[],
@@ -228,7 +236,10 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     return isComplete;
   }
 
-  /** Continues until all friends have heard of this device, including those who are found in the account copy meanwhile. */
+  /**
+   * After the account has moved to this device, begins a new session with each friend. Continues until all friends know this device,
+   * including those who are only found later, in the account's copy at the gateway.
+   */
   async function tellOfTransfer(): Promise<void> {
     const heard = new Set(readToldFriends());
     const told = (did: Did) => {
@@ -237,9 +248,9 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     };
     while (isDeviceTransferPending()) {
       const others = store.get().contacts.filter((one) => hearsOfSession(one) && !heard.has(normalizeDid(one.did)));
-      // Friends who are added later are told then, because each change of the contacts starts this function again.
+      // If more friends are found later, they are told then, because each change of the contacts calls this function again.
       if (!others.length) return endDeviceTransfer();
-      // The next login tells the friends who could not be reached.
+      // Friends who could not be reached are told after the next login.
       if (!(await resetAllPeerSessions(others, { soft: true, told }))) return;
     }
   }
@@ -250,7 +261,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     renewSession,
     resetAllPeerSessions,
 
-    /** To be called after each login: friends still write to the device from which the account came. */
+    /** To be called after each login. If the account has moved to this device, tells the friends who still write to the former one. */
     finishDeviceTransfer(): Promise<void> {
       telling ??= tellOfTransfer().finally(() => {
         telling = undefined;
@@ -260,15 +271,17 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
 
     recordSuccess(peerDid: Did): void {
       failuresInARow.delete(normalizeDid(peerDid));
-      // After the first message, the other missing ones arrive within seconds.
+      // The person's app now sends the missing messages again. After the first one, all others arrive within seconds, so the chat then
+      // stops waiting for them.
       if (findContact(store.get().contacts, peerDid)?.owesTexts)
         setTimeout(() => setAwaitingMessages(peerDid, undefined), MESSAGE_RESEND_DURATION_MS);
       services.otherDevice.writesHere(normalizeDid(peerDid));
     },
 
     /**
-     * Resolves with true if this device cannot get the message any more, because a new session has begun. Its sender's app then sends it
-     * again. That may take until the user touches this device. If `isText`, the chat says that a message is on its way.
+     * To be called when a message could not be decrypted. Begins a new session, for which this may have to wait until the user touches
+     * this device. Resolves with true if there is a new session: the sender's app then sends the message again, and this copy is not
+     * needed any more. If `isText`, the chat says that a message is on its way.
      */
     async recordFailure(peerDid: Did, error: unknown, relayedAt: number, isText: boolean): Promise<boolean> {
       if (!isUnreadableError(error)) return false;
@@ -279,14 +292,15 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
       console.warn('[SessionRecovery] unreadable message', did, failures, codeOf(error));
       announce(did, failures);
       const isRenewed = await attemptFor(did);
-      // The chat stops waiting for missing messages if the person has written in the new session by now.
+      // If the person has already written in the new session, the missing messages have arrived, so the chat does not say that it waits
+      // for them.
       if (isRenewed && isText && failuresInARow.has(did)) setAwaitingMessages(did, true);
       return isRenewed;
     },
 
     /**
-     * The person has begun a new session. It counts as known here only after the messages that they had not received are waiting to be
-     * sent again.
+     * To be called when a person has begun a new session. Resolves only after the messages that this person has not received are in the
+     * outbox again. The delivery is confirmed after that, so a closed page loses nothing.
      */
     async peerRenewedSession(peerDid: Did, reason: string): Promise<void> {
       const { session, messageOutbox } = services;

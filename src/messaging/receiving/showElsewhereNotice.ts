@@ -13,17 +13,18 @@ type Deps = {
 };
 
 /**
- * Adds a notice to the chat if a message arrived that only another device of the user can decrypt, as soon as that device is connected.
- * The notice does not count as unread, because this device never learns what was read there. One notice covers all such messages since
- * the last one that this device could read.
+ * To be called when a message arrived that only another device of the user can decrypt. As soon as that device is connected, adds a
+ * notice to the chat here. The notice does not count as unread, because this device is never told what the user has read on the other
+ * one. If several such messages arrive in a row, there is one notice for all of them.
  */
 export async function showElsewhereNotice({ store, services }: Deps, { senderDid, relayedAt }: Arrival): Promise<void> {
   const { otherDevice } = services;
   const isInList = () => findContact(store.get().contacts, senderDid) !== undefined;
-  // Only for contacts, because strangers could fill the memory with notices that wait.
+  // Only for people in the contact list, because strangers could otherwise fill the memory with notices that wait for the other device.
   if (!otherDevice.isKnown() || !isInList()) return;
   await otherDevice.whenOnline();
-  // After a new session, the sender's app sends the message again to this device.
+  // No notice is needed if this device has begun a new session since, because the sender's app then sends the message again to this
+  // device.
   if (otherDevice.hasRenewedSince(senderDid, relayedAt) || !isInList()) return;
   const row = systemRow(senderDid, relayedAt, encodeSessionNoticeControl('elsewhere'));
   store.set('conversations', (all) =>

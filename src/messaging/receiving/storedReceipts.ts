@@ -1,6 +1,7 @@
 /**
- * Stores how far receipts are due, and how far they were sent: ids of messages, per person, and in groups per member. What is due stays
- * until the gateway has it, across restarts. It is in local storage, because a page that is being closed has no time for a database.
+ * Stores which receipts have to be sent and which were sent. For each person, and for each member of a group, that is the id of the
+ * latest message that the receipt covers. A receipt that has to be sent stays stored until the gateway has it, even after a restart. All
+ * of this is in local storage, because a page that is being closed has no time to write to a database.
  */
 import {
   type LocalName,
@@ -20,19 +21,20 @@ export const LAST_RECEIPT_KEY: LocalKey = 'halvex_last_receipt_v1';
 export const DUE_RECEIPTS_KEY = 'halvex_due_receipts_v1' satisfies LocalKey;
 
 /**
- * Each name is written by one tab only, so no tab overwrites another's changes: "read" by the tab in which the user reads, the others by
- * the leading tab.
+ * The names in local storage. Each is written by one tab only, so that no tab overwrites another's changes: `read` by the tab in which
+ * the user reads, the others by the leading tab.
  */
 const RECEIPT_STORAGE_NAMES = {
-  /** Receipts for messages that were read, as far as the gateway has them. */
+  /** The "read" receipts that the gateway has accepted. */
   told: LAST_RECEIPT_KEY,
   read: `${DUE_RECEIPTS_KEY}:read`,
   arrived: `${DUE_RECEIPTS_KEY}:arrived`,
 } as const satisfies Record<string, LocalName>;
 
 /**
- * Limits the number of stored receipts, because groups have many members, and the blocklist and the app lock need the same storage.
- * Those that changed longest ago are dropped. Sent receipts stay longer than due ones, because they would otherwise be sent again.
+ * Limits the number of stored receipts, because groups have many members, and the blocklist and the app lock need the same storage. If
+ * there are more, those that changed longest ago are dropped. More entries are kept for receipts that were sent (`told`), because a
+ * receipt whose entry is missing would be sent again.
  */
 const MAX_RECEIPT_ENTRIES: Partial<Record<keyof typeof RECEIPT_STORAGE_NAMES, number>> = { read: 1_000, told: 2_000 };
 
@@ -45,9 +47,9 @@ const normalize = (map: unknown): ReceiptMap =>
   });
 
 export function createStoredReceipts() {
-  /** Receipts that did not fit into local storage. */
+  /** Lists that could not be written, because local storage is full. They are kept in memory. */
   const unwritten: Partial<Record<keyof typeof RECEIPT_STORAGE_NAMES, ReceiptMap>> = {};
-  /** A cache of the stored receipts, because every message that arrives asks for them. */
+  /** A cache of the stored lists, because every arriving message needs them. */
   const known: Partial<Record<keyof typeof RECEIPT_STORAGE_NAMES, { text: string | null; map: ReceiptMap }>> = {};
 
   function load(name: keyof typeof RECEIPT_STORAGE_NAMES): ReceiptMap {
@@ -63,7 +65,7 @@ export function createStoredReceipts() {
     if (isWritten) known[name] = { text, map };
   }
 
-  /** Receipts cover all earlier messages, so an entry never goes back to a lower id. */
+  /** Stores receipts. An entry is only replaced by one with a higher id, because a receipt covers all earlier messages. */
   function raiseAll(name: keyof typeof RECEIPT_STORAGE_NAMES, receipts: ReceiptMap): void {
     const map = load(name);
     const news = Object.entries(receipts).filter(([key, upTo]) => upTo > (map[key] ?? 0));
@@ -82,7 +84,7 @@ export function createStoredReceipts() {
     raise: (name: keyof typeof RECEIPT_STORAGE_NAMES, key: string, upTo: MessageId): void =>
       raiseAll(name, { [key]: upTo }),
 
-    /** Removes an entry, unless it has been raised to a higher id meanwhile. */
+    /** Removes the entry of a receipt that was sent, unless a receipt for a later message has to be sent by now. */
     settle(name: keyof typeof RECEIPT_STORAGE_NAMES, key: string, upTo: MessageId): void {
       const { [key]: due, ...others } = load(name);
       if (due !== undefined && due <= upTo) save(name, others);
@@ -90,14 +92,14 @@ export function createStoredReceipts() {
   };
 }
 
-/** Higher than the number of unread messages that a conversation keeps. */
-const MAX_SEEN_MESSAGES = 10_000;
+/** Limits the ids that are read from storage. A conversation never has this many unread messages. */
+const MAX_STORED_READ_MESSAGE_IDS = 10_000;
 const seenName = (did: Did) => `${DUE_RECEIPTS_KEY}:seen:${did}` as const;
-const seenIn = (name: LocalName) => readList(readLocalJson(name), MAX_SEEN_MESSAGES, readTime) ?? [];
+const seenIn = (name: LocalName) => readList(readLocalJson(name), MAX_STORED_READ_MESSAGE_IDS, readTime) ?? [];
 
 /**
- * Messages that the user has read but that may still be stored as unread, by conversation. All their ids are listed, because a later
- * message may have a lower id.
+ * For each conversation, the messages that the user has read but that may still be stored as unread. Lists the ids of all of them,
+ * because a message with a lower id may arrive later and still be unread.
  */
 export const seenRows = {
   all: (): [Did, readonly MessageId[]][] => {

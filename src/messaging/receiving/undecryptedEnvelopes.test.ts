@@ -76,7 +76,7 @@ test('a device that was off gets all messages, although another device could not
   goOnline(laptop);
   await eventually(() => expect(texts(laptop, ann)).toContain(written.at(-1)));
   expect(texts(laptop, ann)).not.toContain(written[0]);
-  // This message names the one before it, so the laptop notices the gap and asks for the missing ones.
+  // Each message names the one before it. So when this one arrives, the laptop notices that messages are missing, and asks for them.
   await ann.services.messageSender.send(laptop.did, { body: 'welcome back' });
   await eventually(() => expect(texts(laptop, ann)).toEqual(['unsent', 'hi', ...written, 'welcome back']));
   expect(texts(phone, ann)).toEqual([]);

@@ -10,32 +10,38 @@ import type { Standing } from '../contacts/standing';
 
 const MAX_UNDECRYPTED_BYTES = 2_000_000;
 /** Smaller envelopes count as this many bytes, because gateways also limit the number of envelopes. */
-const MIN_COUNTED_BYTES_PER_ENVELOPE = 1_000;
-/** When the limit is exceeded, this much is kept. That leaves some room, because each clean-up goes through all envelopes. */
+const MIN_BYTES_COUNTED_PER_ENVELOPE = 1_000;
+/**
+ * When the limit is exceeded, envelopes are given up until this many bytes are left. That is well below the limit, so that the next
+ * clean-up, which is slow, is not needed soon.
+ */
 const UNDECRYPTED_BYTES_AFTER_CLEANUP = 1_800_000;
 
-/** A friend, or a whole class of other senders who share one quota, because anybody can invent more of them. */
+/**
+ * To whom an envelope is counted. Each friend has a separate quota. Members of shared groups, strangers and blocked people have one quota
+ * per kind, because anybody can create more accounts.
+ */
 type Owner = Did | Standing;
 type Entry = { owner: Owner; deliveryId: string; size: number; isService: boolean };
 const shares = { ownerOf: ({ owner }: Entry) => owner, sizeOf: ({ size }: Entry) => size };
 
 /**
  * `release` gets the deliveries that the gateway may delete. If a message is lost by that, the device that could have decrypted it
- * notices the gap, and asks the writer's app for it.
+ * notices that it is missing, and asks the writer's app to send it again.
  */
 export function createUndecryptedEnvelopes(release: (deliveryIds: string[]) => void) {
-  /** Undecrypted envelopes since the last login. */
+  /** The envelopes that this device could not decrypt since the last login. */
   let entries: Entry[] = [];
   let bytes = 0;
 
   return {
     add(owner: Owner, { delivery_id: deliveryId, envelope }: InboundDelivery): void {
       if (!deliveryId) return;
-      const size = Math.max(MIN_COUNTED_BYTES_PER_ENVELOPE, JSON.stringify(envelope).length);
+      const size = Math.max(MIN_BYTES_COUNTED_PER_ENVELOPE, JSON.stringify(envelope).length);
       entries.push({ owner, deliveryId, size, isService: envelope.service === true });
       bytes += size;
       if (bytes <= MAX_UNDECRYPTED_BYTES) return;
-      // Messages are given up before signals, because nobody asks for an unsending or edit that was lost.
+      // Give up messages before signals: a lost message is noticed and sent again, but a lost unsending or edit is not.
       const inOrder = entries.toSorted((a, b) => Number(a.isService) - Number(b.isService));
       const kept = new Set(trimLargestShares(inOrder, UNDECRYPTED_BYTES_AFTER_CLEANUP, shares));
       release(entries.flatMap((entry) => (kept.has(entry) ? [] : entry.deliveryId)));
@@ -54,7 +60,7 @@ export type UndecryptedEnvelopes = ReturnType<typeof createUndecryptedEnvelopes>
 
 declare module '../../foundation/app' {
   interface Services {
-    /** Envelopes to this user alone. Messages of groups have a limit of their own. */
+    /** Limits the undecrypted envelopes that were sent to this user alone. For messages to groups, there is a separate limit. */
     undecryptedEnvelopes: UndecryptedEnvelopes;
   }
 }

@@ -1,4 +1,4 @@
-/** Counts unread messages, and has the user notified and receipts sent for those that arrive. */
+/** Counts unread messages. Also starts notifications for messages that arrive, and receipts for those that the user reads. */
 import type { AppState, Services, Store } from '../../foundation/app';
 import { includesDid, isAgentDid, isGroupDid, normalizeDid } from '../../foundation/did';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
@@ -12,7 +12,7 @@ import { seenRows } from './storedReceipts';
 export type UnreadOptions = {
   /** The message's id in its conversation. */
   id: MessageId;
-  /** The members of a group who are mentioned. Only these are notified. */
+  /** The members whom a group message mentions. If there are any, only these members are notified. */
   mentions?: readonly Did[];
 };
 
@@ -22,8 +22,8 @@ export const unreadOptions = (message: ChatMessage): UnreadOptions => ({
 });
 
 /**
- * The newest message of each person. The last one in the list may not be the newest: messages that waited for long stand lower than
- * newer ones.
+ * Finds the newest message of each person. That is not always the last one in the conversation, because a message that waited for a long
+ * time stands below newer ones.
  */
 function newestOf(messages: readonly ChatMessage[], did: Did): ReadonlyMap<Did, MessageId> {
   const [isGroup, newest] = [isGroupDid(did), new Map<Did, MessageId>()];
@@ -31,7 +31,7 @@ function newestOf(messages: readonly ChatMessage[], did: Did): ReadonlyMap<Did, 
     const sender = isGroup ? normalizeDid(message.senderDid) : did;
     const id = sharedIdOf(message);
     if (message.isSelf || !message.senderDid || id <= (newest.get(sender) ?? 0)) continue;
-    // An answer of the assistant may be newer than a message of the friend that nobody has seen yet.
+    // Skip answers of the assistant: a receipt that covers one could also cover a message of the friend that the user has not seen yet.
     if (isAgentDid(message.senderDid)) continue;
     if (!messageContent(message).control && !message.isSystem) newest.set(sender, id);
   }
@@ -49,7 +49,7 @@ declare module '../../foundation/app' {
 type Deps = {
   store: Store;
   services: Pick<Services, 'otherTabs' | 'receipts' | 'stateSaver' | 'offlineCatchUp'> & {
-    /** Shows and removes notifications for messages that arrive. */
+    /** `arrived` shows a notification for a message, and `seen` removes those of a conversation. */
     incoming: { arrived(did: Did, news: { id: MessageId; isMentioned?: boolean }): void; seen(did: Did): void };
   };
   isVisible?(): boolean;
@@ -58,10 +58,13 @@ type Deps = {
 export function createUnread({ store, services, isVisible = () => !globalThis.document?.hidden }: Deps) {
   const isRead = (did: Did) => isBeingRead(store.get(), did, isVisible());
 
-  /** Messages that arrived while their conversation was open in this tab. The other tabs count them as unread. */
+  /**
+   * Messages that arrived while the user had their conversation open in this tab. The other tabs count them as unread until this tab
+   * tells them.
+   */
   const cameIntoView = new Map<Did, MessageId[]>();
 
-  /** Notes that these messages were read, because the page may be closed before the conversation is stored. */
+  /** Notes in local storage that these messages were read, because the page may be closed before the conversation is stored. */
   function keepSeen(did: Did, ids: readonly MessageId[]) {
     const key = normalizeDid(did);
     seenRows.add(key, ids);
@@ -69,7 +72,10 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
   }
 
   return {
-    /** Updates the counts whenever messages change. Only messages are stored, not the counts. Returns the undo. */
+    /**
+     * Begins to update the number of unread messages whenever messages change. The numbers are not stored, because they can be counted
+     * again. Returns the undo.
+     */
     start(): () => void {
       let counted: Partial<Pick<AppState, 'conversations' | 'contacts'>> = {};
       const count = () => {
@@ -120,7 +126,10 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
       keepSeen(did, unread);
     },
 
-    /** Marks messages as read that an earlier page had no time to store as such. To be called after stored conversations were loaded. */
+    /**
+     * To be called after the stored conversations were loaded. Marks messages as read if the user has read them on an earlier page, which
+     * was closed before it could store that.
+     */
     clearSeen(): void {
       for (const [did, ids] of seenRows.all()) {
         store.set('conversations', (all) => markRead(all, did, new Set(ids)));
@@ -128,7 +137,7 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
       }
     },
 
-    /** The user has read these messages in another tab. */
+    /** To be called when the user has read these messages in another tab. */
     readElsewhere(did: Did, ids: readonly MessageId[]): void {
       const seen = new Set(ids);
       store.set('conversations', (all) => markRead(all, did, seen));
@@ -136,7 +145,7 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
       services.receipts.readElsewhere(newestOf(rows, did), isGroupDid(did) ? did : undefined);
     },
 
-    /** Tells the senders how far the user has read the open conversation. Nothing is sent while the conversation is not visible. */
+    /** Starts "read" receipts for this conversation, if the user has it open and can see it. */
     maybeSendReceiptForThread(did: Did, messages = messagesOf(store.get().conversations, did)): void {
       if (!isRead(did)) return;
       services.incoming.seen(did);
@@ -144,10 +153,10 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
       if (seen) {
         cameIntoView.delete(normalizeDid(did));
         services.otherTabs.postRead(did, seen);
-        // The leading tab may store these messages as unread, and be closed before it hears that they were read.
+        // Note it here as well: the leading tab may store these messages as unread, and be closed before it is told that they were read.
         if (!store.get().isCryptoLeader) keepSeen(did, seen);
       }
-      // No receipts in a group to which a stranger has added the user.
+      // Members of a stranger's group get no receipts before the user has written there.
       const isGroup = isGroupDid(did);
       if (isGroup && findContact(store.get().contacts, did)?.unconfirmed) return;
       services.receipts.readAll(newestOf(messages, did), isGroup ? did : undefined);

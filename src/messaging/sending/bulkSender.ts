@@ -1,4 +1,7 @@
-/** Sends a text to many people, encrypted for each of them. People who cannot be reached are retried with backoff, and never given up. */
+/**
+ * Sends a text to many people, encrypted for each of them. If somebody cannot be reached, later calls try again, with longer and longer
+ * pauses, and never give up.
+ */
 import type { Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
 import { forEachInParallel } from '../../foundation/forEachInParallel';
@@ -6,20 +9,23 @@ import type { CipherEnvelope, Did } from '../../foundation/records';
 import type { Accepted } from '../../gateway/connectionRequest';
 import { isConnected, type Session } from '../session';
 
-/** The longest pause between retries for one person, whose account may no longer exist. */
+/** The longest pause between two attempts to reach one person. It is long, because the person's account may no longer exist. */
 const MAX_RETRY_DELAY_MS = 600_000;
 
 type Gateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'deliverFanout'>;
 type Deps = {
   store: Store;
   services: { session: { crypto: Pick<Session['crypto'], 'encrypt'>; gateway: Gateway } | null };
-  /** The name of the calling service, for the log. */
+  /** The name of the calling service, which is written into the console with each warning. */
   sender: string;
-  /** For how many people a text is encrypted and sent in parallel. Looking up keys can take long, and other messages wait meanwhile. */
+  /**
+   * For how many people a text is encrypted and sent at the same time. One after the other would be slow, because looking up a person's
+   * keys can take long.
+   */
   maxParallel: number;
 };
 
-/** Adds the fields that say what the envelope is for, and gives it to the gateway. */
+/** A function that sends an envelope to the gateway, after it has added fields that say what the envelope is for. */
 export type GiveToGateway = (gateway: Gateway, envelope: CipherEnvelope) => Promise<Accepted>;
 
 export function createBulkSender({ store, services, sender, maxParallel: atOnce }: Deps) {
@@ -53,7 +59,7 @@ export function createBulkSender({ store, services, sender, maxParallel: atOnce 
   return {
     isReady,
 
-    /** Returns the people who got the text. Skips people whose last attempt has just failed. */
+    /** Sends the text, and returns the people to whom it was sent. Skips people whose pause after a failed attempt is not over yet. */
     async deliverToEach(dids: readonly Did[], text: string, handOver: GiveToGateway): Promise<Did[]> {
       const reached: Did[] = [];
       const isDue = (did: Did) => !pauseFor(did);
@@ -66,7 +72,10 @@ export function createBulkSender({ store, services, sender, maxParallel: atOnce 
     /** The time in ms until one of these people can be tried again. */
     pauseFor: (dids: readonly Did[]): number => Math.max(1_000, Math.min(...dids.map(pauseFor))),
 
-    /** Lets these people be tried again at once, after news of them or a new connection. Returns true if one of them had to wait. */
+    /**
+     * Ends the pauses of these people, because they have sent something or there is a new connection. Returns true if there was such a
+     * pause.
+     */
     tryAgain: (dids: readonly Did[] = [...failures.keys()]): boolean =>
       dids.filter((did) => failures.delete(normalizeDid(did))).length > 0,
   };

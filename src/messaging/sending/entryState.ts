@@ -15,9 +15,9 @@ import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelop
 import type { NewJob, QueueJob } from './persistentQueue';
 
 export type EntryState =
-  /** Only this device has the message or signal. */
+  /** The message or signal was not sent yet, so only this device has it. */
   | { name: 'written' }
-  /** The message or signal must be encrypted for a new session. Its reader may already have a copy from the old one. */
+  /** The message or signal must be encrypted for a new session and sent again. Its reader may already have a copy from the old session. */
   | { name: 'owed' }
   /**
    * Encrypted and sent; the gateway may have it. A retry uses the same envelope, so that the gateway recognises the duplicate.
@@ -30,46 +30,61 @@ export type EntryState =
    * the envelope id of that message: if the gateway knows the id, it answers with the earlier time at which it accepted the message.
    */
   | { name: 'asking'; envelopeId: string; takenLateAt: Time }
-  /** The gateway has the message. Its outbox entry stays while the disk is full, because the new status cannot be stored. */
+  /**
+   * The gateway has the message or signal. The entry is still here because the disk is full, so the new status of the message cannot be
+   * stored.
+   */
   | { name: 'taken'; at: Time; envelopeId?: string }
   /** An unsending or edit that came too late, so readers ignore it. It has yet to be undone on this device. */
   | { name: 'late' };
 
 type Common = QueueJob & {
   isGroup: boolean;
-  /** What gets encrypted: an encoded message or signal. */
+  /** The encoded message or signal, which will be encrypted. */
   text: string;
   state: EntryState;
   /** When this message or signal was first sent. */
   leftAt?: Time;
-  /** The message was also sent in an earlier session, so its reader may already have it. */
+  /** Set if this message or signal was also sent in an earlier session, so that its reader may already have it. */
   isAgain?: true;
-  /** How many sessions the reader has begun while this entry waited. Shows whether it was encrypted for an old one. */
+  /**
+   * How many new sessions the reader has begun while this entry waited. If the number changes while the entry is being encrypted, it was
+   * encrypted for an old session.
+   */
   sessions?: number;
 };
-/** A message in the outbox. It has the same id in its conversation. */
+/** An outbox entry with a message, which has the same id in its conversation. */
 export type TextEntry = Common & {
   notify?: undefined;
-  /** When the writer edited this message before it was sent. Readers are not told of such edits. */
+  /** If the writer edited this message before it was sent, when that was. Readers are not told of such edits. */
   editedAt?: Time;
 };
-/** The message that a signal unsends or edits. */
+/** What is stored about the message that a signal unsends or edits. */
 export type Changes = {
-  /** The message before this change, and before earlier edits that were never sent. */
+  /** The message as it was before this change, and also before earlier edits that were never sent. */
   former: ChatMessage;
-  /** The envelope of the changed message, if nobody knows whether the gateway has it. */
+  /** The envelope id of the changed message. Only set if it is not known whether the gateway has that message. */
   envelopeId?: string;
-  /** When the gateway first accepted the signal. Readers count from that time, even if the signal is sent again for a new session. */
+  /**
+   * When the gateway first accepted this signal. That time says whether the signal came in time, even if it is sent again for a new
+   * session.
+   */
   takenAt?: Time;
 };
-/** A signal, recognised by `notify: false`: it shows no notification, and is not listed in the conversation. */
+/**
+ * An outbox entry with a signal. `notify: false` tells it from a message: a signal causes no notification, and is not listed in the
+ * conversation.
+ */
 export type SignalEntry = Common & {
   notify: false;
   changes?: Changes;
 };
 export type MessageOutboxEntry = TextEntry | SignalEntry;
 
-/** An entry before it is stored. `former`: the message that it unsends or edits, before the change. `state` is "written" by default. */
+/**
+ * What is needed to make an outbox entry. `former`: if it unsends or edits a message, that message as it was before. `state` is "written"
+ * by default.
+ */
 export type NewEntry = Pick<Common, 'id' | 'conversationId' | 'isGroup' | 'text'> & {
   notify?: false;
   former?: ChatMessage;
@@ -123,7 +138,10 @@ const isUnchanged = (entry: MessageOutboxEntry, from: MessageOutboxEntry) =>
 
 const isOutdated = ({ state }: MessageOutboxEntry) => state.name === 'sealed' && state.isOutdated === true;
 
-/** Returns null if the entry leaves the outbox, and the same entry if the event does not concern it. */
+/**
+ * Returns the entry after an event. Returns null if the entry has to be removed from the outbox, and the same object if the event changes
+ * nothing.
+ */
 export function next(entry: MessageOutboxEntry, event: EntryEvent): MessageOutboxEntry | null {
   const { state } = entry;
   switch (event.name) {
@@ -145,12 +163,12 @@ export function next(entry: MessageOutboxEntry, event: EntryEvent): MessageOutbo
       return { ...entry, state: after, changes: { ...entry.changes, takenAt: event.at } };
     }
     case 'accepted':
-      // Keep an outbox entry that was encrypted again since, or has to be.
+      // Keep the entry if it was encrypted again since this envelope was sent, or still has to be.
       return envelopeIdOf(entry) === event.envelopeId && !isOutdated(entry) ? null : entry;
     case 'attempt failed': {
       const attempts = entry.attempts + 1;
       if (!event.retriesForever && attempts >= MESSAGE_OUTBOX_MAX_ATTEMPTS) return null;
-      // The gateway refused the envelope, so nobody has it.
+      // The gateway refused the envelope, so nobody has it, and it counts as never sent.
       const isFree = event.retriesForever && state.name === 'sealed';
       return { ...entry, attempts, lastAttemptAt: event.at, state: isFree ? { name: 'written' } : state };
     }

@@ -1,6 +1,6 @@
 /**
- * Readers accept an unsending or edit only for two minutes after the message. This device shows the change at once, and undoes it if the
- * gateway got it too late or has no room for it, so that both sides show the same.
+ * Readers accept an unsending or edit only if the gateway got it within two minutes after the message. This device shows the change at
+ * once. If the change reaches the gateway too late, this device undoes it, so that the writer and the readers see the same.
  */
 import type { Store } from '../../foundation/app';
 import type { ChatMessage } from '../../foundation/records';
@@ -27,11 +27,11 @@ type Deps = {
   resending: Pick<Resending, 'sendRestored'>;
 };
 
-/** The present version of the user's message. */
+/** Finds the present version of the user's message, of which `former` is an earlier one. */
 const findCurrent = (messages: readonly ChatMessage[], former: ChatMessage) =>
   findOwn(messages, sharedIdOf(former), former.senderDid);
 
-/** Undoes an unsending or edit. Other news of the message stays, such as that it was read. */
+/** Undoes an unsending or edit of a message. What has changed otherwise stays, for example that the message was read. */
 const withChangeUndone = (message: ChatMessage, former: ChatMessage): ChatMessage => {
   const { text, recalled, isEdited, editedAt, editHistory } = former;
   // Unsending a message also unpins it. If the unsending is undone, the pin comes back.
@@ -40,7 +40,7 @@ const withChangeUndone = (message: ChatMessage, former: ChatMessage): ChatMessag
   return { ...message, ...words, pinned };
 };
 
-/** Whether no reader knows of this unsending or edit yet. */
+/** Whether this unsending or edit has not reached any reader yet. */
 const isUnseen = ({ state: { name } }: MessageOutboxEntry) =>
   name === 'written' || name === 'asking' || name === 'late';
 
@@ -48,13 +48,16 @@ export function createLateChanges({ store, services, now, update, resending }: D
   const messageOf = ({ conversationId }: MessageOutboxEntry, former: ChatMessage) =>
     findCurrent(messagesOf(store.get().conversations, conversationId), former);
 
-  /** Whether the gateway did not know the unsent message, and accepted its unsending under the same envelope id. */
+  /**
+   * For an unsending in the state "asking", which was sent under the envelope id of its message: whether the gateway did not know that
+   * id, and so accepted the unsending in place of the message.
+   */
   const hasReplacedMessage = ({ state }: MessageOutboxEntry, answeredAt: number): boolean =>
     state.name === 'asking' && answeredAt > state.takenLateAt;
 
   /**
-   * Whether no reader ever got the unsent message. A receipt proves that one did, even if the gateway has forgotten the message after a day
-   * or a restore.
+   * Whether no reader ever got the unsent message. If there is a receipt, a reader has it, even if the gateway no longer knows the
+   * message, because a day has passed or it was restored from a copy.
    */
   function isMessageUnknown(entry: MessageOutboxEntry, answeredAt: number): boolean {
     const former = changesOf(entry)?.former;
@@ -63,22 +66,25 @@ export function createLateChanges({ store, services, now, update, resending }: D
     return hasReplacedMessage(entry, answeredAt) && status !== 'delivered' && status !== 'read';
   }
 
-  /** Whether readers ignore this unsending or edit as too late, if the gateway accepted it at `answeredAt`. */
+  /** Whether this unsending or edit is too late for its readers, if the gateway accepted it at `answeredAt`. */
   function isLate(entry: MessageOutboxEntry, answeredAt: number): boolean {
     const { text, state } = entry;
     const { former, takenAt: firstTakenAt = answeredAt } = changesOf(entry) ?? {};
-    // Readers accept the change if any copy of it came in time, or while the gateway doubted its clock.
+    // An unsending or edit may have been sent twice, for an old and a new session. Readers accept it if one of the two was in time, so
+    // the earlier time counts.
     const takenAt = Math.min(firstTakenAt, answeredAt);
     if (!former || isMessageUnknown(entry, answeredAt)) return false;
     const message = messageOf(entry, former) ?? former;
-    // Without an answer, the gateway may have the message since it was first sent, which can be long after it was written.
+    // If it is not known when the gateway accepted the message, use the time at which it was first sent. That can be long after it was
+    // written.
     const sentAt = message.takenAt ?? Math.max(acceptedAtOf(message), former.leftAt ?? 0);
     const isOpen = parsePeerControl(text)?.kind === 'edit' ? withinEditWindow : withinRecallWindow;
-    // Readers compare in the same way, because a message id may be a little ahead of the gateway's clock.
+    // A message's id may be a little ahead of the gateway's clock, so the change never counts as older than the message. Readers do the
+    // same.
     return !isOpen(sentAt, Math.max(state.name === 'asking' ? state.takenLateAt : takenAt, sentAt));
   }
 
-  /** Later edits and unsendings of the same message. */
+  /** Finds later edits and unsendings of the same message in the outbox. */
   const changesAfter = ({ createdAt }: MessageOutboxEntry, former: ChatMessage, entries: Entries) =>
     Object.values(entries).flatMap((later) => {
       const changes = changesOf(later);
@@ -86,7 +92,10 @@ export function createLateChanges({ store, services, now, update, resending }: D
       return isLater ? [{ id: later.id, changes }] : [];
     });
 
-  /** Whether another change of the message waits behind this edit. After an unsending, other changes have no effect. */
+  /**
+   * Whether the outbox has a later edit or unsending of the same message. Always false for an unsending, because later changes have no
+   * effect.
+   */
   async function isChangedAgain(entry: MessageOutboxEntry): Promise<boolean> {
     const former = changesOf(entry)?.former;
     if (!former || parsePeerControl(entry.text)?.kind !== 'edit') return false;
@@ -94,8 +103,9 @@ export function createLateChanges({ store, services, now, update, resending }: D
   }
 
   /**
-   * Readers accept this change. If a later edit comes too late, the message goes back to this one, even if the later edit was made in a tab
-   * that did not know it yet. Changes after an unsending are removed, because undoing one of them would show the message again.
+   * Called when an edit or unsending came in time. If a later edit comes too late, the message must then return to this version, even if
+   * the later edit was made in a tab that did not know this one. After an unsending, later changes are removed from the outbox, because
+   * undoing one of them would show the message again.
    */
   function confirmChange(entry: MessageOutboxEntry, entries: Entries): void {
     const control = parsePeerControl(entry.text);
@@ -113,8 +123,8 @@ export function createLateChanges({ store, services, now, update, resending }: D
   }
 
   /**
-   * Notes that this change came too late. Later changes of the message then go back to the same version. Returns true if the change must be
-   * undone now.
+   * Notes that this unsending or edit came too late. If later changes of the same message are undone too, they then restore the same
+   * version. Returns true if this change must be undone now.
    */
   function markTooLate(entry: MessageOutboxEntry, entries: Entries, takenAt: number): boolean {
     const former = changesOf(entry)?.former;
@@ -133,12 +143,12 @@ export function createLateChanges({ store, services, now, update, resending }: D
     if (!former) return;
     const isLater = ({ recalled, editedAt = 0 }: ChatMessage) =>
       control?.kind === 'edit' && (recalled || editedAt > (control.editedAt ?? 0));
-    // Whether the message still shows the change that came too late, or earlier edits: the change removed these from the outbox, so nobody
-    // has them.
+    // Whether the message still has to be restored. That is also so if it only shows an earlier edit: the late change has removed that
+    // edit from the outbox, so no reader has it.
     const isStillChanged = (message: ChatMessage) =>
       (message.recalled || message.editedAt !== former.editedAt) && !isLater(message);
     const { conversations } = store.get();
-    // Readers still have a message if the user has left the group or deleted the chat.
+    // True if the user has left the group or deleted the chat. The readers still have the message.
     const isGone = !messageOf(entry, former);
     store.set('conversations', (all) =>
       updateMessages(all, conversationId, (messages) => {
@@ -148,20 +158,22 @@ export function createLateChanges({ store, services, now, update, resending }: D
           : messages;
       }),
     );
-    // If a newer edit or unsending has replaced this change, nothing is undone, so there is nothing to report.
+    // Tell the user. If a newer edit or unsending has replaced this change, nothing was undone, so there is nothing to tell.
     if (store.get().conversations !== conversations || (isGone && control?.kind === 'recall'))
       services.toast(translate(control?.kind === 'edit' ? 'toast.editTooLate' : 'toast.recallTooLate'));
   }
 
   /**
-   * Undoes an unsending or edit that came too late. Removes its outbox entry last, so that the next page repeats this if the page closes.
+   * Undoes an unsending or edit that came too late. Removes its outbox entry last. If the page is closed before that, the next page finds
+   * the entry and undoes the change.
    */
   async function undo(entry: MessageOutboxEntry): Promise<void> {
-    // Another tab may have stored the unsending or edit just before it was closed.
+    // Read the conversation again, because another tab may have stored the unsending or edit just before it was closed.
     await services.stateSaver.reread([entry.conversationId]);
-    // Read the entry again: an earlier edit of the message may have just been refused, and changed the version to go back to.
+    // Read the entry again: an earlier edit of the message may also have come too late, which changes the version that has to be
+    // restored.
     showUndone((await update((entries) => entries[entry.id])) ?? entry);
-    // Other tabs may show the unsending or edit as pending.
+    // Remove the "pending" mark, because other tabs may still show it.
     const former = changesOf(entry)?.former;
     if (former)
       services.stateSaver.changeMessages([
@@ -177,14 +189,18 @@ export function createLateChanges({ store, services, now, update, resending }: D
     if (isRestored && entry.sessions && !entry.isGroup) await resending.sendRestored(former, entry.conversationId);
   }
 
-  /** Whether the gateway can be asked for the message that this change unsends. Former members cannot send to a group. */
+  /**
+   * Whether this device can ask the gateway if it has the unsent message. It asks by sending the unsending again, and only members can
+   * send something to a group.
+   */
   function canAskGateway({ isGroup, conversationId }: MessageOutboxEntry): boolean {
     const { groups, myIdentity: me } = store.get();
     return !isGroup || isGroupMember(findGroup(groups, conversationId), me?.did);
   }
 
   /**
-   * Undoes a change that no reader has and that all of them would ignore by now. Returns true if it was undone: then it must not be sent.
+   * Undoes an unsending or edit before it is sent, if it is too late by now and readers would ignore it. Returns true if it was undone
+   * and must not be sent.
    */
   async function undoOverdue(entry: MessageOutboxEntry): Promise<boolean> {
     const changes = changesOf(entry);
@@ -198,9 +214,10 @@ export function createLateChanges({ store, services, now, update, resending }: D
       const former = stored && changesOf(stored)?.former;
       if (!former || !isUnseen(stored)) return undefined;
       if (stored.state.name === 'late') return stored;
-      // The message itself still waits. The gateway will get its unsending or edit right after it, and so in time.
+      // The message itself was not sent yet. The gateway will get the unsending or edit right after the message, and so in time.
       if (entries[former.id]) return undefined;
-      // Without an envelope id, the unsending is undone at once, instead of asking the gateway for the message.
+      // Remove the envelope id, so that the unsending is undone at once. With it, the gateway would first be asked whether it has the
+      // message.
       const withoutEnvelope = { ...stored, changes: { former } } as MessageOutboxEntry;
       return markTooLate(withoutEnvelope, entries, now()) && entries[entry.id];
     });

@@ -1,4 +1,7 @@
-/** Sends the outbox entries of a conversation, in the order in which they were written. First attempts and retries both use `leave`. */
+/**
+ * Sends the outbox entries of a conversation, in the order in which they were written. The function `leave` is used for first attempts
+ * and for retries.
+ */
 import type { Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
 import type { ExtensionPoints } from '../../foundation/features';
@@ -23,7 +26,7 @@ import type { Sealing } from './sealing';
 import type { HandedOver, Outcome, Settling } from './settling';
 import type { Waiting } from './waitingSignals';
 
-/** Result of sending. "sent": the gateway has the message. "parked": it will be sent later, automatically. */
+/** The result of sending a message or signal. "sent": the gateway has the message. "parked": it will be sent later, automatically. */
 export type SendResult = { outcome: Outcome; error?: unknown };
 
 /** The delay before the next attempt to send, by the number of attempts so far. */
@@ -52,20 +55,24 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
   const { sealing, settling, rows, lateChanges, effects, resending } = deps;
   const batches = createResendBatches({ store, now });
   const inTurnOf = createQueues();
-  /** Ids of outbox entries that this tab is sending right now, or must not send. */
+  /** Ids of outbox entries that `leave` must skip: this tab is sending them right now, or the user is just unsending them. */
   const inFlight = new Set<MessageId>();
   const newMessages = new Map<MessageId, NewMessage>();
-  /** People who have just begun a new session: the messages that they lack are being put back into the outbox. */
+  /**
+   * People who have just begun a new session. Nothing is sent to them until the messages that they lack are in the outbox again, because
+   * those have to be sent first.
+   */
   const preparingResends = new Map<Did, Promise<void>>();
 
   const canBeSent = (entry: MessageOutboxEntry) => !entry.isGroup || services.features.outbound.groups !== undefined;
   const dueAt = ({ lastAttemptAt, attempts }: MessageOutboxEntry): Time =>
-    // `lastAttemptAt` is in the future: the clock was set back since.
+    // If `lastAttemptAt` is in the future, the clock was set back since. Then try at once.
     lastAttemptAt === undefined || lastAttemptAt > now() ? 0 : lastAttemptAt + outboxBackoffMs(attempts);
 
   /**
-   * Gives one entry to the gateway. Returns before the gateway answers, so that the next entry can follow. Null if the entry was removed
-   * meanwhile, and "not yet" if its reader has begun a new session: the messages that they lack go first.
+   * Encrypts one entry and gives it to the gateway. Resolves before the gateway answers, so that the next entry can follow. Resolves with
+   * null if the entry was removed meanwhile. Resolves with "not yet" if its reader has begun a new session, because the messages that the
+   * reader lacks have to be sent first.
    */
   async function handOver(entry: MessageOutboxEntry): Promise<HandedOver | 'not yet' | null> {
     const { state } = entry;
@@ -80,7 +87,7 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
       if (sealed) entries[entry.id] = sealed;
       return sealed;
     });
-    // The outbox entry was removed or is being undone, here or in another tab.
+    // The entry was removed, or came too late and is being undone, here or in another tab.
     if (!current || current.state.name === 'late') return null;
     if (current.sessions !== entry.sessions || preparingResends.has(normalizeDid(entry.conversationId)))
       return 'not yet';
@@ -92,7 +99,10 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
     return { envelopeId, leftAt, arrivedBefore: rows.arrivedBefore(entry), accepted: deliver() };
   }
 
-  /** Handles a failed encryption. A message that the user has just written fails at once; later attempts are retried in the background. */
+  /**
+   * Handles a failed encryption. A message that the user has just written fails at once, because the user can react. All others are
+   * retried in the background.
+   */
   async function settleEncryptionError(entry: MessageOutboxEntry, error: unknown): Promise<SendResult> {
     console.warn('[MessageOutbox] attempt failed', error);
     if (!newMessages.get(entry.id)?.mayFail)
@@ -105,7 +115,7 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
   async function settle(entry: MessageOutboxEntry, sent: HandedOver | null): Promise<SendResult> {
     if (!sent) return { outcome: 'sent' };
     void rows.markIfSlow(entry, sent.accepted);
-    // The page in which a message or signal was written already shows its effect.
+    // If the message or signal was not written in this page, show its effect here.
     if (!newMessages.has(entry.id)) {
       const accepted = changesOf(entry) ? await sent.accepted : true;
       // Skip an unsending or edit that came too late, because another tab may have undone it.
@@ -115,7 +125,8 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
   }
 
   async function leaveInOrder(did: Did): Promise<Promise<SendResult>[]> {
-    // Storing a message may take longer than storing a later signal that refers to it.
+    // Wait until all new messages are stored. Otherwise a signal could be sent before the message to which it refers, because it may be
+    // stored faster.
     await Promise.allSettled([...newMessages.values()].map(({ stored }) => stored));
     const left: Promise<SendResult>[] = [];
     const { entries, isEarly } = await look();
@@ -123,14 +134,15 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
     for (const entry of entries) {
       if (entry.conversationId !== did || !canBeSent(entry) || isEarly(entry)) continue;
       if (inFlight.has(entry.id)) {
-        // The reader has begun a new session since. The entry is sent again after the gateway's answer, before all others.
+        // This entry is on its way, but its reader has begun a new session since. After the gateway's answer it is sent again, and all
+        // later entries have to wait for that.
         if (entry.state.name === 'owed') break;
         continue;
       }
       const newMessage = newMessages.get(entry.id);
       if (!isReady() || preparingResends.has(normalizeDid(did)) || (newMessage && !newMessage.isStored)) break;
       if (dueAt(entry) > now()) {
-        // Later messages wait for the retry of this one. After five attempts they overtake it.
+        // Later messages wait until this one was retried. After five attempts, they no longer wait.
         if (entry.attempts < MESSAGE_OUTBOX_MAX_ATTEMPTS) break;
         continue;
       }
@@ -146,7 +158,8 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
       const settled = couldNotEncrypt ? settleEncryptionError(entry, sent.error) : settle(entry, sent);
       const delivery = settled
         .catch((error): SendResult => {
-          // The outbox entry stays and is sent again. The gateway recognises the duplicate.
+          // The gateway's answer could not be stored. So the entry stays in the outbox and is sent again, and the gateway recognises the
+          // duplicate.
           console.warn('[MessageOutbox] not noted yet', error);
           return { outcome: 'parked' };
         })
@@ -160,19 +173,20 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
 
   return {
     beginBatches: batches.begin,
-    /** Sends nothing to this person until `work` is done. */
+    /** Runs `work`, and sends nothing to this person meanwhile. */
     async pauseWhile(did: Did, work: () => Promise<void>): Promise<void> {
       const key = normalizeDid(did);
       const working = work();
       preparingResends.set(key, working);
-      // The person may begin another session meanwhile.
+      // Only end the pause if no other one has begun, because the person may have begun another session meanwhile.
       await working.finally(() => preparingResends.get(key) === working && preparingResends.delete(key));
     },
-    /** The ids of outbox entries that this tab must not send. */
+    /** The ids of outbox entries that `leave` must skip. */
     inFlight,
 
     /**
-     * Registers a message that the user has just written. With `mayFail` it fails at once if its reader has no keys, instead of waiting.
+     * Registers a message that the user has just written. `mayFail`: if the message cannot be encrypted, for example because its reader
+     * has no keys, it fails at once instead of waiting.
      */
     begin(id: MessageId, stored: Promise<unknown>, mayFail: boolean): NewMessage {
       const newMessage: NewMessage = { stored, mayFail };
@@ -188,7 +202,7 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
     end: (id: MessageId): void => void newMessages.delete(id),
     /** Resolves once a message that was just written is in the outbox. */
     whenStored: async (id: MessageId): Promise<void> => void (await newMessages.get(id)?.stored.catch(() => undefined)),
-    /** The gateway's answer to a message that was just written in this tab. Undefined for all others. */
+    /** The outcome of sending a message that was just written in this tab. Undefined for all other messages. */
     answerTo: (id: MessageId): Promise<SendResult> | undefined => newMessages.get(id)?.delivery,
     /** Whether this tab is sending the message, or is about to. */
     isLeaving: (id: MessageId): boolean => inFlight.has(id) || newMessages.has(id),
@@ -200,7 +214,10 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
       return waiting.length ? Math.min(...waiting.map(dueAt)) : undefined;
     },
 
-    /** Resolves once everything that is due was given to the gateway. The promises in its result resolve when the gateway has answered. */
+    /**
+     * Sends everything that is due in this conversation. Resolves once all of it was given to the gateway. Each promise in the result
+     * resolves when the gateway has answered.
+     */
     leave: (did: Did): Promise<Promise<SendResult>[]> => inTurnOf(did, () => leaveInOrder(did)),
   };
 }

@@ -14,8 +14,11 @@ import { changesOf, type MessageOutboxEntry } from './entryState';
 import type { Jobs } from './persistentQueue';
 import { contentFromEntry } from './waitingMessages';
 
-/** A disappearing message that is sent within this time keeps the expiry with which it was written. */
-const EXPIRY_TOLERANCE_MS = 1_000;
+/**
+ * A disappearing message lasts from the moment at which it is sent. If that is less than this after it was written, its end is not
+ * changed.
+ */
+const MIN_EXPIRY_CHANGE_MS = 1_000;
 /** An unsending or edit that the gateway accepts within this time is never marked as pending. */
 const PENDING_MARK_DELAY_MS = 2_000;
 
@@ -30,15 +33,15 @@ type Attempt = Pick<MessageOutboxEntry, 'id' | 'conversationId' | 'notify' | 'is
 type Answer = { isDoubted?: boolean; leftAt?: Time; arrivedBefore?: Time };
 
 export function createLeavingRows({ store, services, now, update }: Deps) {
-  /** The message of an outbox entry. Undefined for signals, which are not listed in the conversation. */
+  /** Finds the message of an outbox entry in its conversation. Returns undefined for signals, which are not listed there. */
   function rowOf({ id, conversationId, notify }: Attempt): ChatMessage | undefined {
     if (notify === false) return undefined;
     return messagesOf(store.get().conversations, conversationId).find((row) => row.isSelf && row.id === id);
   }
 
   /**
-   * Keeps a message below those that the user had sent before it. They may stand lower here than for their readers, because nobody knows
-   * which attempt their readers got.
+   * Returns a place for a message that is not above those that the user had sent before it. This device may show those lower than their
+   * readers do, because it does not know which attempt to send them has arrived.
    */
   const belowEarlierMessages = (place: Time, former: ChatMessage, did: Did): Time =>
     Math.max(
@@ -53,7 +56,8 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
     const { conversationId: did } = entry;
     const former = changesOf(entry)?.former;
     const row = former && rowOf({ id: former.id, conversationId: did, notify: undefined });
-    // Remove the "pending" mark even if this tab does not show it, because another tab may.
+    // A mark that is already there is not set again. Removing one is always stored, because another tab may show it even if this one does
+    // not.
     if (!row || (isWaiting && row.isChangeWaiting)) return;
     services.stateSaver.changeMessages([{ did, id: row.id, to: { isChangeWaiting: isWaiting || undefined } }]);
   }
@@ -74,14 +78,14 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
 
   return {
     /**
-     * Prepares an entry that nobody has yet: the time of a disappearing message begins now, and quotes of messages that were just unsent
-     * are emptied. An entry that somebody may have is never changed.
+     * Prepares a message that is sent for the first time: the time of a disappearing message begins now, and the quote is emptied if the
+     * quoted message was unsent. A message that its reader may already have is not changed.
      */
     prepareToSend<E extends MessageOutboxEntry>(waiting: E): E {
       if (waiting.state.name !== 'written' || waiting.notify === false) return waiting;
       const thread = messagesOf(store.get().conversations, waiting.conversationId);
       const row = rowOf(waiting);
-      // The page may have closed after it emptied the quote in the conversation, and before it did so in the outbox.
+      // The quote may already be empty in the conversation but not in the outbox, because the page was closed in between.
       const isEmptied = row && messageContent(row).reply?.text === '';
       const isGone: IsGone = (name) => isEmptied || isTemporary(findMessage(thread, name) ?? {});
       const [entry = waiting] = withoutQuotesOf(isGone, [waiting]);
@@ -89,12 +93,13 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
       if (expireAt === undefined) return entry;
       // The id is the time at which the message was written, so the message lasts from `entry.id` to `expireAt`.
       const end = now() + expireAt - entry.id;
-      if (Math.abs(end - expireAt) < EXPIRY_TOLERANCE_MS) return entry;
+      if (Math.abs(end - expireAt) < MIN_EXPIRY_CHANGE_MS) return entry;
       return { ...entry, text: encodeRichMessage({ ...message, expireAt: end }) };
     },
 
     /**
-     * Shows the message as it is sent, in case the page closed right after an edit. A newer edit stays, because it will be sent as well.
+     * Shows the message as it is sent. It can differ from the one in the conversation if the page was closed right after an edit. A newer
+     * edit in the conversation stays, because it will be sent as well.
      */
     showSentVersion({ text: before }: MessageOutboxEntry, entry: MessageOutboxEntry): void {
       const row = rowOf(entry);
@@ -102,7 +107,7 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
       services.stateSaver.changeMessages([{ did: entry.conversationId, id: entry.id, to: contentFromEntry(entry) }]);
     },
 
-    /** Shows a failed message at the time of its failure, so that it does not stand above what others wrote meanwhile. */
+    /** Moves a failed message to the place of the time at which it failed, so that it does not stand above what others wrote meanwhile. */
     showFailed({ id, conversationId: did, notify }: Pick<Attempt, 'id' | 'conversationId' | 'notify'>): void {
       const row = rowOf({ id, conversationId: did, notify });
       if (!row || !isWaiting(row)) return;
@@ -113,14 +118,14 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
 
     markPending,
 
-    /** Others have the unsending or edit, so it is no longer pending. */
+    /** Removes the "pending" mark of an unsending or edit, because the gateway has it. */
     unmarkPending: (entry: MessageOutboxEntry): void => markChange(entry, false),
 
     hasMarks: (): boolean => pendingMarks().length > 0,
 
     /**
-     * Removes "pending" marks of unsendings and edits that no longer wait. One tab may set a mark while another one notes that the gateway
-     * accepted the change.
+     * Removes "pending" marks of unsendings and edits that no longer wait. Such marks can be left over if one tab sets the mark while
+     * another tab notes that the gateway has accepted the change.
      */
     removeOldMarks(entries: Jobs<MessageOutboxEntry>): void {
       const waiting = new Set(Object.values(entries).map((entry) => changesOf(entry)?.former.id));
@@ -137,7 +142,7 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
       if (!isTaken) await markPending(entry);
     },
 
-    /** The present time, if the reader already has the message from an earlier attempt to send it. */
+    /** Returns the present time if the reader already has the message from an earlier attempt to send it, and otherwise undefined. */
     arrivedBefore(entry: MessageOutboxEntry): number | undefined {
       const row = rowOf(entry);
       const status = row?.reported ?? row?.status;
@@ -145,8 +150,8 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
     },
 
     /**
-     * Moves an accepted message to the place where its readers have it. A message that was sent again keeps its place. `isDoubted`: the
-     * gateway doubts its clock. `arrivedBefore`: see `HandedOver`.
+     * Called when the gateway has accepted a message. Moves the message to the place where its readers see it. A message that was sent
+     * again keeps its place. `isDoubted`: the gateway doubts its clock. `arrivedBefore`: see `HandedOver`.
      */
     noteTaken(
       { id, conversationId: did, notify, isAgain }: Attempt,
@@ -156,13 +161,14 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
       const row = rowOf({ id, conversationId: did, notify });
       if (!row) return;
       if (row.takenAt !== undefined) {
-        // Other tabs show "sending" since the message was sent again. Its stored status is still "sent", so reading that would not update
-        // them.
+        // Tell the other tabs that the message was sent again. They show it as "sending", and would not find out from the disk, where its
+        // status has remained "sent".
         const to = { status: row.reported ?? 'sent', reported: undefined } as const;
         if (row.status === 'sending') services.stateSaver.changeMessages([{ did, id, to }]);
         return;
       }
-      // The gateway has forgotten that it accepted this message before, and names a later time than the one that its reader knows.
+      // If the reader had the message before this attempt, the gateway has forgotten that it accepted the message, and now names a later
+      // time than the one that the reader knows.
       const isForgotten = arrivedBefore <= answeredAt;
       const takenAt = isAgain || isForgotten ? Math.min(leftAt, answeredAt) : answeredAt;
       const left = isDoubted ? placeOf(id, leftAt) : placeTaken(placeOf(id, leftAt), takenAt);

@@ -11,12 +11,12 @@ const NOT_JOINED_REFUSALS = {
   outdated: 'sendErr.groupOutdated',
 } as const;
 
-/** Some reasons for not sending a message are also shown as a toast. */
+/** The reason why the user may not write. `toast`: the reason is also shown as a toast. */
 type PostRefusal = Refusal & { toast?: true };
 
 /**
- * Why the user may not write here, for `refusalText`; null if they may. Applies to everything that is sent: typed, resent, forwarded,
- * attached or scheduled.
+ * Returns why the user may not write in this conversation, in the form for `refusalText`. Returns null if the user may write. Applies to
+ * everything that is sent: typed, resent, forwarded, attached or scheduled.
  */
 export function mayPost(thread: Contact, groups: readonly GroupRecord[], me: Did, now: number): PostRefusal | null {
   const away = whyActionsAreRefused();

@@ -30,13 +30,13 @@ export function mentionedDids(text: string, candidates: readonly MentionCandidat
   return everybody ? candidates.map(({ did }) => did) : dids;
 }
 
-/** Whether a text mentions everybody, as by "@all". */
+/** Whether a text mentions everybody in the group, for example by "@all". */
 export const mentionsEveryone = (text: string): boolean => mentionsIn(text, []).everybody;
 
-/** A name as it is written after "@" in a mention, without the "~" that marks the names of strangers. */
+/** Returns a name as it is written after "@" in a mention: without the "~" that marks the names of strangers. */
 export const mentionNameOf = (name: string): string => name.trim().replace(/^[@~]+/, '');
 
-/** All names by which a text can mention this person. The composer offers the first one, because all members know it. */
+/** All names by which a text can mention this person. The composer offers the first one, because it is the name that all members see. */
 export const mentionNamesOf = (contacts: readonly Contact[], did: Did): string[] => [
   mentionNameOf(givenName(did, contacts)),
   mentionNameOf(displayNameForDid(contacts, did)),

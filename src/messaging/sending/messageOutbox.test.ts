@@ -32,7 +32,7 @@ keepQuiet();
 beforeEach(() => void vi.useFakeTimers({ now: T }));
 afterEach(() => void vi.useRealTimers());
 
-/** A simulated tab that also stores its conversations. */
+/** Opens a simulated tab, which also stores its conversations on the disk. */
 async function openTab(kv: Kv) {
   const tab = outboxHarness(kv);
   const historyStore = createHistoryStore({ kv, contactStore: createContactStore({ kv }), now: Date.now });
@@ -57,7 +57,7 @@ test('messages written offline are sent once and in order, also after a reload',
   const kv = createMemoryKv();
   const offline = outboxHarness(kv);
   offline.world.isOnline = false;
-  // The page closed before it stored the last message in its conversation.
+  // The page was closed before it stored the last message in its conversation, so that message is only in the outbox.
   const ids = [T, T + 1, T + 2, T + 9];
   for (const id of ids) expect((await offline.outbox.deliver(offline.text(id))).outcome).toBe('parked');
   expect(await offline.outbox.flush()).toEqual({ sent: 0, failed: 0 });
@@ -93,7 +93,7 @@ test('a message that a closed tab had no time to send is sent by another tab', a
   void closed.outbox.deliver(closed.text(T));
   await vi.advanceTimersByTimeAsync(0);
   await other.outbox.wakeWhenDue();
-  // The second tab waits before it sends the message, because the first one may only be slow.
+  // The second tab waits for a second before it sends the message, because the first tab may only be slow.
   expect(other.world.relayed).toEqual([]);
   await vi.advanceTimersByTimeAsync(1_000);
   expect(other.world.relayed).toEqual([`text ${T}`]);
@@ -162,7 +162,7 @@ test('a message that was written by a fast clock stands above its answer, also f
 
 const textOf = (body: string) => encodeRichMessage({ body, id: T });
 
-/** A simulated tab with one stored message of the user. */
+/** Opens a simulated tab whose conversation contains one message of the user, which is stored. */
 async function writeText(kv: Kv, status: MessageStatus) {
   const tab = await openTab(kv);
   tab.world.isOnline = false;
@@ -172,7 +172,7 @@ async function writeText(kv: Kv, status: MessageStatus) {
 }
 
 test.each(['before the message was written', 'after it was edited'])(
-  'a message that was edited while it waited is shown once and with its new text, even if its page closed early, by a tab opened %s',
+  'if a page is closed after a waiting message was edited, another tab shows the message once and with its new text (that tab was opened %s)',
   async (opened) => {
     const kv = createMemoryKv();
     const before = await openTab(kv);
@@ -193,7 +193,7 @@ test.each([
   ['unsent', encodeRecallControl(T), { recalled: true }],
   ['given a reaction', encodeReactionControl(T, '👍', ME), { reactions: [{ emoji: '👍', dids: [ME] }] }],
 ])(
-  'a message that was %s right before its page closed is also changed in the tab that sends the signal',
+  'if a page is closed right after a message was %s, the tab that sends the signal also changes the message',
   async (_what, text, expected) => {
     const kv = createMemoryKv();
     const other = await openTab(kv);
@@ -207,7 +207,7 @@ test.each([
   },
 );
 
-test('the time of a disappearing message begins when it is first sent, and does not begin again with a retry', async () => {
+test('a disappearing message lasts from the moment at which it is first sent, and a retry does not change that', async () => {
   const { outbox, store, world } = outboxHarness();
   const text = encodeRichMessage({ body: 'psst', id: T, expireAt: T + 30_000 });
   const row = message(T, text, { isSelf: true, status: 'sending', expireAt: T + 30_000 });
@@ -226,7 +226,7 @@ test('the time of a disappearing message begins when it is first sent, and does 
   ]);
 });
 
-test('a message that was sent over a dying connection stands at the same place for its writer and its reader', async () => {
+test('a message that was sent over a failing connection has the same place in the chat for its writer and its reader', async () => {
   const hour = 3_600_000;
   const cases: [what: string, takenAt: number, place: number, said?: Partial<ChatMessage>, againAt?: number][] = [
     ['accepted only an hour later', T + hour, T + hour - 10_000],
@@ -266,7 +266,7 @@ test('a message that was sent over a dying connection stands at the same place f
   }
 });
 
-test('a message that waited tells its readers its place, which does not depend on the gateway’s clock', async () => {
+test('a message that waited for a connection has a place in the chat that does not depend on the gateway’s clock', async () => {
   for (const lateMs of [20, 4_000, 100_000]) {
     vi.setSystemTime(T);
     const { outbox, store, world, text } = outboxHarness();
@@ -384,7 +384,7 @@ test('an unsent message that waits is never sent, even if it is just being encry
   await outbox.deliver(text(T + 1));
   expect([taken, world.relayed]).toEqual([[true], []]);
 
-  // The gateway may have this message, so its reader has to be told.
+  // This message was sent, and the gateway may have it. So its reader has to be told that it was unsent.
   world.encrypt = async () => {};
   world.accepts = () => false;
   await outbox.deliver(text(T + 2));
@@ -400,12 +400,12 @@ test('an edited message that waits is sent with its new text and the same id', a
   const { outbox, services, world, text } = outboxHarness();
   world.isOnline = false;
   const envelope = encodeRichMessage({ body: 'helo', id: T, expireAt: T + 9 });
-  // The first edit comes while the message is being stored.
+  // The user edits the message for the first time while it is being stored.
   vi.spyOn(services.stateSaver, 'save').mockImplementationOnce(async () => void (await outbox.rewrite(T, 'hallo', T)));
   await outbox.deliver({ ...text(T), text: envelope });
   expect(await outbox.rewrite(T, 'hello', T)).toBe(true);
   world.isOnline = true;
-  // Another edit comes while the message is being encrypted.
+  // The user edits the message again while it is being encrypted.
   world.encrypt = async (_did, sealing) => {
     if (decodeEnvelope(sealing).body === 'hello') await outbox.rewrite(T, 'hello!', T);
   };
@@ -427,7 +427,7 @@ test('signals show no notification and are not listed, and a deleted conversatio
   expect(world.envelopes.map(({ notify }) => notify)).toEqual([false, true]);
 });
 
-test('waiting signals also take effect on the device that sends them, if the page had closed before it stored that', async () => {
+test('a waiting signal also takes effect on the device that sends it, if the page was closed before it stored the effect', async () => {
   const { outbox, store, world } = outboxHarness();
   store.set('contacts', [person(BEA, 'Bea')]);
   const shown: unknown[] = [];
@@ -440,7 +440,7 @@ test('waiting signals also take effect on the device that sends them, if the pag
   for (const [i, text] of controls.entries())
     await outbox.enqueue({ id: T + 10 + i, conversationId: BEA, isGroup: false, text, notify: false });
   await outbox.flush();
-  // The user's second reaction has replaced the first one.
+  // The user's second reaction has replaced the first one, which is therefore never sent.
   expect(world.relayed).toEqual(controls.toSpliced(3, 1));
   expect(store.get().contacts[0]?.expireAfterSec).toBe(300);
   const [unsent, reactedTo, edited] = [...store.get().conversations[BEA]!].sort((a, b) => a.id - b.id);
@@ -540,7 +540,7 @@ test('a missing message that is sent again is encrypted for the session that its
   expect(world.envelopes.map(({ id }) => id)).toEqual(['envelope 3']);
 });
 
-test('a message that was on its way when its reader began a new session is sent again', async () => {
+test('a message that was being sent when its reader began a new session is sent again', async () => {
   const { outbox, world, text, statuses } = outboxHarness();
   let accept = (_word: true) => {};
   world.accepts = () => new Promise<true>((resolve) => (accept = resolve));
@@ -601,7 +601,7 @@ test('messages are sent again in batches, and a reader who keeps beginning new s
   expect(await left(10_000)).toBe(30);
   services.peerSignals.applyPeerDelivered(BEA, ids[29]!);
   expect(await left(2_000)).toBe(30);
-  // The reader's app may send no receipts, so the next batch of messages leaves after a minute.
+  // The reader's app may send no receipts, so the next batch of messages is sent after a minute.
   expect(await left(50_000)).toBe(0);
   expect(await left(10_000)).toBe(30);
 });
@@ -618,7 +618,7 @@ test('a message that is sent again for a new session stays above a later one, fo
   await outbox.deliver({ ...text(id), text: last });
   await outbox.sendAgain(BEA);
   const taken: number[] = [];
-  // The gateway is so slow that the outbox looks for due entries several times meanwhile.
+  // The gateway answers so slowly that the outbox looks several times for entries to send.
   world.accepts = async () => {
     await new Promise((resolve) => setTimeout(resolve, 3_000));
     return taken.push(Date.now()) && taken.at(-1)!;
@@ -630,11 +630,11 @@ test('a message that is sent again for a new session stays above a later one, fo
   expect(world.relayed.map((sent) => decodeEnvelope(sent).body)).toEqual([`text ${T}`, 'last']);
   const rows = store.get().conversations[BEA]!.filter(({ status }) => status === 'sent');
   expect(rows.map((sent) => sent.id)).toEqual([T, id]);
-  // The reader may have the message since it was first sent.
+  // The message stands at the time at which it was first sent, because the reader may have received it then.
   expect(shownAt(rows[0]!)).toBe(T);
 });
 
-test('messages whose page closed before the gateway’s answer keep their order, even if a receipt arrives between the next answers', async () => {
+test('messages keep their order if their page was closed before the gateway’s answer, even if a receipt arrives between the answers to the retries', async () => {
   const { outbox, services, store, world, text } = outboxHarness();
   world.accepts = () => false;
   for (const id of [T, T + 1]) await outbox.enqueue({ ...text(id), text: encodeRichMessage({ id, body: `${id}` }) });
@@ -766,7 +766,7 @@ test.each<[how: string, isMarkedAtOnce: boolean, hinder: (world: World) => void]
   expect(new Set(marks)).toEqual(new Set([true]));
   expect(next.store.get().conversations[BEA]![0]!.isChangeWaiting).toBeUndefined();
 
-  // Another tab marks the change as pending a moment too late.
+  // Another tab has marked the change as pending just after the gateway had accepted it. The mark is removed again.
   next.store.set('conversations', store.get().conversations);
   await next.outbox.failLost();
   expect(next.store.get().conversations[BEA]![0]!.isChangeWaiting).toBeUndefined();
@@ -799,7 +799,7 @@ test('messages that wait for a blocked person are not sent, even if the page clo
   expect([world.relayed, await outbox.getPendingCount()]).toEqual([[], 0]);
 });
 
-test('the user is told that an unsending came too late, even if the chat was deleted meanwhile', async () => {
+test('the user is told that a message could not be unsent in time, even if the chat was deleted meanwhile', async () => {
   const { outbox, store, world } = outboxHarness();
   const former = store.get().conversations[BEA]![0]!;
   world.isOnline = false;
@@ -835,7 +835,7 @@ test('a receipt for later messages covers an earlier one that was sent, and none
   expect(statuses()?.slice(0, 2)).toEqual(['read', 'sent']);
 });
 
-test('a message that was unsent too late is shown again, even if another tab undoes the unsending at the same moment', async () => {
+test('if a message was unsent too late for its readers, the unsending is undone once, even if two tabs do that at the same moment', async () => {
   for (const isMarked of [true, false]) {
     const kv = createMemoryKv();
     const { outbox, store, world } = outboxHarness(kv);
@@ -854,20 +854,20 @@ test('a message that was unsent too late is shown again, even if another tab und
   }
 });
 
-test('an unsending that reaches the gateway right after its message is in time, even if another tab wrote the message before a long outage', async () => {
+test('an unsending that reaches the gateway right after its message is accepted by readers, even if another tab wrote the message long before', async () => {
   const { outbox, store, services, world } = outboxHarness();
   const [former] = store.get().conversations[BEA]!;
   const [text, takenAt] = [encodeRecallControl(T), T + 3_600_000];
   const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
   applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
   world.accepts = () => takenAt;
-  // By then, the other tab has stored when the gateway accepted the message.
+  // When this tab reads the conversation again, the other tab has stored when the gateway accepted the message.
   services.stateSaver.reread = async () => services.stateSaver.changeMessages([{ did: BEA, id: T, to: { takenAt } }]);
   await outbox.deliver({ id: T + 9, conversationId: BEA, isGroup: false, notify: false, text, former });
   expect(store.get().conversations[BEA]!.find(({ id }) => id === T)?.recalled).toBe(true);
 });
 
-test('an unsending is in time if its message waited in the same dead connection, even if the page closes right then', async () => {
+test('readers accept an unsending if its message waited in the same dead connection, even if the page is closed right then', async () => {
   const kv = createMemoryKv();
   const { outbox, store, services, world, text } = outboxHarness(kv);
   const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
@@ -894,16 +894,16 @@ test('an unsending is in time if its message waited in the same dead connection,
 });
 
 test.each([
-  ['has', 180_000, T],
-  ['has', 600_000, T + 2_000],
-  // The message waited in a dead connection, so the gateway accepted it together with its unsending.
-  ['got together with its unsending', 180_000, T + 180_000, undefined, true],
-  ['never got', 180_000, undefined],
-  ['never got', 600_000, undefined],
-  // The reader has confirmed the message.
-  ['forgot', 90_000_000, undefined, 'delivered' as const],
+  ['has the message', 180_000, T],
+  ['has the message', 600_000, T + 2_000],
+  // The message was written into a dead connection, so the gateway gets it only now, together with its unsending.
+  ['gets the message together with its unsending', 180_000, T + 180_000, undefined, true],
+  ['never got the message', 180_000, undefined],
+  ['never got the message', 600_000, undefined],
+  // The reader has confirmed the message, so the gateway must have had it.
+  ['has forgotten the message', 90_000_000, undefined, 'delivered' as const],
 ])(
-  'the gateway’s answer tells whether an unsending is in time, for a message that it %s, %i ms later',
+  'the gateway’s answer decides whether an unsending is undone: the gateway %s, and the unsending is sent after %i ms',
   async (_what, lateMs, takenAt, said?: 'delivered', isInTime = takenAt === undefined && !said) => {
     const { outbox, store, services, world, text } = outboxHarness();
     const rows = () => store.get().conversations[BEA]!;
@@ -925,13 +925,13 @@ test.each([
     expect(isOfText()).toBe(true);
     const row = rows().find((one) => sharedIdOf(one) === T)!;
     expect([row.id, Boolean(row.recalled)]).toEqual([T, isInTime]);
-    // The message stands where its readers have it.
+    // The message stands at the same place as for its readers.
     if (takenAt) expect(shownAt(row)).toBe(Math.max(T, takenAt - 5_000));
     expect(await outbox.getPendingCount()).toBe(0);
   },
 );
 
-test('a message that waited for an hour can be unsent right after it was sent, even if the gateway has lost its answer and its memory', async () => {
+test('a message that waited for an hour can be unsent right after it was sent, even if the gateway has forgotten the message', async () => {
   const { outbox, store, services, world, text } = outboxHarness();
   await outbox.enqueue(text(T));
   await vi.advanceTimersByTimeAsync(3_600_000);
@@ -952,7 +952,7 @@ test.each([
   ['got, though its answer was lost', 3],
   ['has confirmed', 1],
 ])(
-  'a message that the gateway %s, and that was unsent too late, is sent again for its reader’s new session',
+  'if the unsending of a message came too late, the message is sent again for its reader’s new session (it is a message that the gateway %s)',
   async (what, times) => {
     const { outbox, store, services, world, text } = outboxHarness();
     const isConfirmed = what === 'has confirmed';
@@ -978,7 +978,7 @@ test.each([
   ['in time', T + 20, 1],
   ['too late', T + 3_600_000, 2],
 ])(
-  'an edit from a tab that did not know of an unsending is only sent if the unsending came too late: it came %s',
+  'if a message is unsent in one tab and then edited in another, the edit is sent only if the unsending came too late (it came %s)',
   async (_when, takenAt, times) => {
     const { outbox, store, services, world } = outboxHarness();
     const [[former], source] = [
@@ -997,7 +997,7 @@ test.each([
   },
 );
 
-test('a message stays unsent if one copy of the unsending came in time, even if the answer was lost and the reader began a new session', async () => {
+test('a message stays unsent if the first attempt to unsend it was in time, even if the answer was lost and the reader began a new session', async () => {
   for (const [firstTakenAt, isDoubted] of [[T + 20], [undefined], [undefined, true]] as const) {
     vi.setSystemTime(T);
     const { outbox, store, services, world } = outboxHarness();
@@ -1020,7 +1020,7 @@ test('a message stays unsent if one copy of the unsending came in time, even if 
     await outbox.sendAgain(BEA);
     await vi.advanceTimersByTimeAsync(60_000);
     expect(Boolean(store.get().conversations[BEA]![0]!.recalled)).toBe(Boolean(firstTakenAt ?? isDoubted));
-    // The last copy of the unsending was encrypted for the new session, so the reader can decrypt it.
+    // The unsending was sent again, encrypted for the new session, so that the reader can decrypt it.
     expect([isFirst(), await outbox.getPendingCount()]).toEqual([false, 0]);
   }
 });
@@ -1033,7 +1033,7 @@ test('a message that was unsent too late shows the last edit that its readers ha
   const words = [encodeEditControl(T, 'better', T + 10), encodeRecallControl(T)];
   for (const [i, text] of words.entries()) {
     const word = { id: T + 10 + i, conversationId: BEA, isGroup: false, notify: false, text, former } as const;
-    // The page closed while the first signal was on its way.
+    // The page was closed while the edit was on its way, so its state is "owed". The unsending was not sent yet.
     await outbox.enqueue(i ? word : { ...word, state: { name: 'owed' } });
     applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
   }
@@ -1051,7 +1051,7 @@ test.each([
   ['edited once more', 'too late'],
   ['edited once more', 'too late, from a page that closed before it stored that'],
 ] as const)(
-  'an edit that waits is never sent if its message is %s, and both sides show the same text if that comes %s',
+  'a waiting edit is not sent if its message is then %s, and the writer and the reader see the same if that change comes %s',
   async (what, when) => {
     const { outbox, store, services, world } = outboxHarness();
     const row = () => store.get().conversations[BEA]![0]!;
@@ -1089,7 +1089,7 @@ test('a message that was unsent in two tabs stays unsent, even if the second uns
 });
 
 test.each([0, 500])(
-  'two edits that came too late are both undone, even if undoing the first one takes %i ms longer',
+  'two edits that reached the gateway too late are both undone, even if undoing the first one takes %i ms longer',
   async (slowness) => {
     const { outbox, store, services, world } = outboxHarness();
     const row = () => store.get().conversations[BEA]![0]!;
@@ -1097,7 +1097,7 @@ test.each([0, 500])(
     for (const [i, body] of ['better', 'best'].entries()) {
       const text = encodeEditControl(T, body, T + 10 + i);
       const word = { id: T + 10 + i, conversationId: BEA, isGroup: false, notify: false, text, former: row() } as const;
-      // The page closed while the first edit was on its way.
+      // The page was closed while the first edit was on its way, so its state is "owed". The second edit was not sent yet.
       await outbox.enqueue(i ? word : { ...word, state: { name: 'owed' } });
       const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
       applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
@@ -1155,7 +1155,7 @@ test('a message that is written while an earlier one is being sent stays behind 
   expect(world.relayed).toEqual([text(T).text, text(T + 1).text]);
 });
 
-test('a reaction waits for its photo, whenever the photo moves from the uploads to the outbox', async () => {
+test('a reaction to a photo is sent after the photo, even if the upload of the photo ends at any moment', async () => {
   for (let looks = 1; looks <= 6; looks++) {
     const kv = createMemoryKv();
     let left = looks;
@@ -1174,7 +1174,7 @@ test('a reaction waits for its photo, whenever the photo moves from the uploads 
   }
 });
 
-test('an unsending is in time if the id of its message is ahead of the gateway’s clock', async () => {
+test('a message can be unsent even if its id is ahead of the gateway’s clock', async () => {
   const { outbox, store, services, world } = outboxHarness();
   world.accepts = () => T - 5_000;
   const [former] = store.get().conversations[BEA]!;
@@ -1187,7 +1187,7 @@ test('an unsending is in time if the id of its message is ahead of the gateway�
   expect([store.get().conversations[BEA]![0]!.recalled, world.toasts]).toEqual([true, []]);
 });
 
-test('a timer is retried for ever, and does not hold up messages for ever', async () => {
+test('a new timer for disappearing messages is retried for ever, but messages only wait for the first attempts', async () => {
   const { outbox, world, text, statuses } = outboxHarness();
   const timer = encodeExpireControl(60, T);
   world.accepts = (sent) => sent !== timer;

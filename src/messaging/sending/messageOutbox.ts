@@ -1,7 +1,8 @@
 /**
- * Sends all messages and most signals. Each is stored as an outbox entry before it is sent, and removed once the gateway has it, so neither
- * a reload nor a lost connection loses it. A retry uses the same envelope, so that receivers can drop duplicates. `leave` keeps the order
- * of a conversation; `entryState` defines the states of an entry.
+ * Sends all messages and most signals. Each message or signal is stored as an outbox entry before it is sent. The entry is removed once
+ * the gateway has it, so nothing is lost by a reload or a lost connection. A retry uses the same envelope, so that the gateway and the
+ * readers recognise the duplicate. `leave` sends the entries of a conversation in their order, and `entryState` defines the states of an
+ * entry.
  */
 
 import type { Store } from '../../foundation/app';
@@ -36,7 +37,7 @@ export const SCHEDULED_MESSAGES_KEY = 'halvex_scheduled_messages_v1';
 
 export type OutboxFlushResult = { sent: number; failed: number };
 
-/** Stores a new outbox entry. Null if the message was unsent or deleted meanwhile. */
+/** Stores a new outbox entry. Resolves with null if the message was unsent or deleted meanwhile. */
 type StoreEntry = (job: NewJob<MessageOutboxEntry>) => Promise<MessageOutboxEntry | null>;
 
 type Deps = QueueDeps & {
@@ -83,7 +84,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       ?.askAgain(did)
       .catch((error) => console.warn('[MessageOutbox] groups have not asked again', error));
 
-  /** A channel has no readers but the user, so its messages count as sent once they are stored. */
+  /** Only the user reads a channel, so its messages count as sent once they are stored. */
   async function storeInChannel(job: NewJob<MessageOutboxEntry>, storeEntry: StoreEntry): Promise<SendResult> {
     const entry = await storeEntry(job);
     settling.report(job, 'sent');
@@ -93,14 +94,16 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
 
   /** Stores a new entry and sends it after those that already wait in its conversation. */
   async function storeAndLeave(job: NewJob<MessageOutboxEntry>, storeEntry: StoreEntry): Promise<SendResult> {
-    // Every message that is sent is also stored in the user's own history, even if the page closes now.
+    // Also store the conversation before anything is sent. So every message that is sent is in the user's own history, even if the page
+    // is closed now.
     const isSignal = job.notify === false;
     const storing = isSignal ? services.stateSaver.storeFirst(() => storeEntry(job)) : storeEntry(job);
     const stored = Promise.all([storing, services.stateSaver.save()]);
-    // After an upload or at a scheduled time, the user may not be there to try again, so the message waits instead of failing.
+    // A message may only fail at once if the user has just written it. After an upload or at a scheduled time, the user may not be there
+    // to try again, so the message waits.
     const own = leaving.begin(job.id, stored, !job.isGroup && !isSignal && storeEntry === queue.enqueue);
     const [entry] = await stored;
-    // The message was unsent or deleted meanwhile.
+    // There is no entry if the message was unsent or deleted meanwhile.
     if (!entry) return { outcome: 'sent' };
     user.withdraw([changesOf(entry)?.envelopeId]);
     if (isReady()) {
@@ -108,7 +111,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       const leave = () =>
         leaving.leave(job.conversationId).catch((error) => console.warn('[MessageOutbox] it has to wait', error));
       await leave();
-      // The signal refers to a message that this tab was still sending. Now it can leave.
+      // The signal refers to a message that this tab was still sending. That is done now, so the signal can be sent.
       const subject = subjectOf(job, store.get());
       if (!own.delivery && subject && (await leaving.answerTo(subject))) await leave();
       if (own.delivery) return own.delivery;
@@ -126,7 +129,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       if (delivery.outcome === 'parked') void wakeWhenDue();
       return delivery;
     } catch (error) {
-      // The disk is full. The signal and its effect on this device are both stored once there is room.
+      // The disk is full. Store the signal once there is room. Its effect on this device is stored then, too.
       if (job.notify === false) services.stateSaver.onSaved(() => void wakeWhenDue());
       if (job.notify === false || storeEntry !== queue.enqueue) return { outcome: 'parked', error };
       await queue.dequeue(job.id).catch(() => undefined);
@@ -156,7 +159,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     clearTimeout(timer);
     if (dueAt === undefined || !isReady()) return;
     const run = () => void flush().catch((error) => console.warn('[MessageOutbox] flush failed', error));
-    // Wait at least a second before a retry, because another tab may be sending the same message.
+    // Wait at least a second, because another tab may be sending the same message right now.
     timer = setTimeout(run, Math.max(1_000, dueAt - now()));
   }
 
@@ -172,7 +175,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       await wakeWhenDue();
       for (const { outcome } of await Promise.all(handed ?? [])) if (outcome !== 'parked') result[outcome]++;
     } finally {
-      // Set the timer for the next attempt even if storing failed.
+      // Set the timer for the next attempt, even if something above has failed.
       await wakeWhenDue();
     }
     if (result.sent < RESEND_BATCH_SIZE) return result;
@@ -188,16 +191,20 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     clear: async (): Promise<void> => void (await Promise.all([queue.clear(), services.mediaOutbox.clear()])),
     resetAttempts: queue.resetAttempts,
     flush,
-    /** Called regularly, because a tab that was closed right after its user wrote may have left a message behind. */
+    /**
+     * Sets the timer for the next attempt. Also called regularly, because another tab may have been closed right after the user wrote a
+     * message there.
+     */
     wakeWhenDue,
 
     /**
-     * Called regularly. Marks messages as failed that are shown as "sending" but wait in no outbox, because their page closed too early.
+     * Called regularly. Marks messages as failed that are shown as "sending" but are in no outbox, because their page was closed too
+     * early.
      */
     async failLost(): Promise<void> {
       if (!selectWaitingCount(store.get()) && !rows.hasMarks()) return;
-      // Read uploads first, because messages move from there to the outbox. `update` fails if the disk cannot be read; an empty list would
-      // make all messages fail.
+      // Read the uploads first, because messages move from there to the outbox and could otherwise be missed in both. Read the outbox by
+      // `update`, which throws if the disk cannot be read: an empty list would mark all messages as failed.
       const uploads = await services.mediaOutbox.getAll();
       const texts = await queue.update((entries) => {
         rows.removeOldMarks(entries);
@@ -207,24 +214,27 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       store.set('conversations', (all) => failLostSends(all, waiting, now()));
     },
 
-    /** Messages that wait for a connection or a retry, for the list that the user sees. Signals are left out. */
+    /** The messages that wait for a connection or a retry. The user sees them in a list, so signals are left out. */
     getAll: async (): Promise<MessageOutboxEntry[]> =>
       (await getWaiting()).filter((entry) => entry.notify !== false && !(isReady() && leaving.isLeaving(entry.id))),
 
     /** Stores a new message and tries to send it at once. It fails instead of waiting if its reader has no keys. */
     deliver: (job: NewEntry): Promise<SendResult> => deliver(job, queue.enqueue),
 
-    /** Sends a message whose file was uploaded. Until now it waited among the uploads. */
+    /** Sends a message whose file was uploaded. Moves the message from the queue of uploads to this outbox. */
     deliverUploaded: (job: NewEntry): Promise<SendResult> =>
       deliver(job, (job) => queue.takeOver(job, MEDIA_OUTBOX_KEY)).finally(wakeWhenDue),
 
-    /** Sends a scheduled message whose time has come. */
+    /** Sends a scheduled message whose time has come. Moves the message from the queue of scheduled messages to this outbox. */
     deliverScheduled: (job: NewEntry): Promise<SendResult> =>
       deliver(job, (job) => queue.takeOver(job, SCHEDULED_MESSAGES_KEY)),
 
     ...user,
 
-    /** Another device has taken over these messages and may send them. Here they count as failed until the user sends them again. */
+    /**
+     * Called when the account has moved to another device, which has copies of these messages and may send them. Removes them here and
+     * shows them as failed, so that the user can send them again.
+     */
     async holdBack(): Promise<void> {
       const held = await queue.update((entries) => {
         const texts = Object.values(entries).filter(({ notify, state }) => notify !== false && state.name !== 'taken');
@@ -240,13 +250,13 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     },
 
     /**
-     * This person has begun a new session, so they cannot decrypt what they had not received yet. Sends it again. Fails if that cannot be
-     * stored.
+     * To be called when a person has begun a new session. The person cannot decrypt messages that were encrypted for the old session and
+     * had not arrived yet, so these are sent again. Rejects if they cannot be put into the outbox.
      */
     async sendAgain(did: Did): Promise<void> {
       await leaving.pauseWhile(did, async () => {
         await clock.whenKnown();
-        // Another tab may have just written to this person.
+        // Read the stored conversation again, because the user may have just written to this person in another tab.
         await services.stateSaver.reread([did]);
         leaving.beginBatches(did);
         await resending.resendUnconfirmed(did);
@@ -255,7 +265,10 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       askGroupsAgain(did);
     },
 
-    /** Sends messages again that a gateway has lost, as a reader's receipt says. In a group they go to that member only. */
+    /**
+     * Sends messages again that a gateway has lost. A reader's receipt lists them as missing. If they belong to a group, they are only
+     * sent to that reader.
+     */
     async sendMissing(did: Did, gaps: readonly Gap[], groupId?: GroupId): Promise<void> {
       if (!groupId) {
         await resending.sendMissing(did, gaps);

@@ -119,7 +119,7 @@ test('the assistant gets typed messages at once, but no forwarded, shared or att
   expect(hear).toHaveBeenCalledOnce();
 });
 
-test('nothing is sent without an identity, without text, or from the composer of another conversation', async () => {
+test('nothing is sent without an account, without text, or from the composer of another conversation', async () => {
   const cases: [why: string, state: Partial<AppState>, text: string][] = [
     ['no identity', { myIdentity: null }, 'hi'],
     ['blank', {}, ' \n'],
@@ -244,10 +244,10 @@ test('only a failed message can be sent again, and it keeps its id', async () =>
   const { handleResend, deliver, sendControl, rows, world } = harness({ contacts, conversations: { [BEA]: [row] } });
   await handleResend(row);
   await handleResend(message(T + 2, 'c', { ...failed, status: 'sent' }));
-  // Only the expiry of the message is new, because the timer of the conversation has changed.
+  // The message keeps everything but its expiry, because the conversation's timer has changed.
   expect(deliver.mock.calls).toMatchObject([[{ id: T, text: text(T + 60_000) }]]);
   expect(rows()[0]).toMatchObject({ status: 'sending', text: text(T + 60_000), expireAt: T + 60_000 });
-  // With a `claimedId`, somebody may have the message already. Its expiry is then set before it goes to the outbox.
+  // A message with a `claimedId` may already have been sent by another device. So its expiry is set before it is passed to the outbox.
   world.time = T + 3_600_000;
   await handleResend({ ...row, claimedId: T });
   expect(deliver).toHaveBeenLastCalledWith(expect.objectContaining({ text: text(T + 3_660_000) }));
@@ -264,7 +264,7 @@ test('a forwarded message is sent like a typed one, and can fail at once instead
   expect(decodeEnvelope(rows(CAL)[0]!.text).forward).toEqual({ senderName: 'Bea' });
   world.isReady = false;
   expect(await send(CAL, { body: 'hi', waits: false })).toBe('failed');
-  // The leading tab, through which this tab sends, has lost its connection.
+  // This tab sends through the leading tab, which has lost its connection.
   Object.assign(world, { isReady: true });
   store.set('isCryptoLeader', false);
   store.set('gatewayStatus', 'reconnect');
@@ -272,12 +272,12 @@ test('a forwarded message is sent like a typed one, and can fail at once instead
   expect(rows(CAL)[1]?.status).toBe('failed');
   expect(deliver).toHaveBeenCalledTimes(1);
   expect(await send(GROUP, { body: 'hi' })).toBe('refused');
-  // The reason is shown as a toast, because the error line only belongs to the open conversation.
+  // The reason is shown as a toast, because the error line below the composer is only for the open conversation.
   expect(toast).toHaveBeenCalledWith(translate('sendErr.groupDissolved'));
   expect(store.get().composer.text).toBe('typing');
 });
 
-test('a shared place goes to the chosen chat, takes the reply that the composer has for that chat, and is sent only once', async () => {
+test('a shared place goes to the chosen chat, replies to the message chosen in the composer there, and is sent only once', async () => {
   const replyTo = { msgId: T, author: BEA };
   const { share, write, rows, store, toast } = harness();
   write('on my way', { replyTo });

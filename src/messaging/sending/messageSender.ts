@@ -1,6 +1,6 @@
 /**
- * Sends everything that the user writes: checks whether they may write here, gives the message an id, encodes and shows it, and passes it
- * to the outbox. Typing, resending, forwarding and schedules only decide what is sent.
+ * Sends everything that the user writes: checks whether the user may write in the conversation, gives the message an id, encodes and
+ * shows it, and passes it to the outbox. All messages go this way: typed, resent, forwarded and scheduled ones.
  */
 
 import { Haptics } from '../../device/haptics';
@@ -43,14 +43,14 @@ import type { SendControl } from './sendControl';
 import type { SendRateLimiter, SendRefusal } from './sendRateLimiter';
 
 export type Draft = {
-  /** Only set for a scheduled message whose time has come: its id in the queue of scheduled messages. */
+  /** The id that the message will have. Only set for a scheduled message whose time has come, which already has one. */
   id?: MessageId;
   body: string;
   reply?: QuotedMessage | null;
   forward?: RichMessage['forward'];
-  /** The user typed this message for this conversation, so the assistant may answer it. */
+  /** Set if the user typed this message for this conversation. Only such messages are passed to the assistant. */
   isTyped?: true;
-  /** False: without a connection the message fails at once instead of waiting. */
+  /** If this is false and there is no connection, the message fails at once instead of waiting for one. */
   waits?: false;
 };
 export type SendOutcome = SendResult['outcome'] | 'refused';
@@ -85,7 +85,10 @@ const RATE_LIMIT_TEXTS: Partial<Record<SendRefusal, TextKey>> = {
 export function createMessageSender(deps: Deps) {
   const { store, services, now, nextMessageId } = deps;
 
-  /** The error line belongs to the open conversation. An error in another one shows at its message. */
+  /**
+   * Shows an error in the line below the open conversation, or removes it. If the error belongs to another conversation, the message
+   * there is marked as failed, and that is enough.
+   */
   function showError(did: Did, text: string | null) {
     if (store.get().activeContactDid === did) store.set('sendError', text);
   }
@@ -104,7 +107,7 @@ export function createMessageSender(deps: Deps) {
   const refusalIn = ({ me, thread }: { me: Identity; thread: Contact }) =>
     mayPost(thread, store.get().groups, me.did, now());
 
-  /** Returns null and shows the reason if the user may not write there. Otherwise it takes the chat out of the archive. */
+  /** Returns the conversation, and takes it out of the archive. If the user may not write there, shows the reason and returns null. */
   function openFor(did: Did): { me: Identity; thread: Contact } | null {
     const found = find(did);
     if (!found) return null;
@@ -122,7 +125,10 @@ export function createMessageSender(deps: Deps) {
   const othersIn = (thread: Contact, me: Identity): Did[] =>
     withoutDid(thread.memberDids ?? findGroup(store.get().groups, thread.did)?.members, me.did);
 
-  /** When a disappearing message ends if it is sent at once. Set again when it is really sent. */
+  /**
+   * When a disappearing message ends, if it is sent right after `id`, which is the time of writing. If it is sent later, the outbox sets
+   * this again.
+   */
   const expiryIn = (thread: Contact, id: MessageId) =>
     thread.isAi ? undefined : expireAtFromTtl(thread.expireAfterSec, id);
 
@@ -133,7 +139,10 @@ export function createMessageSender(deps: Deps) {
     return id;
   }
 
-  /** A scheduled message may already be in the conversation, if it could not be passed to the outbox at first. */
+  /**
+   * Returns the id that readers will know the message by. A scheduled message keeps the one it has if it is already in the conversation,
+   * because it could not be passed to the outbox at first.
+   */
   function sharedIdFor(did: Did, id: MessageId): MessageId {
     const own = messagesOf(store.get().conversations, did).filter(({ isSelf, isSystem }) => isSelf && !isSystem);
     const there = own.find((message) => message.id === id);
@@ -214,13 +223,16 @@ export function createMessageSender(deps: Deps) {
     const delivering = deliver(thread, message, { waits: draft.waits, by });
     if (draft.isTyped) services.features.outbound.assistant?.hear(thread, message, delivering);
     const delivery = await delivering;
-    // Writing to a stranger allows both sides to exchange their names.
+    // By writing to a stranger, the user agrees that both apps exchange names.
     if (thread.unconfirmed) services.peerSignals.maybeExchangeProfile(thread.did);
     if (delivery.error) showError(thread.did, errorMessageFor(delivery.error, 'sendErr.encryptFail'));
     return delivery;
   }
 
-  /** The earlier draft comes back. If the edit is too late, its text is added to that draft, so that nothing typed is lost. */
+  /**
+   * Ends the editing of a message: sends the edit, and puts the earlier draft back into the composer. If it is too late for an edit, adds
+   * the typed text to that draft, so that it is not lost.
+   */
   function finishEdit(did: Did, { id }: ChatMessage) {
     const { composer, conversations } = store.get();
     const text = composer.text.trim();
@@ -231,7 +243,10 @@ export function createMessageSender(deps: Deps) {
     else if (text) void deps.sendEdit(did, id, text);
   }
 
-  /** Takes the reply out of the composer: it goes with the next message that is sent there. */
+  /**
+   * If the user has chosen a message to reply to in this conversation, returns its quote for the next message, and removes it from the
+   * composer.
+   */
   function takeReply(did: Did): QuotedMessage | null {
     const { composer } = store.get();
     if (composer.did !== did || !composer.replyTo) return null;
@@ -239,7 +254,9 @@ export function createMessageSender(deps: Deps) {
     return deps.quote(did, composer.replyTo);
   }
 
-  /** Returns false and shows the reason if the user writes too fast, or the same text twice. */
+  /**
+   * Whether the rate limit allows this message. If the user writes too fast, or the same text twice, shows the reason and returns false.
+   */
   function passesRateLimit(did: Did, body: string): boolean {
     const check = services.sendRateLimiter.canSendMessage(did, body, store.get().pendingOutboundCount, now());
     if (check.allowed) {
@@ -248,7 +265,7 @@ export function createMessageSender(deps: Deps) {
     }
     const why = translate(RATE_LIMIT_TEXTS[check.reason] ?? 'sendErr.rateLimited');
     refuse(did, why);
-    // Remove the error line when the pause is over.
+    // Remove the error when the user may write again.
     setTimeout(() => store.set('sendError', (now) => (now === why ? null : now)), check.retryAfterMs);
     return false;
   }
@@ -256,7 +273,7 @@ export function createMessageSender(deps: Deps) {
   return {
     refuse,
 
-    /** Whether the user may attach something there. If not, the reason is shown. */
+    /** Whether the user may attach something in this conversation. If not, shows the reason. */
     mayAttach(did: Did): boolean {
       const isAi = findContact(store.get().contacts, did)?.isAi;
       if (isAi) refuse(did, translate('sendErr.aiNoAttach'));
@@ -265,7 +282,7 @@ export function createMessageSender(deps: Deps) {
       return true;
     },
 
-    /** Why the user may not write there right now; undefined if they may. */
+    /** Returns the reason why the user may not write in this conversation right now, or undefined. */
     whyNot(did: Did): string | undefined {
       const found = find(did);
       const refusal = found && refusalIn(found);
@@ -273,8 +290,9 @@ export function createMessageSender(deps: Deps) {
     },
 
     /**
-     * Shows a message with an attachment at once; `complete` sends it when its file is uploaded. Until then it does not expire. With
-     * `waitsForUser` it is not sent until the user says so, so it may be in any conversation.
+     * Shows a message with an attachment before its file is uploaded. `complete` sends it afterwards. Until then, a disappearing message
+     * does not expire. `waitsForUser`: the message is not sent before the user says so, so it is not checked yet whether the user may
+     * write there.
      */
     begin(did: Did, bodyOf: (id: MessageId) => string, waitsForUser = false): ChatMessage | null {
       const open = waitsForUser ? find(did) : openFor(did);
@@ -290,13 +308,13 @@ export function createMessageSender(deps: Deps) {
       return message;
     },
 
-    /** Sends a message whose file was uploaded, to those who are in the group now. The time of a disappearing message begins. */
+    /** Sends a message whose file was uploaded. If it is a disappearing message, its time begins now. */
     async complete(did: Did, id: MessageId, body: string): Promise<void> {
       const { myIdentity: me, contacts, conversations } = store.get();
       const thread = findContact(contacts, did);
       const row = messagesOf(conversations, did).find((message) => message.id === id);
       if (!me || !thread || !row) return;
-      // The user unsent the message just before its upload was stored.
+      // The user has just unsent the message, while its upload was being finished.
       if (row.recalled) return void (await services.mediaOutbox.takeBack(id));
       const text = updateShown(did, row, { body, expireAt: expiryIn(thread, id) });
       await deliver(thread, { id, text }, { by: 'deliverUploaded' });
@@ -308,13 +326,16 @@ export function createMessageSender(deps: Deps) {
       return open ? (await post(open.me, open.thread, draft)).outcome : 'refused';
     },
 
-    /** Sends what the user shares with one tap, such as a place. The rate limit of typed messages applies. */
+    /** Sends what the user shares with one tap, such as a place. This counts towards the same rate limit as typed messages. */
     async share(did: Did, body: string): Promise<void> {
       const open = openFor(did);
       if (open && passesRateLimit(did, body)) await post(open.me, open.thread, { body, reply: takeReply(did) });
     },
 
-    /** Sends the text in the composer. A `given` text goes to the open conversation instead, and leaves the composer as it is. */
+    /**
+     * Sends the text in the composer. If a text is `given`, sends that to the open conversation instead, and leaves the text in the
+     * composer.
+     */
     async handleSend(given?: string): Promise<void> {
       const { activeContactDid: did, composer } = store.get();
       const open = openFor(did);
@@ -336,7 +357,7 @@ export function createMessageSender(deps: Deps) {
       else if (reply) setComposer(store, { ...composer, replyTo: null });
 
       const { outcome } = await post(me, thread, { body, reply, isTyped: true });
-      // If a reply could not be sent, the composer answers the same message again.
+      // If a reply could not be sent, choose the same message to reply to again.
       const { composer: after } = store.get();
       if (outcome === 'failed' && replyTo && after.did === did && !after.replyTo && !after.editing)
         setComposer(store, { ...after, replyTo });
@@ -361,12 +382,13 @@ export function createMessageSender(deps: Deps) {
       Haptics.trigger('light');
 
       const { id, claimedId, expireAt } = message;
-      // `claimedId`: another device may have sent the message, so the outbox will not change its expiry. Set it now.
+      // A message with a `claimedId` may already have been sent by another device. The outbox does not change such a message, so set its
+      // new expiry here.
       const from = claimedId === undefined ? id : now();
-      // If the conversation has no timer by now, the message still disappears after the time that it was written with.
+      // If the conversation has no timer any more, the message still lasts as long as it did when it was written.
       const newExpiry = expireAt && (expiryIn(open.thread, from) ?? from + expireAt - id);
       const text = newExpiry ? updateShown(did, message, { expireAt: newExpiry }) : message.text;
-      // The reader may have the message from the user's other device.
+      // "owed": the reader may already have the message from the user's other device.
       const state = claimedId === undefined ? undefined : ({ name: 'owed' } as const);
       const { outcome, error } = await deliver(open.thread, { id, text }, { state });
       if (error) showError(did, errorMessageFor(error, 'sendErr.resendGenericFail'));

@@ -1,6 +1,6 @@
 /**
- * Watches the network, and replaces a dead connection to the gateway: after a change of network, a socket can stay open though nobody
- * answers.
+ * Watches the network, and replaces dead connections to the gateway. After a change of network, a socket can seem open although the
+ * gateway no longer receives anything.
  */
 import type { GatewayClient } from '../../gateway/GatewayClient';
 
@@ -12,13 +12,13 @@ export type NetworkState = {
   lastChangedAt: number;
 };
 
-/** The browser's estimates of the network, if it has any. */
+/** What the browser says about the network. Not all browsers have this. */
 export type ConnectionInfo = EventTarget & { type?: string; effectiveType?: string; rtt?: number };
 
 type Gateway = Pick<GatewayClient, 'isReady' | 'resume' | 'waitForAuth' | 'getLastPongAt' | 'checkAndReconnect'>;
 export type NetworkDeps = {
   now(): number;
-  /** Whether the browser is online; true if it does not know. */
+  /** Whether the browser is online. True if it cannot tell. */
   isOnline(): boolean;
   connection?: ConnectionInfo;
   /** The target of the browser's events `online` and `offline`. */
@@ -26,8 +26,8 @@ export type NetworkDeps = {
 };
 
 const RECONNECT_TIMEOUT_MS = 3_000;
-const PROBE_TIMEOUT_MS = 1_500;
-const PROBE_POLL_MS = 100;
+const HEARTBEAT_ANSWER_TIMEOUT_MS = 1_500;
+const HEARTBEAT_ANSWER_POLL_MS = 100;
 
 export function createNetworkWatchdog({ now, isOnline, connection, page }: NetworkDeps) {
   const listeners = new Set<(state: NetworkState) => void>();
@@ -70,19 +70,19 @@ export function createNetworkWatchdog({ now, isOnline, connection, page }: Netwo
     }
   }
 
-  /** Whether the gateway answers a heartbeat in time. */
+  /** Sends a heartbeat to the gateway, and returns whether the gateway answers it in time. */
   async function probe(gateway: Gateway): Promise<boolean> {
     const lastPongAt = gateway.getLastPongAt();
     gateway.checkAndReconnect();
-    for (let waited = 0; waited < PROBE_TIMEOUT_MS; waited += PROBE_POLL_MS) {
-      await new Promise((done) => setTimeout(done, PROBE_POLL_MS));
+    for (let waited = 0; waited < HEARTBEAT_ANSWER_TIMEOUT_MS; waited += HEARTBEAT_ANSWER_POLL_MS) {
+      await new Promise((done) => setTimeout(done, HEARTBEAT_ANSWER_POLL_MS));
       if (gateway.getLastPongAt() > lastPongAt) return true;
     }
     console.warn('[NetworkWatchdog] Socket probe timed out (>1500ms). Half-open connection detected, recycling...');
     return false;
   }
 
-  /** Reconnects to the gateway if the connection is dead. Returns true if it can be used now. */
+  /** Reconnects to the gateway if the connection is dead. Returns true if there is a working connection now. */
   async function probeAndHeal(gateway: Gateway, force = false): Promise<boolean> {
     if (!currentState.isOnline) {
       console.info('[NetworkWatchdog] System is strictly offline. Skipping probe.');

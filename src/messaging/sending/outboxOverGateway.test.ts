@@ -20,7 +20,7 @@ beforeAll(async () => {
 afterAll(() => gateway.stop());
 afterEach(() => tabs.closeAll());
 
-test('59 messages written offline are sent once each after a reload, and the deleted one is not', async () => {
+test('after a reload, 59 messages that were written offline are sent once each, and one that was deleted is not sent', async () => {
   const [alice, bob] = [createPerson(), createPerson()];
   const line = await createBreakableConnection(gateway.port);
   line.cut();

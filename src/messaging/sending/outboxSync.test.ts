@@ -18,7 +18,7 @@ function harness() {
   const sync = createOutboxSync({
     services: {
       messageOutbox: { flush: stage('texts', 300) as never, stop: () => log.push('stop') },
-      // This upload never ends, like a large file on a slow connection. The next run must not wait for it.
+      // This upload never ends, like that of a large file on a slow connection. The next run must not wait for it.
       mediaOutbox: { flush: stage('media', 1e9) as never, stop: () => {} },
       features: {
         outbound: {
@@ -30,7 +30,7 @@ function harness() {
   return { sync, log };
 }
 
-test('a burst of requests causes one run in order and one later look for group keys, and a failing step stops nothing', async () => {
+test('several requests to send what waits cause one run of all steps in order, even if a step fails, and one later attempt to decrypt group messages', async () => {
   const { sync, log } = harness();
   for (let i = 0; i < 10; i++) sync.scheduleOutboxFlush();
   await vi.advanceTimersByTimeAsync(79);
@@ -41,7 +41,7 @@ test('a burst of requests causes one run in order and one later look for group k
   expect(log.slice(4)).toEqual(['retries']);
 });
 
-test('requests during a run cause one more run, and cancelling stops a run before its next step', async () => {
+test('requests to send what waits cause one more run if they come during a run, and a cancelled run ends before its next step', async () => {
   const { sync, log } = harness();
   sync.scheduleOutboxFlush();
   await vi.advanceTimersByTimeAsync(200);

@@ -1,15 +1,16 @@
 /**
- * Sends what waits once the gateway can be reached: group keys first, then messages, then attachments and Moments. In between, it decrypts
- * group messages that had waited for a key. Requests are debounced, and a request during a run causes one more run.
+ * Sends everything that waits, once the gateway can be reached: first group keys, then messages, then attachments and Moments. In
+ * between, tries again to decrypt group messages that wait for a key. Several requests to do this within a short time cause one run, and
+ * a request during a run causes one more.
  */
 import type { ExtensionPoints } from '../../foundation/features';
 import type { MediaOutbox } from '../media/mediaOutbox';
 import type { MessageOutbox } from './messageOutbox';
 
 const FLUSH_DEBOUNCE_MS = 80;
-const RERUN_DELAY_MS = 100;
-/** Members answer the keys that the first run sent, so more group messages can be decrypted after this time. */
-const SECOND_DECRYPT_DELAY_MS = 1_500;
+const DELAY_BEFORE_NEXT_RUN_MS = 100;
+/** After this time, group members may have sent the keys that were missing, so the app tries again to decrypt group messages. */
+const GROUP_MESSAGE_DECRYPT_RETRY_DELAY_MS = 1_500;
 
 type Deps = {
   services: {
@@ -20,7 +21,7 @@ type Deps = {
 };
 
 export function createOutboxSync({ services }: Deps) {
-  /** The steps of sending what waits, each with a pause before it that keeps the page responsive. */
+  /** The steps of a run. Before each step there is a short pause, which keeps the page responsive. */
   const stages: readonly [pauseMs: number, run: () => Promise<unknown> | undefined][] = [
     [0, () => services.features.outbound.groups?.flushSenderKeys()],
     [50, () => services.messageOutbox.flush()],
@@ -60,7 +61,7 @@ export function createOutboxSync({ services }: Deps) {
       await stage()?.catch((error) => console.warn('[OutboxSyncCoordinator] stage failed:', error));
     }
     if (running === current) running = null;
-    if (isWanted) schedule(RERUN_DELAY_MS);
+    if (isWanted) schedule(DELAY_BEFORE_NEXT_RUN_MS);
   }
 
   return {
@@ -69,10 +70,10 @@ export function createOutboxSync({ services }: Deps) {
       clearTimeout(followUp);
       followUp = setTimeout(() => {
         services.features.outbound.groups?.drainDecryptRetries().catch(() => undefined);
-      }, SECOND_DECRYPT_DELAY_MS);
+      }, GROUP_MESSAGE_DECRYPT_RETRY_DELAY_MS);
     },
 
-    /** Stops all timers, and the current run before its next step. */
+    /** Stops all timers. If a run is active, it ends before its next step. */
     cancelOutboxFlush(): void {
       clearTimeout(timer);
       clearTimeout(followUp);

@@ -1,6 +1,6 @@
 /**
- * Applies waiting outbox entries on this device: adds the message to its conversation, or makes the change that a signal describes. The
- * page in which they were written may have closed before it stored that.
+ * Applies waiting outbox entries on this device: adds a message to its conversation, or makes the change that a signal describes. This is
+ * necessary because the page in which the user wrote them may have been closed before it stored their effect.
  */
 import type { Store } from '../../foundation/app';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
@@ -21,7 +21,8 @@ type Deps = {
 
 export function createOwnEffects({ store, services, now, getAll }: Deps) {
   /**
-   * The user's latest reactions in this tab. An older reaction that waited must not replace them, even if they are not in the outbox yet.
+   * The user's latest reaction to each message, if it was chosen in this tab. An older reaction from the outbox must not replace it, even
+   * if the latest one is not in the outbox yet.
    */
   const latestReactions = new Map<string, MessageId>();
 
@@ -34,13 +35,16 @@ export function createOwnEffects({ store, services, now, getAll }: Deps) {
   }
 
   return {
-    /** Remembers a reaction that the user has just chosen. */
+    /** To be called when the user has just chosen a reaction, before it is in the outbox. */
     noteReaction(job: NewEntry): void {
       const message = reactionTarget(job);
       if (message) latestReactions.set(message, job.id);
     },
 
-    /** Loads messages that are about to be sent or that a signal refers to: another tab may have stored them just before it was closed. */
+    /**
+     * Reads the stored conversation again if it lacks a message that is about to be sent, or to which a signal refers. Another tab may
+     * have stored that message just before it was closed.
+     */
     async loadMessages(did: Did, entries: readonly MessageOutboxEntry[]): Promise<void> {
       if (entries.some((entry) => entry.conversationId === did && isMissingHere(entry)))
         await services.stateSaver.reread([did]);
@@ -52,10 +56,10 @@ export function createOwnEffects({ store, services, now, getAll }: Deps) {
       store.set('conversations', (all) => withWaitingMessages(all, [entry], me));
       const control = signalOf(entry);
       if (!control || control.kind === 'refused') return;
-      // A later reaction has replaced this one, or is about to.
+      // Skip a reaction that a later one has replaced in the outbox, or is about to replace.
       const isReplaced = !(await getAll()).some(({ id }) => id === entry.id);
       if (isReplaced || (latestReactions.get(reactionTarget(entry) ?? '') ?? 0) > entry.id) return;
-      // Don't use an id that a fast clock made: later choices of others would be ignored.
+      // Do not use an id that a fast clock has made, because later choices by other people would then seem older and be ignored.
       const rowId = entry.id - now() > MAX_ID_LEAD_OVER_CLOCK_MS ? now() : entry.id;
       const source = { threadDid: entry.conversationId, actorDid: me.did, isSelf: true, rowId };
       applyControl(control, source, { store, services });

@@ -1,6 +1,6 @@
 /**
- * Jobs that wait for the gateway and survive a reload, stored as a map from message id to job. All tabs share it, and one tab at a time
- * works on it.
+ * A queue of jobs that wait for the gateway and survive a reload. It is stored as a map from message id to job. All tabs share the queue,
+ * and one tab at a time works on it.
  */
 import type { Kv, KvChanges } from '../../device/kv';
 import type { WaitingKvKey } from '../../device/persistedNames';
@@ -24,7 +24,7 @@ export type NewJob<J extends QueueJob> = J extends QueueJob
 
 export type QueueDeps = { kv: Kv; now(): number; locks?: LockManager };
 
-/** Checks only the fields that all jobs in a queue have. Each queue's owner checks the other fields when it uses them. */
+/** Whether a stored value is a job. Only checks the fields that all jobs have. The others are checked by the code that uses them. */
 const isJob = (value: unknown): boolean => {
   const fields = readFields(value);
   return [fields?.id, fields?.attempts, fields?.createdAt].every((field) => readNumber(field) !== undefined);
@@ -33,7 +33,10 @@ const isJob = (value: unknown): boolean => {
 const readJobs = <J>(stored: unknown): Jobs<J> =>
   Object.fromEntries(Object.entries(readFields(stored) ?? {}).filter(([, job]) => isJob(job))) as Jobs<J>;
 
-/** `adjustNew` can change a new job and the waiting ones before the new job is stored, as when it replaces one of them. */
+/**
+ * `adjustNew` is called before a new job is stored. It can change the new job and the waiting ones, for example if the new one replaces
+ * one of these.
+ */
 export function createPersistentQueue<J extends QueueJob>(
   key: WaitingKvKey,
   { kv, now, locks }: QueueDeps,
@@ -41,7 +44,10 @@ export function createPersistentQueue<J extends QueueJob>(
 ) {
   let isRunning = false;
 
-  /** `change` modifies the stored jobs. Its changes are written in one transaction with the records `beside`, to which `change` may add. */
+  /**
+   * Changes the stored jobs. `change` gets the jobs and modifies them. `beside`: other records that are written in the same transaction.
+   * `change` may add to them.
+   */
   async function update<T>(change: (jobs: Jobs<J>) => T, beside: KvChanges = []): Promise<T> {
     let result!: T;
     await kv.updateMany([key], (records) => {
@@ -58,16 +64,19 @@ export function createPersistentQueue<J extends QueueJob>(
     return { ...adjustNew(job, jobs), attempts: 0, createdAt } as unknown as J;
   }
 
-  /** All jobs of the queue, oldest first. Fails if they cannot be read. */
+  /** All jobs of the queue, oldest first. Rejects if they cannot be read. */
   async function readAll(): Promise<J[]> {
     const stored = await kv.get(key);
     return Object.values(readJobs<J>(stored)).sort((a, b) => a.createdAt - b.createdAt || a.id - b.id);
   }
 
-  /** All jobs of the queue, oldest first. Empty if they cannot be read: then nothing is sent, and nothing is lost. */
+  /** All jobs of the queue, oldest first. Resolves with an empty list if they cannot be read, so that they are simply not sent for now. */
   const getAll = (): Promise<J[]> => readAll().catch(() => []);
 
-  /** Returns null without doing the work if this tab or another one is at it. With `waits` it waits for the other tab instead. */
+  /**
+   * Runs `work`, but only in one tab at a time. If it is already running in this tab or another one, returns null. With `waits`, waits
+   * until the other tab has finished.
+   */
   async function exclusively<T>(work: () => Promise<T>, waits = false): Promise<T | null> {
     if (isRunning) return null;
     isRunning = true;
@@ -94,8 +103,8 @@ export function createPersistentQueue<J extends QueueJob>(
     },
 
     /**
-     * Returns a function that runs `pass` and can be called at any time. One tab at a time runs it. The others wait, in case that tab is
-     * closed, and then run it as well.
+     * Returns a function that runs `pass`, and that can be called at any time. Only one tab at a time runs `pass`. Other tabs that want
+     * to run it wait and then do so too, because the first tab may have been closed before it had finished.
      */
     createFlush(pass: () => Promise<void>): () => Promise<void> {
       let running: Promise<void> | null = null;
@@ -132,8 +141,8 @@ export function createPersistentQueue<J extends QueueJob>(
       }, beside),
 
     /**
-     * Moves a job here from another queue in one transaction, so that it is always in one of them. Also deletes the separate record that
-     * the other queue has for this job. Null if the job was removed meanwhile.
+     * Moves a job from another queue into this one, in one transaction, so that the job is always in one of them. Also deletes the
+     * separate record that the other queue may have for this job. Returns null if the job was removed meanwhile.
      */
     async takeOver(job: NewJob<J>, from: WaitingKvKey): Promise<J | null> {
       let taken: J | null = null;
@@ -161,7 +170,7 @@ export function createPersistentQueue<J extends QueueJob>(
 
     clear: (): Promise<void> => kv.delete(key),
 
-    /** Lets one job, or all jobs, be tried again at once. */
+    /** Forgets the failed attempts of one job, or of all jobs, so that they are tried again at once. */
     resetAttempts: (id?: MessageId): Promise<void> =>
       update((jobs) => {
         for (const job of Object.values(jobs)) {

@@ -1,4 +1,7 @@
-/** Removes what a new signal replaces in the outbox, in the same transaction. If the page closed in between, both would be sent. */
+/**
+ * When a new signal is added to the outbox, removes the entries that it replaces, in the same transaction. Otherwise both would be sent
+ * if the page was closed in between.
+ */
 import type { ChatMessage } from '../../foundation/records';
 import { changesOf, envelopeIdOf, type MessageOutboxEntry } from './entryState';
 import type { Jobs, NewJob } from './persistentQueue';
@@ -7,8 +10,8 @@ import { reactionTarget, signalOf } from './waitingSignals';
 type Entries = Jobs<MessageOutboxEntry>;
 
 /**
- * Removes earlier edits of the message that were never sent, and returns the message without them. If the new change comes too late, the
- * message goes back to that version, because its readers have it.
+ * Removes the last edits of a message if they were never sent, and returns the message as it was before them. That is the version that
+ * readers have. If the new unsending or edit comes too late, the message returns to that version.
  */
 function removeWaitingEdits(former: ChatMessage, entries: Entries): ChatMessage {
   const edits = Object.values(entries)
@@ -22,7 +25,8 @@ function removeWaitingEdits(former: ChatMessage, entries: Entries): ChatMessage 
 
 export function removeReplaced(job: NewJob<MessageOutboxEntry>, entries: Entries): NewJob<MessageOutboxEntry> {
   const message = reactionTarget(job);
-  // Remove the user's earlier reaction to the message: if it were retried after a failure, it would arrive last and win.
+  // Remove the user's earlier reaction to the same message. Otherwise it could be retried after a failure, arrive after the new one, and
+  // replace it.
   if (message)
     for (const entry of Object.values(entries)) if (reactionTarget(entry) === message) delete entries[entry.id];
   if (job.notify !== false || !job.changes) return job;
@@ -31,8 +35,8 @@ export function removeReplaced(job: NewJob<MessageOutboxEntry>, entries: Entries
   const { [former.id]: waiting } = entries;
   delete entries[former.id];
   if (!waiting) return { ...job, changes: { former } };
-  // Nobody has the message, so its unsending cannot come too late.
+  // The message was never sent, so its unsending cannot come too late.
   if (waiting.state.name === 'written') return { ...job, changes: undefined };
-  // If the unsending comes too late, the message returns to the place where its readers have it.
+  // Keep when the message was first sent. If the unsending comes too late, the message returns to the place where its readers see it.
   return { ...job, changes: { former: { ...former, leftAt: waiting.leftAt }, envelopeId: envelopeIdOf(waiting) } };
 }

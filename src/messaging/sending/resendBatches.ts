@@ -1,7 +1,8 @@
 /**
- * Messages that are sent again for a new session go in batches; each begins when the gateway has accepted the last one. Otherwise anybody
- * could make this device send everything again and again by beginning new sessions. After the second session within an hour, a batch also
- * waits until the reader has confirmed the last one, or for a minute.
+ * After a person has begun a new session, messages are sent to them again in batches. A batch begins when the gateway has accepted the
+ * one before it. Without batches, anybody could make this device send all messages again and again, by beginning new sessions. If a
+ * person begins a second session within an hour, each batch also waits until that person has confirmed the one before it, but for a
+ * minute at most.
  */
 import type { Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
@@ -12,21 +13,21 @@ import type { MessageOutboxEntry } from './entryState';
 
 export const RESEND_BATCH_SIZE = 30;
 const HOUR_MS = 3_600_000;
-/** After this time the next batch is sent without receipts, because the reader may have closed the app or hide from strangers. */
-const RECEIPT_TIMEOUT_MS = 60_000;
+/** After this time, the next batch is sent even without receipts: the reader may have closed the app, or may send strangers no receipts. */
+const BATCH_RECEIPT_TIMEOUT_MS = 60_000;
 
 export function createResendBatches({ store, now }: { store: Store; now(): number }) {
   const sessions = new Map<Did, readonly number[]>();
   const batches = new Map<Did, { ids: Set<MessageId>; at: number }>();
 
   function isConfirmed(did: Did, { ids, at }: { ids: ReadonlySet<MessageId>; at: number }): boolean {
-    if ((sessions.get(did)?.length ?? 0) < 2 || Math.abs(now() - at) >= RECEIPT_TIMEOUT_MS) return true;
+    if ((sessions.get(did)?.length ?? 0) < 2 || Math.abs(now() - at) >= BATCH_RECEIPT_TIMEOUT_MS) return true;
     const rows = messagesOf(store.get().conversations, did);
     return !rows.some((row) => row.status === 'sent' && [row.id, sharedIdOf(row)].some((id) => ids.has(id)));
   }
 
   return {
-    /** This person has begun a new session. */
+    /** To be called when this person has begun a new session. */
     begin(peerDid: Did): void {
       const did = normalizeDid(peerDid);
       const lately = (sessions.get(did) ?? []).filter((at) => Math.abs(now() - at) < HOUR_MS);

@@ -1,6 +1,7 @@
 /**
  * After a person begins a new session, they can no longer decrypt what was encrypted for the old one. So waiting messages are encrypted
- * again, and messages that were sent but never confirmed return to the outbox, before all others for that person.
+ * again. Messages that were sent, but that the person's app has never confirmed, are put into the outbox again, before all others for
+ * that person.
  */
 import type { Store } from '../../foundation/app';
 import { isAgentDid, normalizeDid, sameDid } from '../../foundation/did';
@@ -18,10 +19,10 @@ import type { StateSaver } from '../stored/stateSaver';
 import { changesOf, envelopeIdOf, type MessageOutboxEntry, next } from './entryState';
 import type { Jobs } from './persistentQueue';
 
-const RESEND_PAUSE_MS = 10_000;
+const MIN_MESSAGE_RESEND_INTERVAL_MS = 10_000;
 const RESENDS_BEFORE_BACKOFF = 3;
-/** How many missing messages are sent at once. The reader asks for the next ones when these arrive. */
-const MAX_RESENT_AT_ONCE = 30;
+/** How many missing messages are sent again at once. When these have arrived, the reader's app asks for the next ones. */
+const MAX_MESSAGES_RESENT_AT_ONCE = 30;
 
 type Entries = Jobs<MessageOutboxEntry>;
 type Deps = {
@@ -33,13 +34,19 @@ type Deps = {
 };
 
 export function createResending({ store, services, now, update }: Deps) {
-  /** Ids of envelopes that their readers can no longer decrypt, though the gateway may still accept them. */
+  /**
+   * Ids of envelopes that were encrypted for an old session. Their readers can no longer decrypt them, but the gateway may still accept
+   * them.
+   */
   const outdatedEnvelopes = new Set<string>();
 
   const rowsOf = (did: Did) => messagesOf(store.get().conversations, did).filter(({ isSelf }) => isSelf);
   const isUnconfirmed = ({ status, recalled }: ChatMessage) => status === 'sent' && !recalled;
 
-  /** Whether another tab has just sent the message and removed its outbox entry, which this tab does not show yet. */
+  /**
+   * Whether another tab has just sent this message. Then the outbox has no entry for it any more, although this tab still shows it as
+   * "sending".
+   */
   const isJustSent = (did: Did, row: ChatMessage, entries: Entries) =>
     row.status === 'sending' && !row.recalled && !entries[row.id] && hasLeft(did, sharedIdOf(row));
 
@@ -48,14 +55,17 @@ export function createResending({ store, services, now, update }: Deps) {
   const editSignal = (row: ChatMessage) =>
     encodeEditControl(sharedIdOf(row), decodeEnvelope(row.text).body, row.editedAt);
 
-  /** The message as its readers have it, or will: without unsendings and edits that still wait, and may come too late. */
+  /**
+   * Returns the message as its readers have it, without the unsendings and edits that are still in the outbox, because these may come too
+   * late.
+   */
   function withoutWaitingChanges(entries: Entries, row: ChatMessage): ChatMessage {
     const changes = Object.values(entries).filter((entry) => changesOf(entry)?.former.id === row.id);
     const [first] = changes.sort((a, b) => a.createdAt - b.createdAt);
     return (first && changesOf(first)?.former) ?? row;
   }
 
-  /** Shows messages as "sending" in all tabs. Receipts for an earlier copy no longer count. */
+  /** Shows messages as "sending" in all tabs, and removes what earlier receipts said about them. */
   function showWaiting(did: Did, rows: readonly ChatMessage[]) {
     const to = { status: 'sending', reported: undefined, readByDids: undefined } as const;
     if (rows.length) services.stateSaver.changeMessages(rows.map(({ id }) => ({ did, id, to })));
@@ -71,12 +81,13 @@ export function createResending({ store, services, now, update }: Deps) {
   }
 
   function putInFront(entries: Entries, did: Did, rows: readonly ChatMessage[]) {
-    // Keep these fields: the earlier entry may be just being encrypted, or may have been sent without an answer.
+    // If there is already an entry for the message, keep these fields of it, because that entry may be on its way right now. `sessions`
+    // shows that it was encrypted for an old session, and the others when it was first sent.
     const before = rows.map(({ id }) => {
       const { sessions, leftAt, isAgain } = entries[id] ?? {};
       return { sessions, leftAt, isAgain };
     });
-    // The gateway has just accepted these messages, and their entries were about to be removed.
+    // Replace the entries that these messages still have in the outbox. There are some if the gateway has only just accepted the message.
     for (const row of rows) delete entries[sharedIdOf(row)];
     const first = Math.min(now(), ...Object.values(entries).map(({ createdAt }) => createdAt));
     for (const [i, row] of rows.entries()) {
@@ -89,9 +100,9 @@ export function createResending({ store, services, now, update }: Deps) {
         const behind = { id: id + part, createdAt: createdAt + part };
         entries[behind.id] = { ...common, ...behind, text, notify: false, state: { name: 'written' } };
       };
-      // The reader may have the message as it was before the edit.
+      // Send the edit again as well, because the reader may have the message as it was before the edit.
       if (said.isEdited) addSignalBehind(0.25, editSignal(said));
-      // The reader has dropped the user's reaction, because this message was missing.
+      // Send the user's reaction to this message again, because the reader's app has dropped it while the message was missing.
       const reaction = ownReaction(did, row);
       if (reaction) addSignalBehind(0.5, reaction);
     }
@@ -100,33 +111,36 @@ export function createResending({ store, services, now, update }: Deps) {
   /** Adds a signal to the end of the outbox. */
   function addSignalLast(entries: Entries, did: Did, id: MessageId, text: string) {
     const createdAt = Math.max(now(), ...Object.values(entries).map((entry) => entry.createdAt + 1));
-    // Keep the number of sessions, because the earlier entry may be just being encrypted for the old session.
+    // If there is already an entry with this id, keep its number of sessions. It may be being encrypted right now, and the number shows
+    // that this was for an old session.
     const { sessions } = entries[id] ?? {};
     const common = { conversationId: did, isGroup: false, attempts: 0, state: { name: 'written' } } as const;
     entries[id] = { ...common, id, createdAt, sessions, text, notify: false };
   }
 
   /**
-   * Sends the timer that the user has chosen. It changes nothing if the reader has it, or has chosen another one since. It comes after the
-   * messages, because a new phone may not know its friends yet, and adds the user with the first message.
+   * Adds the user's timer for disappearing messages to the end of the outbox. If the reader already has this timer, or has chosen another
+   * one since, the signal changes nothing. The timer is sent after the messages, because a new phone may not have the user in its contact
+   * list before the first message arrives.
    */
   function addTimer(entries: Entries, did: Did) {
     const { expireAfterSec = 0, expireSetAt } = findContact(store.get().contacts, did) ?? {};
-    // The user chose the present timer if the notice about it is the user's own.
+    // If the notice about the present timer is the user's own, the user has chosen it. Otherwise there is nothing to send.
     const own = rowsOf(did).find(({ id, isSystem }) => isSystem && id === expireSetAt);
     if (own) addSignalLast(entries, did, own.id + 0.5, encodeExpireControl(expireAfterSec, own.id));
   }
 
   /**
-   * Sends the user's reactions, unsendings and edits of messages that the reader has: no receipt confirms them, and they may have reached
-   * only the reader's old phone. Known changes have no effect, and the reader's device checks whether an unsending or edit came in time.
+   * Sends the user's latest reactions, unsendings and edits again, for messages that the reader has. No receipt confirms such signals, so
+   * they may have reached only the reader's old phone. Signals that the reader already has change nothing. The reader's app checks
+   * whether an unsending or edit came in time.
    */
   function addOwnChanges(entries: Entries, did: Did, lost: readonly ChatMessage[]) {
     const add = (id: MessageId, text: string) => addSignalLast(entries, did, id, text);
     const theirs = messagesOf(store.get().conversations, did).filter(
       (row) => !row.isSystem && !isAgentDid(row.senderDid) && !lost.includes(row),
     );
-    for (const row of theirs.slice(-MAX_RESENT_AT_ONCE)) {
+    for (const row of theirs.slice(-MAX_MESSAGES_RESENT_AT_ONCE)) {
       const reaction = ownReaction(did, row);
       if (reaction) add(row.id + 0.5, reaction);
       const said = withoutWaitingChanges(entries, row);
@@ -142,44 +156,44 @@ export function createResending({ store, services, now, update }: Deps) {
     resends.set(resendKey(row, to), { at: now(), times: times + 1 });
   }
   /**
-   * Whether the message was sent again a moment ago: a receipt that was written before it arrived may ask for it once more. The pause
-   * grows, because some apps ask without end.
+   * Whether the message was sent again a moment ago. Then it is not sent once more, because the reader's app may have asked for it again
+   * before it arrived. This time grows with each resend, because a faulty or modified app may keep asking.
    */
   function wasJustResent(row: ChatMessage, to?: Did): boolean {
     const { at = 0, times = 0 } = resends.get(resendKey(row, to)) ?? {};
-    return Math.abs(now() - at) < RESEND_PAUSE_MS * 2 ** Math.max(0, times - RESENDS_BEFORE_BACKOFF);
+    return Math.abs(now() - at) < MIN_MESSAGE_RESEND_INTERVAL_MS * 2 ** Math.max(0, times - RESENDS_BEFORE_BACKOFF);
   }
 
   return {
-    /** Sends messages again that a gateway has lost, as their reader noticed. They are still shown as sent. */
+    /** Sends messages again that a gateway has lost, as their reader's app has noticed. Here they are still shown as sent. */
     async sendMissing(peerDid: Did, gaps: readonly Gap[]): Promise<void> {
       const did = normalizeDid(peerDid);
       const rows = messagesToResend(rowsOf(did), gaps)
         .filter((row) => !wasJustResent(row))
-        .slice(0, MAX_RESENT_AT_ONCE);
+        .slice(0, MAX_MESSAGES_RESENT_AT_ONCE);
       for (const row of rows) noteResend(row);
       if (rows.length) await update((entries) => putInFront(entries, did, rows));
     },
 
-    /** The messages of a group that one member lacks, to be sent again to that member only. */
+    /** Returns the messages of a group that one member lacks, so that they can be sent again to that member only. */
     missedBy(peerDid: Did, gaps: readonly Gap[], groupId: GroupId): ChatMessage[] {
       const thread = messagesOf(store.get().conversations, groupId);
       const rows = messagesToResend(thread, gaps, peerDid)
         .filter((row) => !wasJustResent(row, peerDid))
-        .slice(0, MAX_RESENT_AT_ONCE);
+        .slice(0, MAX_MESSAGES_RESENT_AT_ONCE);
       for (const row of rows) noteResend(row, peerDid);
       return rows;
     },
 
     /**
-     * For a new session that the user's own device began. Envelopes that are at the gateway arrive before it, so they can still be
-     * decrypted.
+     * To be called when this device has begun a new session. Waiting messages are encrypted for that session. Envelopes that the gateway
+     * already has arrive before the new session, so they can still be decrypted and are not sent again.
      */
     forgetEnvelopes: (did: Did): Promise<void> => update((entries) => forget(entries, did)),
 
     /**
-     * Handles a new session that the other person began: all messages that they may lack return to the outbox, so nothing is lost if the
-     * page closes.
+     * To be called when another person has begun a new session. Puts all messages into the outbox again that the person may lack. Because
+     * they are stored there, nothing is lost if the page is closed.
      */
     async resendUnconfirmed(peerDid: Did): Promise<void> {
       const did = normalizeDid(peerDid);
@@ -195,7 +209,10 @@ export function createResending({ store, services, now, update }: Deps) {
       showWaiting(did, lost);
     },
 
-    /** Sends a message again whose unsending came too late: its reader may have begun a new session before they read it. */
+    /**
+     * To be called when the unsending of a message came too late. Sends the message again, because its reader may have begun a new
+     * session before the message arrived.
+     */
     async sendRestored({ id }: ChatMessage, did: Did): Promise<void> {
       const isLacking = ({ status, recalled }: ChatMessage) => !recalled && status !== 'delivered' && status !== 'read';
       const rows = rowsOf(did).filter((row) => row.id === id && isLacking(row));
@@ -207,7 +224,10 @@ export function createResending({ store, services, now, update }: Deps) {
     isOutdatedEnvelope: (envelopeId: string | undefined): boolean =>
       envelopeId !== undefined && outdatedEnvelopes.delete(envelopeId),
 
-    /** Readers who got a message from the user's other device know it by its `claimedId`. */
+    /**
+     * Shows messages as failed, because another device may send them now. Stores their present id as `claimedId`: readers who get a
+     * message from the other device know it by that id.
+     */
     showHeldBack(held: readonly MessageOutboxEntry[]): void {
       const rows = held.flatMap(({ id, conversationId: did }) => {
         const row = rowsOf(did).find((one) => one.id === id && one.status === 'sending');
@@ -222,7 +242,10 @@ export function createResending({ store, services, now, update }: Deps) {
       );
     },
 
-    /** The message was encrypted again, and nobody has this copy. Receipts that came meanwhile were about later messages. */
+    /**
+     * To be called when a message was encrypted again and is about to be sent. Removes what receipts have said about it meanwhile,
+     * because they were about later messages: nobody has this copy yet.
+     */
     resetReceipts({ id, conversationId: did }: MessageOutboxEntry): void {
       showWaiting(
         did,

@@ -1,4 +1,4 @@
-/** Scheduled messages, with everything real but the page. */
+/** Tests scheduled messages with a real gateway, crypto and storage. Only the page is simulated. */
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { GroupRecord } from '../../foundation/records';
 import { setLocale } from '../../foundation/translate';
@@ -43,7 +43,7 @@ test('a scheduled message is sent exactly once, even if the page closes at any m
     texts.push(text);
     await ann.services.scheduledMessages.schedule(bob.did, text, Date.now() - 1);
     void ann.services.scheduledMessages.checkAndDispatch();
-    // The page closes at different moments: from before the message is found due until after the gateway has it.
+    // Close the page at a different moment each time: from before the app notices that the message is due until after the gateway has it.
     for (let step = 0; step < 4 * moment; step++) await (moment < 16 ? null : new Promise(setImmediate));
     ann.close();
     ann = await start('Ann', { disk: first.disk });
@@ -63,12 +63,12 @@ test('a scheduled message waits for its time, or until the user sends or cancels
     await scheduledMessages.schedule(bob.did, text, later - i);
   await scheduledMessages.checkAndDispatch();
   expect(listed(ann).map(([text]) => text)).toEqual(['sent now', 'kept', 'cancelled']);
-  // The device's clock is a day ahead, and is corrected later.
+  // The device's clock jumps ahead by a day. The messages wait, because their time has not really come.
   const real = Date.now;
   const ahead = vi.spyOn(Date, 'now').mockImplementation(() => real() + 86_400_000);
   await scheduledMessages.checkAndDispatch();
   expect(listed(ann)).toHaveLength(3);
-  // A time that the user chose by the wrong clock counts by that clock.
+  // If the user chooses a time while the clock is wrong, the message is sent when that clock shows the time.
   await scheduledMessages.schedule(bob.did, 'by that clock', Date.now() - 1);
   await scheduledMessages.checkAndDispatch();
   ahead.mockRestore();
@@ -98,7 +98,7 @@ test('the text of a cancelled scheduled message is added to the draft once, even
     ann.close();
     ann = await start('Ann', { disk: first.disk });
     await ann.services.scheduledMessages.checkAndDispatch();
-    // If the page closed too early, the scheduled message can be cancelled again.
+    // If the page was closed before the message was cancelled, it is still scheduled, and can be cancelled again.
     for (const { id } of ann.store.get().scheduledMessages) await ann.services.scheduledMessages.cancel(id);
     expect(listed(ann)).toEqual([]);
   }
@@ -142,7 +142,7 @@ test('a scheduled message that may not be sent stays in the list with the reason
   ann.store.set('contacts', [person(GROUP, 'Hikers', { isGroup: true, memberDids: [] })]);
   ann.store.set('groups', [group]);
   await scheduledMessages.schedule(GROUP, 'good morning', Date.now() - 1);
-  // The app was closed until now, so it does not know the group's present rules.
+  // Simulate that the app was closed until now, so that it does not know the group's present rules. The message waits.
   const { outbound } = ann.services.features;
   const { knowsGroup } = outbound;
   outbound.knowsGroup = () => false;
@@ -163,7 +163,7 @@ test('a scheduled message that may not be sent stays in the list with the reason
   expect(ann.thread(GROUP)).toHaveLength(1);
 });
 
-test('a scheduled message that could not be stored in the outbox is sent later, as it was edited meanwhile, or not if it was unsent', async () => {
+test('a scheduled message that could not be stored in the outbox is sent later with its latest text, or not at all if it was unsent', async () => {
   const disk = createTestDisk();
   const { updateMany } = disk.app;
   let isStuck = false;
@@ -178,7 +178,7 @@ test('a scheduled message that could not be stored in the outbox is sent later, 
   isStuck = true;
   await scheduledMessages.checkAndDispatch();
   const [, edited, unsent, deleted] = ann.thread(bob.did);
-  // Messages that are sent in the same moment get ids that are a little in the future.
+  // Ids are times. Messages that are sent at the same moment get ids that are a little in the future, so wait until these have passed.
   await eventually(() => expect(Date.now()).toBeGreaterThan(deleted!.id));
   const { sendEdit, sendRecall, batchDeleteMessages } = createMessageActions({ ...ann, now: Date.now });
   await sendEdit(bob.did, edited!.id, 'at seven');

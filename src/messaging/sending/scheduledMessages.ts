@@ -1,6 +1,7 @@
 /**
- * Messages that are sent at a chosen time while the app is open, or at its next start. Each one moves from this queue to the outbox in one
- * transaction, under the id of the message, which is stored before that. So it arrives exactly once, even if the page closes at any moment.
+ * Sends messages at a time that the user has chosen, or at the next start of the app if it is closed then. Each message moves from the
+ * queue of scheduled messages to the outbox in one transaction. Before that, the message gets its final id, which is stored. So it is
+ * sent exactly once, even if the page is closed at any moment.
  */
 import type { Store } from '../../foundation/app';
 import type { SharedClock } from '../../foundation/clock';
@@ -27,12 +28,12 @@ import type { MessageSender, SendOutcome } from './messageSender';
 import { createPersistentQueue, type NewJob, type QueueDeps, type QueueJob } from './persistentQueue';
 
 /**
- * `isLeaving`: `id` is now the id of the message in its conversation. `aheadMs`: how far the device's clock was ahead when the user chose
- * the time.
+ * `isLeaving`: the message is being sent, and `id` is now its id in the conversation. `aheadMs`: how far the device's clock was ahead
+ * when the user chose the time.
  */
 type Job = QueueJob & ScheduledMessageRecord & { isLeaving?: true; aheadMs: number };
 
-const MAX_MOVED_MESSAGES = 1_000;
+const MAX_SCHEDULED_MESSAGES_FROM_OTHER_DEVICE = 1_000;
 
 function readReply(value: unknown): Job['reply'] {
   const fields = readFields(value);
@@ -57,12 +58,12 @@ function readMovedMessage(value: unknown): NewJob<Job> | undefined {
 }
 
 /**
- * Takes over the scheduled messages of the device from which the account has moved. Never fails, because the account has to open in any
- * case.
+ * Stores the scheduled messages of the device from which the account has moved. Never rejects, because the account has to open even if
+ * this fails.
  */
 export async function takeOverScheduled(moved: unknown, deps: QueueDeps): Promise<void> {
   const queue = createPersistentQueue<Job>(SCHEDULED_MESSAGES_KEY, deps);
-  for (const job of readList(moved, MAX_MOVED_MESSAGES, readMovedMessage) ?? [])
+  for (const job of readList(moved, MAX_SCHEDULED_MESSAGES_FROM_OTHER_DEVICE, readMovedMessage) ?? [])
     await queue.enqueue(job).catch((error) => console.warn('[ScheduledMessages] not taken over', error));
 }
 
@@ -93,13 +94,13 @@ export function createScheduledMessages({
   const aheadMs = () => Math.max(0, deviceNow() - queueDeps.now());
 
   /**
-   * Uses the clock by which the user chose the time. If that clock has jumped ahead since, the message waits, because the clock may soon be
-   * corrected.
+   * Whether the time has come that the user chose, by the device's clock as it was then. If that clock has jumped ahead since, the
+   * message still waits for the real time.
    */
   const isDue = ({ scheduledForMs, aheadMs }: Job) =>
     clock.isKnown() && scheduledForMs <= Math.min(deviceNow(), queueDeps.now() + aheadMs);
 
-  /** Updates the list in the store. Other tabs may have changed the queue, too. */
+  /** Reads the queue again, which other tabs may have changed, and updates the list that the user sees. */
   async function show(): Promise<void> {
     const waiting = (await queue.getAll())
       .filter(({ isLeaving }) => !isLeaving)
@@ -112,26 +113,27 @@ export function createScheduledMessages({
   const rowOf = ({ id, conversationId }: Pick<Job, 'id' | 'conversationId'>, conversations: Conversations) =>
     messagesOf(conversations, conversationId).find((message) => message.isSelf && message.id === id);
 
-  /** Keeps a scheduled message that may not be sent, with the reason, until its writer sends it again. */
+  /** Keeps a scheduled message in the list because it may not be sent now. Stores the reason. The user can send it from there later. */
   function waitForUser(job: Job, { why, until }: Refusal) {
     job.refusedFor = { why, until };
     delete job.isLeaving;
   }
 
-  /** Whether somebody else's message has arrived with the id that the scheduled message was to have. */
+  /** Whether another person's message has arrived with the id that the scheduled message was given. */
   const isIdTaken = (id: MessageId, did: Did) =>
     messagesOf(store.get().conversations, did).some((message) => message.id === id && !message.isSelf);
 
   async function send({ id, conversationId: did, isLeaving }: Job): Promise<SendOutcome> {
     const { myIdentity: me, contacts, groups, conversations, blockedPeers } = store.get();
     const thread = findContact(contacts, did);
-    // While the account moves to another device, scheduled messages wait. The other device will send them.
+    // Send nothing while the account is being moved to another device, because that device will send the scheduled messages.
     if (!me || !services.session || whyActionsAreRefused()) return 'refused';
-    // The group's rules may have changed while the app was closed, so wait until they are known.
+    // The group's rules may have changed while the app was closed, for example about who may write. So wait until they are known.
     if (thread?.isGroup && !isLeaving && services.features.outbound.knowsGroup?.(did) === false) return 'refused';
     const refusal = thread && mayPost(thread, groups, me.did, queueDeps.now());
     const taken = new Set(messagesOf(conversations, did).map((message) => message.id));
-    // The scheduled message could not be stored in the outbox at first. Its writer may have edited or unsent it since.
+    // If the message is already in its conversation, it could not be passed to the outbox at first. The user may have edited or unsent it
+    // since.
     const row = isLeaving && rowOf({ id, conversationId: did }, conversations);
     const leaving = await queue.update((jobs) => {
       const job = jobs[id];
@@ -157,18 +159,23 @@ export function createScheduledMessages({
       reply: leaving.reply && quoteOf(store.get(), did, leaving.reply, 'told'),
       id: leaving.id,
     });
-    // The outbox removes a message from the queue of scheduled ones, but the assistant's conversations have no outbox.
+    // Usually the outbox has already removed the message from the queue of scheduled ones. But messages to the assistant do not go
+    // through the outbox.
     if (outcome === 'sent') await queue.dequeue(leaving.id);
     return outcome;
   }
 
-  /** Sends the scheduled messages that are due, in one tab at a time. Returns the outcomes by the ids that they had in the list. */
+  /**
+   * Sends the scheduled messages that are due, and the message `wanted` even if it is not due. Only one tab at a time does this. Returns
+   * the outcome for each message, by the id that it had in the list.
+   */
   const sendDue = (wanted?: MessageId): Promise<ReadonlyMap<MessageId, SendOutcome> | null> =>
     next(() =>
       queue.exclusively(async () => {
         const outcomes = new Map<MessageId, SendOutcome>();
         const due = (await queue.getAll())
-          // A scheduled message that has begun to leave is already in its conversation, so it is sent whatever the clock says by now.
+          // If sending a message has begun (`isLeaving`), it may already be in its conversation, so it is sent even if the clock was set
+          // back since.
           .filter((job) => (job.isLeaving || job.id === wanted || isDue(job)) && !job.refusedFor)
           .sort((a, b) => a.scheduledForMs - b.scheduledForMs);
         for (const job of due) outcomes.set(job.id, await send(job));
@@ -202,8 +209,9 @@ export function createScheduledMessages({
     },
 
     /**
-     * Moves the text back into the draft of its conversation. False if it was already sent. The draft is stored before the message leaves
-     * the queue, because the page may close in between. Fails if the draft cannot be stored.
+     * Cancels a scheduled message, and adds its text to the draft of its conversation. Returns false if the message was already sent. The
+     * draft is stored before the message is removed from the queue, because the page may be closed in between. Rejects if the draft
+     * cannot be stored.
      */
     async cancel(id: MessageId): Promise<boolean> {
       const cancelled = await next(() =>
@@ -232,7 +240,10 @@ export function createScheduledMessages({
       return (await sendDue(id))?.get(id) ?? 'refused';
     },
 
-    /** The messages that another device has to send, with their true times. Leaves out messages that are already in their conversation. */
+    /**
+     * Returns the messages that another device has to send after the account has moved there. Their times are corrected if this device's
+     * clock was wrong. Leaves out messages that are already in their conversation.
+     */
     async forOtherDevice(): Promise<ScheduledMessageRecord[]> {
       const { conversations } = store.get();
       return (await queue.readAll())
@@ -240,7 +251,10 @@ export function createScheduledMessages({
         .map(({ aheadMs, ...job }) => ({ ...job, scheduledForMs: job.scheduledForMs - aheadMs }));
     },
 
-    /** Another device sends the scheduled messages now. If this device is used again, they wait until the user sends them. */
+    /**
+     * To be called when the account has moved to another device, which will send the scheduled messages. If this device is used again,
+     * they wait here until the user sends them.
+     */
     async holdBack(): Promise<void> {
       const { conversations } = store.get();
       await queue.update((jobs) => {
@@ -253,7 +267,7 @@ export function createScheduledMessages({
       await show();
     },
 
-    /** Removes the scheduled messages of a conversation that was deleted or whose person was blocked. */
+    /** To be called when a conversation was deleted or its person was blocked. Removes its scheduled messages. */
     async dropConversation(did: Did): Promise<void> {
       await queue.update((jobs) => {
         for (const { id, conversationId } of Object.values(jobs)) if (sameDid(conversationId, did)) delete jobs[id];

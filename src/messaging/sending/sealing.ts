@@ -1,4 +1,4 @@
-/** Encrypts outbox entries: for one person, or for everybody who is a member of a group at this moment. */
+/** Encrypts outbox entries, either for one person or for all present members of a group. */
 import type { Store } from '../../foundation/app';
 import { isChannelDid } from '../../foundation/did';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
@@ -48,7 +48,10 @@ export function createSealing({ store, services, now }: Deps) {
     return withSendingDetails(text, { ...details, former: previousMessageId(did, id, own) });
   }
 
-  /** Throws if the user may no longer write here, as when a group muted them while the message waited. */
+  /**
+   * Throws if the user may no longer write in this conversation, for example because the user was muted in a group while the message
+   * waited.
+   */
   function assertMayPost({ conversationId: did, notify }: MessageOutboxEntry) {
     const { contacts, groups, myIdentity: me } = store.get();
     const thread = findContact(contacts, did);
@@ -80,7 +83,8 @@ export function createSealing({ store, services, now }: Deps) {
         assertMayPost(entry);
         return { envelope: fanout, deliver: () => gateway.deliverFanout(recipients, fanout) };
       }
-      // A channel has no readers but the user. This entry is only still here because its page closed too early.
+      // Only the user reads a channel, so there is nothing to send. The entry is still here because the page was closed before it removed
+      // it.
       if (isChannelDid(did)) return { deliver: async () => true };
       if (!service && isBlocked(store.get().blockedPeers, did)) throw new ErrorForUser('sendErr.blocked');
       const envelope = sealedBefore ?? {

@@ -1,6 +1,6 @@
 /**
- * Sends signals. They are encrypted like messages, but show no notification, except for call invitations. Without a connection a signal
- * waits for the next one or is dropped, depending on its kind.
+ * Sends signals. They are encrypted like messages, but show no notification, except for call invitations. If there is no connection, some
+ * kinds of signals wait for the next one, and others are dropped.
  */
 
 import type { Store } from '../../foundation/app';
@@ -26,8 +26,9 @@ type Deps = {
 };
 
 /**
- * Never rejects. "failed" without an error: the signal was dropped because there is no connection. Receipts and profiles are sent again by
- * the code that sent them. `former`: the message that the signal changes, before the change.
+ * Sends a signal. Never rejects. If the outcome is "failed" and there is no error, the signal was dropped because there is no connection.
+ * The callers that send receipts and profiles then send them again later. `former`: if the signal unsends or edits a message, that
+ * message as it was before.
  */
 export type SendControl = (did: Did, text: string, former?: ChatMessage) => Promise<SendResult>;
 
@@ -40,7 +41,8 @@ export function createSendControl({ store, services, nextMessageId, now }: Deps)
       // sends in the same millisecond.
       const id = signalIdAfter(nextMessageId());
       const isGroup = isGroupDid(did);
-      // If an edit or unsending is undone, reactions by others must stay, so they are not part of `former`.
+      // Leave the reactions out of `former`: if the edit or unsending is undone, the message gets these fields back, and newer reactions
+      // must stay.
       const withoutReactions = former && { ...former, reactions: undefined };
       return services.messageOutbox.deliver({
         id,
@@ -56,7 +58,7 @@ export function createSendControl({ store, services, nextMessageId, now }: Deps)
       control?.kind === 'call'
         ? callEnvelopeFields(control, now())
         : { notify: false, ...(control?.kind === 'typing' && { fleeting: true as const }) };
-    // A call invitation must not wait, because the caller may be gone when it rings.
+    // A call invitation is never sent later, because the caller may have hung up by then.
     const mayWait = waits === 'in memory' && !fields.notify;
     if (!session || !(mayWait || isConnected(store.get(), session))) return { outcome: 'failed' };
     try {

@@ -1,4 +1,7 @@
-/** Limits how fast the user can send: no duplicates, and a pause after a short burst. Without this, a stuck key would flood people. */
+/**
+ * Limits how fast the user can send messages: the same text cannot be sent twice in a row, and after several messages in a short time
+ * there is a pause. Without this, a key that is stuck could send hundreds of messages.
+ */
 import { sha256Hex } from '../../foundation/bytes';
 import { normalizeDid } from '../../foundation/did';
 import type { Did } from '../../foundation/records';
@@ -6,10 +9,10 @@ import type { Did } from '../../foundation/records';
 export const SEND_RATE_LIMIT_CONFIG = {
   maxMessagesPerWindow: 5,
   windowMs: 2_500,
-  /** The pause after the user has sent too many messages in a short time. */
+  /** How long the user has to pause after too many messages in a short time. */
   cooldownMs: 2_000,
   minDuplicateIntervalMs: 2_000,
-  /** How many frames may wait for the gateway. */
+  /** How many frames may wait to be sent to the gateway. If there are more, the user has to wait. */
   maxOutboxCapacity: 50,
 };
 
@@ -40,7 +43,7 @@ export function createSendRateLimiter(config: Partial<typeof SEND_RATE_LIMIT_CON
 
   return {
     canSendMessage(did: Did, text: string, pendingCount = 0, now = Date.now()): SendCheckResult {
-      // The clock was set back. Without a reset, the user would have to wait until it shows the old time again.
+      // If the clock was set back, forget what was sent. Otherwise the user would have to wait until the clock shows the old time again.
       if ((history.at(-1)?.timestamp ?? 0) > now) reset();
       if (pendingCount >= limits.maxOutboxCapacity) return refuse('outbox_saturated', FULL_QUEUE_RETRY_AFTER_MS);
       if (now < cooldownUntilMs) return refuse('rate_limited', Math.max(MIN_RETRY_AFTER_MS, cooldownUntilMs - now));

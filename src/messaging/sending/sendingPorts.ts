@@ -1,12 +1,12 @@
-/** What sending needs from subsystems that are built on top of it. */
+/** What the code for sending needs from features that are built on top of it, such as groups. */
 import type { ChatMessage, Contact, Did, GroupId } from '../../foundation/records';
 import type { RelayEnvelope } from '../../gateway/wire';
 import type { SendResult } from './leave';
 
 export type GroupSending = {
   /**
-   * Encrypts for the present members. Those who lack the key get it right after this. `former`: the envelope of an earlier attempt, which
-   * is used again unless a member has left since. `id`: the id for the new envelope.
+   * Encrypts a text for the present members of a group. Members who lack the key get it right afterwards. `earlierEnvelope`: the envelope
+   * of an earlier attempt, which is used again unless a member has left since. `id`: the id for the new envelope.
    */
   buildGroupFanout(
     groupId: GroupId,
@@ -19,19 +19,27 @@ export type GroupSending = {
       id?: string;
     },
   ): Promise<{ recipients: readonly Did[]; fanout: RelayEnvelope }>;
-  /** Sends messages again to one member's device that never got them. `areRead`: the member has read them on another device. */
+  /**
+   * Sends messages again to one member, whose device never received them. `areRead`: the member has already read them on another device.
+   */
   sendAgain(groupId: GroupId, to: Did, texts: readonly string[], areRead: boolean): Promise<void>;
-  /** Sends waiting group keys, invitations and requests: to one person, or to everybody. */
+  /** Sends the group keys, invitations and requests that wait, either to one person or to everybody. */
   flushSenderKeys(receiverDid?: Did): Promise<unknown>;
-  /** Repeats questions to a person who began a new session, because the questions or their answers may be lost with the old one. */
+  /**
+   * Sends requests for keys, messages and membership again to a person who has begun a new session, because the requests or their answers
+   * may be lost with the old session.
+   */
   askAgain(did: Did): Promise<unknown>;
-  /** Decrypts group messages that arrived before their key. */
+  /** Tries again to decrypt group messages that arrived before their key. */
   drainDecryptRetries(): Promise<unknown>;
 };
 
-/** Answers messages that ask it, and ignores all others. */
+/** The assistant answers messages that are addressed to it, and ignores all others. */
 export type Assistant = {
-  /** Gets what the user has just typed into a conversation, and nothing else. `delivery` resolves with what became of the message. */
+  /**
+   * Called with each message that the user has typed into a conversation, but not with forwarded or shared ones. `delivery` resolves with
+   * whether the message was sent.
+   */
   hear(thread: Contact, question: ChatMessage, delivery: Promise<SendResult>): void;
 };
 
@@ -39,10 +47,12 @@ declare module '../../foundation/features' {
   interface ExtensionPoints {
     outbound: {
       groups?: GroupSending;
-      /** Whether the group's present rules are known, and not only those from when the app was last open. */
+      /**
+       * Whether this device knows the group's present rules. Right after the start, it only knows those from when the app was last open.
+       */
       knowsGroup?(groupId: GroupId): boolean;
       assistant?: Assistant;
-      /** Sends the news of Moments that friends have yet to get. */
+      /** Sends the signals about Moments that friends have not received yet. */
       moments?: { flush(): Promise<unknown> };
       /** Called with every message that the user has sent, to show it on their other devices. */
       ownDevices?(did: Did, text: string): void;

@@ -14,12 +14,16 @@ import type { Resending } from './resending';
 import { mustArrive } from './waitingSignals';
 
 /**
- * An entry that was given to the gateway in this envelope. `leftAt`: when it was first sent. `arrivedBefore`: the time of this attempt, if
- * its reader already had the message.
+ * An attempt to send an outbox entry. `envelopeId`: the envelope in which it was given to the gateway. `leftAt`: when the entry was first
+ * sent. `arrivedBefore`: the time of this attempt, but only if its reader already had the message from an earlier one. `accepted`: the
+ * gateway's answer.
  */
 export type HandedOver = { envelopeId?: string; arrivedBefore?: Time; leftAt?: Time; accepted: Promise<Accepted> };
-/** Stands for the time at which an unsending or edit was accepted, if the gateway names none. Readers accept it for any message. */
-const ALWAYS_IN_TIME = 1;
+/**
+ * Used as the time at which an unsending or edit was accepted, if the gateway names none. Readers then accept the change, even if the
+ * message is old.
+ */
+const UNKNOWN_TIME = 1;
 export type Outcome = 'sent' | 'parked' | 'failed';
 
 type Deps = {
@@ -34,19 +38,25 @@ type Deps = {
   rows: LeavingRows;
   lateChanges: LateChanges;
   resending: Pick<Resending, 'isOutdatedEnvelope'>;
-  /** Called when the disk has room again, because messages may still have to be sent. */
+  /** Called when the disk has room again, because other messages may be waiting to be sent. */
   onDiskSpace(): Promise<void>;
 };
 
 export function createSettling({ store, services, now, update, isReady, onDiskSpace, ...deps }: Deps) {
   const { rows, lateChanges, resending } = deps;
-  /** Entries that the gateway has, with their envelope ids, while the disk has no room for the new status of their messages. */
+  /**
+   * Entries that the gateway has accepted, while the disk has no room for the new status of their messages. Each is listed with its
+   * envelope id.
+   */
   const waitingForDisk = new Map<MessageId, string | undefined>();
 
-  /** When the gateway accepted an entry. Never minutes in the future, because the message would then stay below all others. */
+  /**
+   * Returns when the gateway accepted an entry. If the gateway names a time in the future, the latest possible time is used, because the
+   * message would otherwise stay below all later ones.
+   */
   const timeOf = (entry: MessageOutboxEntry, accepted: Exclude<Accepted, false>): Time =>
-    // While the gateway doubts its clock, it names no time, and readers accept every unsending and edit.
-    accepted === true ? (changesOf(entry) ? ALWAYS_IN_TIME : entry.createdAt) : Math.min(accepted, latestTime(now()));
+    // `accepted` is true if the gateway named no time, because it doubts its own clock. Readers then accept every unsending and edit.
+    accepted === true ? (changesOf(entry) ? UNKNOWN_TIME : entry.createdAt) : Math.min(accepted, latestTime(now()));
 
   function report(entry: Pick<NewEntry, 'id' | 'conversationId' | 'notify'>, status: MessageStatus) {
     const { conversationId, id, notify } = entry;
@@ -55,22 +65,23 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
   }
 
   /**
-   * Removes an accepted entry, so that the next page does not send it again. Returns "parked" if it has to be sent again, and "failed" for
-   * an unsending or edit that came too late and was undone.
+   * Removes an entry that the gateway has accepted, so that it is not sent again. Returns "parked" if it has to be sent again, and
+   * "failed" for an unsending or edit that came too late and was undone.
    */
   async function removeAccepted(entry: MessageOutboxEntry, takenAt: Time, envelopeId?: string): Promise<Outcome> {
-    // Another tab may have just sent the message that this entry changes, and stored when the gateway accepted it.
+    // Read the conversation again: another tab may have just sent the message that this entry changes, and has then stored when the
+    // gateway accepted it.
     if (changesOf(entry)) await services.stateSaver.reread([entry.conversationId]);
     const result = await update((entries) => {
       const stored = entries[entry.id];
       if (!stored) return 'sent';
       const isDone = next(stored, { name: 'accepted', envelopeId }) === null;
-      // The outbox entry was encrypted again since, so it has to be sent once more.
+      // The entry was encrypted again since this envelope was sent, so it has to be sent once more.
       if (!isDone) {
         entries[entry.id] = next(stored, { name: 'accepted for old session', at: takenAt })!;
         return 'parked';
       }
-      // Use the stored outbox entry: it may say that readers already have this change from an earlier attempt.
+      // Use the stored entry and not the older copy: it may say that an earlier attempt to send this change was in time.
       if (lateChanges.isLate(stored, takenAt))
         return lateChanges.markTooLate(stored, entries, takenAt) ? entries[entry.id]! : 'parked';
       lateChanges.confirmChange(entry, entries);
@@ -84,14 +95,14 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
   }
 
   /**
-   * Stores the message before it removes the entry, because a message that is stored as "sending" without an entry counts as never sent.
-   * While a full disk has no room for the message, the entry tells other pages that it was sent.
+   * Stores the new status of the message, and removes its outbox entry only after that: a message that is stored as "sending" but has no
+   * entry would be shown as failed. While the disk is full, the entry stays and tells other pages that the message was sent.
    */
   async function removeOnceStored(entry: MessageOutboxEntry, takenAt: Time, envelopeId?: string): Promise<Outcome> {
     const { saveOrFail, onSaved } = services.stateSaver;
     const remove = () => removeAccepted(entry, takenAt, envelopeId);
     try {
-      // Try to save twice, because there may be room on the disk by now.
+      // If saving fails, try once more, because there may be room on the disk by now.
       await saveOrFail().catch(saveOrFail);
     } catch {
       waitingForDisk.set(entry.id, envelopeId);
@@ -112,8 +123,8 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
   }
 
   /**
-   * Returns "parked" if the message has to be sent again: its reader began a new session meanwhile, and cannot decrypt the envelope that
-   * the gateway accepted.
+   * Handles an entry that the gateway has accepted. Returns "parked" if it has to be sent again, because its reader has begun a new
+   * session meanwhile and cannot decrypt this envelope.
    */
   async function settleTaken(
     entry: MessageOutboxEntry,
@@ -122,7 +133,8 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
   ): Promise<Outcome> {
     const takenAt = timeOf(entry, accepted);
     if (resending.isOutdatedEnvelope(envelopeId)) {
-      // The message is sent again, but its reader may get this copy, too. Both sides use the time of the first one.
+      // The message will be sent again, but its reader may also get this copy. So the writer and the reader use the time at which this
+      // first copy was accepted.
       if (accepted !== true) rows.noteTaken(entry, takenAt, { leftAt });
       await update((entries) => {
         const stored = entries[entry.id];
@@ -131,10 +143,11 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
       return 'parked';
     }
     const former = changesOf(entry)?.former;
-    // If the gateway was asked for an unsent message, its answer is about that message, and not about the unsending.
+    // In the state "asking", the unsending was sent under the envelope id of the unsent message. So the gateway's answer is about that
+    // message, and not about the unsending.
     const isAsking = entry.state.name === 'asking' && former !== undefined;
     const answered = isAsking ? { ...entry, id: former.id, notify: undefined } : entry;
-    // If the gateway names no time, readers go by the id of the message, and so does its writer.
+    // If the gateway names no time, the id of the message is used as its time, as readers do.
     const notedAt = accepted === true ? Math.min(answered.id, now()) : takenAt;
     if (!lateChanges.hasReplacedMessage(entry, takenAt))
       rows.noteTaken(answered, notedAt, {
@@ -147,7 +160,10 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
     return removeOnceStored(entry, takenAt, envelopeId);
   }
 
-  /** Handles a failed attempt to send. Returns true if it was the last one. It does not count if the connection was lost meanwhile. */
+  /**
+   * Handles a failed attempt to send an entry. Returns true if there will be no other attempt. If the connection was lost meanwhile, the
+   * attempt does not count.
+   */
   async function settleFailedAttempt(entry: MessageOutboxEntry): Promise<boolean> {
     if (!isReady()) return false;
     const isOver = await update((entries) => {
@@ -169,7 +185,8 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
     removeOnceStored,
 
     /**
-     * Whether an entry only waits for disk space. False if it was encrypted again for a new session, because it has to be sent once more.
+     * Whether the gateway has this entry, which only waits until the disk has room. False if the entry was encrypted again for a new
+     * session since, because it then has to be sent once more.
      */
     isWaitingForDisk: (entry: MessageOutboxEntry): boolean =>
       waitingForDisk.has(entry.id) && waitingForDisk.get(entry.id) === envelopeIdOf(entry),

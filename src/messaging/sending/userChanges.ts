@@ -1,6 +1,5 @@
 /**
- * Applies what the user does to messages that wait in the outbox: unsend, edit and delete them, clear their conversation, or block its
- * person.
+ * Changes the outbox when the user unsends, edits or deletes a waiting message, clears or deletes its conversation, or blocks its reader.
  */
 
 import type { Store } from '../../foundation/app';
@@ -25,27 +24,31 @@ type Deps = {
   services: {
     session: { gateway: Pick<Session['gateway'], 'withdraw'> } | null;
     stateSaver: Pick<StateSaver, 'saveOrFail'>;
-    /** Has the messages whose files are still being uploaded. */
+    /** The queue of messages whose files are still being uploaded. */
     mediaOutbox: Pick<MediaOutbox, 'getAll' | 'takeBack' | 'emptyQuotes' | 'dropConversation'>;
   };
   queue: Pick<PersistentQueue<MessageOutboxEntry>, 'update' | 'getAll' | 'dequeue'>;
   scheduled: Pick<PersistentQueue<QueueJob>, 'dequeue'>;
-  /** Resolves once the message is in the outbox. Otherwise an edit right after sending would find no entry. */
+  /**
+   * Resolves once a message that was just written is in the outbox. Without waiting for that, an edit right after writing would find no
+   * entry.
+   */
   whenStored(id: MessageId): Promise<void>;
-  /** The ids of outbox entries that this tab must not send. */
+  /** The ids of outbox entries that this tab must not send right now. */
   inFlight: Pick<Set<MessageId>, 'add' | 'delete'>;
 };
 
 export function createUserChanges({ store, services, queue, scheduled, inFlight, whenStored }: Deps) {
-  /** Takes envelopes back that the gateway may not have yet. Otherwise they would be sent over the next connection. */
+  /** Removes envelopes from the gateway client that it still tries to send. Otherwise they would be sent over the next connection. */
   function withdraw(ids: readonly (string | undefined)[]) {
     const known = ids.filter((id) => id !== undefined);
     if (known.length) services.session?.gateway.withdraw(known);
   }
 
   /**
-   * Removes what waits for a conversation that is cleared or deleted, or whose person is blocked. Unsendings and edits are still sent to
-   * readers who have the message, and so is a timer while the conversation is in the list.
+   * Removes the waiting messages of a conversation that was cleared or deleted, or whose person was blocked. Unsendings and edits stay,
+   * because readers have the messages that they change. A new timer for disappearing messages stays as long as the conversation is in the
+   * list.
    */
   async function dropConversation(did: Did): Promise<void> {
     await services.mediaOutbox.dropConversation(did);
@@ -61,7 +64,8 @@ export function createUserChanges({ store, services, queue, scheduled, inFlight,
   }
 
   /**
-   * Removes messages to blocked people. They may have been blocked on another device, or the page closed before it removed their messages.
+   * Removes messages to blocked people. There may be some if the person was blocked on another device, or if the page was closed before
+   * it removed them.
    */
   async function dropBlocked(): Promise<void> {
     const { blockedPeers } = store.get();
@@ -76,17 +80,17 @@ export function createUserChanges({ store, services, queue, scheduled, inFlight,
     dropConversation,
     dropBlocked,
 
-    /** Removes a deleted message from the outbox. If somebody may have it, it is at least not sent again. */
+    /** Removes a deleted message from the outbox. If its reader may already have it, it is at least not sent again. */
     async takeBack(id: MessageId): Promise<void> {
-      // A message moves through these queues in this order, so this finds it in one of them.
+      // Search the queues in the order in which messages move through them, so that this message is found even if it moves meanwhile.
       if ((await services.mediaOutbox.takeBack(id)) || (await scheduled.dequeue(id))) return;
       const entry = await queue.dequeue(id);
       withdraw([entry && envelopeIdOf(entry)]);
     },
 
     /**
-     * Removes entries of sent messages that have disappeared from their conversation before their new status was stored. Otherwise the next
-     * page would show them again.
+     * Called when messages were removed from their conversation. If the gateway has such a message, but its entry is still in the outbox
+     * because the disk was full, removes the entry. Otherwise the next page would show the message again.
      */
     async forget(gone: readonly ChatMessage[]): Promise<void> {
       const idsOf = (row: ChatMessage) => (row.isSelf ? [row.id, sharedIdOf(row)] : []);
@@ -113,9 +117,9 @@ export function createUserChanges({ store, services, queue, scheduled, inFlight,
     },
 
     /**
-     * Unsends a message that waits. Returns true if it was never sent, so that nobody has to be told; `show` has then changed it in its
-     * conversation. Until that is stored, `signal` takes its place in the outbox. If the page closes before that, the next one applies the
-     * signal here, and readers ignore it.
+     * Unsends a waiting message. Returns true if the message was never sent, so that its readers do not have to be told. In that case,
+     * `show` was called to change the message in its conversation. Until the conversation is stored, `signal` takes the place of the
+     * message in the outbox. If the page is closed before that, the next page finds the signal and applies it here. Readers ignore it.
      */
     async unsend(id: MessageId, signal: string, show: () => void): Promise<boolean> {
       if (await services.mediaOutbox.takeBack(id)) {
@@ -145,7 +149,10 @@ export function createUserChanges({ store, services, queue, scheduled, inFlight,
       }
     },
 
-    /** Edits a message that waits. Returns true if it was never sent and now has the new text; otherwise its readers have to be told. */
+    /**
+     * Edits a waiting message. Returns true if it was never sent and now has the new text. Otherwise its readers have to be told of the
+     * edit.
+     */
     async rewrite(id: MessageId, body: string, editedAt: number): Promise<boolean> {
       await whenStored(id);
       return queue.update((entries) => {

@@ -1,4 +1,4 @@
-/** Brings messages back into their conversation that are only in the outbox. */
+/** Adds messages to their conversation again if they are only in the outbox. */
 import type { ChatMessage, Conversations, Did, Identity, MessageId, Time } from '../../foundation/records';
 import { isFilePending } from '../../protocol/messageContent';
 import { decodeEnvelope, envelopeExpiry } from '../../protocol/messageEnvelope';
@@ -8,7 +8,7 @@ import { createOwnMessage } from '../createOwnMessage';
 import { placeOf, placeTaken, standingAt } from '../messageOrder';
 import type { EntryState } from './entryState';
 
-/** The fields of outbox entries that are used to restore messages. */
+/** The fields of an outbox entry from which its message can be restored. */
 type Waiting = {
   id: MessageId;
   conversationId: Did;
@@ -28,8 +28,8 @@ export const contentFromEntry = ({ text, editedAt }: Pick<Waiting, 'text' | 'edi
 });
 
 /**
- * Whether the conversation has an older version of the message, because the page closed before it stored an edit or the end of an upload. A
- * newer edit in the conversation stays, because it will be sent as well.
+ * Whether the conversation has an older version of the message than the outbox. That happens if the page was closed before it stored an
+ * edit, or that an upload had finished. If the conversation has a newer edit, it stays, because it will be sent as well.
  */
 const isOutdated = (row: ChatMessage, { text, editedAt = 0 }: Waiting): boolean =>
   !row.recalled &&
@@ -38,8 +38,8 @@ const isOutdated = (row: ChatMessage, { text, editedAt = 0 }: Waiting): boolean 
   decodeEnvelope(row.text).body !== decodeEnvelope(text).body;
 
 /**
- * Adds messages that are missing in their conversation, because the page closed when only their outbox entry was stored. The entry is sent
- * all the same, so the message has to be shown.
+ * Adds waiting messages that are missing in their conversation. That happens if the page was closed when only the outbox entry was
+ * stored. The message will be sent, so the user has to see it.
  */
 export function withWaitingMessages(
   conversations: Conversations,

@@ -14,19 +14,22 @@ type Entry = Pick<NewEntry, 'conversationId' | 'text' | 'notify'>;
 /** The signal in an entry; null if the entry is a message. */
 export const signalOf = ({ notify, text }: Entry) => (notify === false ? parsePeerControl(text) : null);
 
-/** Whether the signal is retried until it arrives, such as an unsending. Otherwise readers would see the old version for ever. */
+/**
+ * Whether an entry is a signal that is retried until it arrives, such as an unsending, without which readers would see the message for
+ * ever.
+ */
 export function mustArrive(entry: Entry): boolean {
   const control = signalOf(entry);
   return control !== null && control.kind !== 'refused' && kindOf(control).waits === 'for good';
 }
 
-/** Identifies the message that a reaction belongs to. Null for anything else. */
+/** If the entry is a reaction, returns a name for the message to which it belongs. Otherwise returns null. */
 export function reactionTarget(entry: Entry): string | null {
   const reaction = signalOf(entry);
   return reaction?.kind === 'react' ? `${entry.conversationId} ${reaction.author} ${reaction.msgId}` : null;
 }
 
-/** The id of the user's own message that a signal refers to. */
+/** If the signal refers to a message of the user, returns the id of that message in its conversation. */
 export function subjectOf(entry: Entry, { myIdentity, conversations }: AppState): MessageId | undefined {
   const me = myIdentity?.did;
   const control = signalOf(entry);
@@ -40,8 +43,9 @@ export type Waiting = { entries: MessageOutboxEntry[]; isEarly(entry: MessageOut
 
 /**
  * Reads the outbox and tells which signals must not be sent yet. Readers drop signals about messages that they do not have, so these wait
- * until the gateway has the message. An edit from a tab that had yet to hear of an unsending waits until it is clear whether the unsending
- * came in time. Uploads are read first, because messages move from there to the outbox, and would otherwise be missed.
+ * until the gateway has the message. If the same message was first unsent and then edited, in a tab that did not know of the unsending
+ * yet, the edit waits until it is clear whether the unsending came in time. The queue of uploads is read before the outbox: messages move
+ * in this direction, and could otherwise be missed in both.
  */
 export async function readWaiting(
   read: () => Promise<MessageOutboxEntry[]>,
