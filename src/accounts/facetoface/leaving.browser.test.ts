@@ -5,9 +5,9 @@ import { messagingStore } from '../../messaging/testing/fixtures';
 import { createLeavingLife, whileLeaving } from './leaving';
 
 test('if the browser has frozen another tab, moving the account fails and this device stays connected', async () => {
-  const rest = vi.fn();
+  const setPaused = vi.fn();
   const store = messagingStore({ gatewayStatus: 'ok' });
-  const services = { session: { gateway: { rest } }, stateSaver: { save: async () => {} } };
+  const services = { session: { gateway: { setPaused } }, stateSaver: { save: async () => {} } };
   const undo = createLeavingLife({ store, services } as unknown as App).start!() ?? [];
   // To the browser's locks, this worker looks like another tab. It holds the lock and never reacts, like a frozen tab.
   const holding = `navigator.locks.request('halvex-mail-arrives', { mode: 'shared' }, () => {
@@ -24,7 +24,7 @@ test('if the browser has frozen another tab, moving the account fails and this d
   const work = vi.fn(async () => {});
   await expect(whileLeaving(work)).rejects.toThrow();
   await vi.waitFor(() => expect([departure.get(), store.get().gatewayStatus]).toEqual(['here', 'wait']), 60_000);
-  expect(rest.mock.lastCall).toEqual([false]);
+  expect(setPaused.mock.lastCall).toEqual([false]);
   expect(work).not.toHaveBeenCalled();
 
   frozen.terminate();
