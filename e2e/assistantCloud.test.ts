@@ -74,7 +74,7 @@ test('with an API key, the cloud service answers questions to the assistant, and
   expect(stored).not.toContain(API_KEY);
 });
 
-test('if the cloud service refuses, redirects or is offline, the device answers itself, and the console shows neither key nor question', async () => {
+test('if the cloud service refuses, redirects or is offline, the assistant answers on the device, and the console shows neither the API key nor the question', async () => {
   const faults: [string, typeof answer][] = [
     ['失眠', say(401, { error: { message: `No such key: ${API_KEY}, asked 失眠` } })],
     ['怎么理财', (route) => route.fulfill({ status: 307, headers: { location: 'https://elsewhere.example/' } })],

@@ -55,7 +55,7 @@ test('photos and a file can be sent, opened and saved', async () => {
   expect(await readFile(await file.path(), 'utf8')).toBe('list.txt');
 });
 
-/** Drops files onto an element. Returns false if no part of the app accepted them. */
+/** Simulates dragging files onto an element. Returns false if no part of the app accepted them. */
 const drop = (page: Page, onto: string, names: string[]) =>
   page.evaluate(
     ({ onto, names }) => {
@@ -97,7 +97,7 @@ test('a pasted picture is sent, but cells copied from a spreadsheet are pasted a
   await expect.poll(() => ben.page.getByRole('img', { name: 'pasted.jpg' }).count()).toBe(1);
 });
 
-test('while the privacy shield covers a chat, it names the friend who will get a dropped file', async () => {
+test('while the privacy shield hides a chat, the shield names the friend who will get a dropped file', async () => {
   const { page } = ada;
   const folder = mkdtempSync(join(tmpdir(), 'halvex-drop-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));

@@ -21,7 +21,7 @@ const button = ({ page }: Person, name: string) => page.getByRole('button', { na
 const noSheet = ({ page }: Person) => page.getByRole('dialog').waitFor({ state: 'detached' });
 const received = (text: string) => message(ben.page, text).count();
 
-test('a scheduled message that was due while offline arrives once, and the app lock covers the scheduling sheet', async () => {
+test('a scheduled message that was due while the device was offline arrives once, and the app lock covers the scheduling sheet', async () => {
   const { page } = ada;
   await page.getByLabel('Message…').fill('Happy birthday!');
   await button(ada, 'Send').click({ button: 'right' });
@@ -262,7 +262,7 @@ test('after messages were unsent or have disappeared, neither device has their t
   }, word);
   await areNowhere();
 
-  // Deleting a message on one device only does not delete it on the other.
+  // Deleting a message on one person's device does not delete it on the other person's.
   await write(ada.page, `${word} for ada`);
   await message(ben.page, `${word} for ada`).waitFor();
   await b.evaluate(({ store, services }) => {

@@ -4,7 +4,7 @@ import { cpSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'no
 import { join } from 'node:path';
 import { replaceBuild } from '../scripts/build.mjs';
 
-/** Derives a new hash of the same length. */
+/** Derives a new hash of the same length, for the name of a changed file. */
 const nextName = (name: string) => createHash('sha256').update(name).digest('hex').slice(0, name.length);
 
 /** `appDir` must be a copy of the build. A gateway may be serving it already. */

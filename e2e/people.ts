@@ -13,7 +13,7 @@ export const ORIGIN_PLACEHOLDER = 'http://people.invalid';
 
 export const peopleGatewayFolder = join(peopleFolder, 'gateway');
 
-/** Whether signing up has succeeded, and for which build. */
+/** The result of signing up the test users, and the build with which they signed up. */
 export type SignUpResult = { build?: string; at: number; problem?: string };
 export const SIGN_UP_RESULT_FILE = 'made.json';
 /** Reads how signing up the test users has ended. Undefined while it still runs. */

@@ -19,7 +19,7 @@ async function openDiagnostics(page: Page): Promise<Locator> {
   return page.getByRole('dialog', { name: 'Diagnostics' });
 }
 
-/** Opens a sheet as features do. */
+/** Opens a sheet directly, by changing the app's state. */
 async function openSheet(page: Page, name: SheetName): Promise<Locator> {
   await (await appIn(page)).evaluate(({ store }, name) => store.set('openSheets', [{ id: 1, name, about: {} }]), name);
   return page.getByRole('dialog');
@@ -45,7 +45,7 @@ test('a diagnostics report names the error but no people or texts, and only leav
     if (!/\/(assets\/|version\.json|quorid\/vault\/people\?rev=\d+$)/.test(request.url())) requests.push(request.url());
   });
   const copyReport = async () => {
-    // Wait for both at once, because the confirmation disappears after a moment.
+    // Click and wait for the confirmation at the same time, because it disappears after a moment.
     await Promise.all([
       sheet.getByRole('img', { name: 'copied' }).waitFor(),
       sheet.getByRole('button', { name: 'Copy diagnostics report' }).click(),
@@ -310,7 +310,7 @@ test('developers can add only gateways that work, and closing the network radar 
   await radar.getByText(/^The address must begin/).waitFor();
   expect(outside()).toEqual([]);
 
-  // Shorten the next timeout of six seconds to a moment.
+  // Shorten the app's next timeout of six seconds to 0.1 seconds.
   await page.evaluate(() => {
     const { timeout } = AbortSignal;
     AbortSignal.timeout = (ms) => {

@@ -11,8 +11,8 @@ import { installRefusals } from './refusals/installRefusals';
 import { startAppForFile } from './testApp';
 
 /**
- * Refuses only what each task needs. With `REFUSE_EACH=1` it also refuses everything else that the tasks use, one thing at a time, which
- * takes minutes.
+ * By default, the test refuses only what each task needs. With `REFUSE_EACH=1` it also refuses everything else that the tasks use, one
+ * thing at a time, which takes minutes.
  */
 const isLong = Boolean(process.env.REFUSE_EACH);
 
@@ -74,7 +74,7 @@ test.each(Object.entries(everydayTasks))(
           const untrue = await vi.waitUntil(async () => (await look()).length === 0, 60_000).catch(look);
           if (untrue !== true) faults.push(`${message}: ${untrue}`);
         }
-        // Texts on the screen may disappear within seconds, so also look for this one among the recorded texts.
+        // Texts on the screen may disappear within seconds, so also look for `word` among the recorded texts.
         const isTold = async (word: string) =>
           (await page.evaluate((word) => window.gate.said.some((text) => text.includes(word)), word)) ||
           page.getByText(word).first().isVisible();

@@ -6,7 +6,7 @@ import { appIn } from './appInPage';
 import { befriend, leaveThread, openThread, rowsOf, share, write } from './steps';
 import { startAppForFile } from './testApp';
 
-/** Ben is a friend of both others, who don't know each other. */
+/** Ben is a friend of Ada and of Cal, who don't know each other. */
 const app = await startAppForFile();
 const [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
 await befriend(ben, cal);

@@ -4,7 +4,7 @@ import { type AppInPage, appIn } from './appInPage';
 
 export const PASSWORD = 'correct horse';
 
-/** Marks offers and reminders as answered, because they would cover the app. */
+/** Marks the offer of notifications and the reminder to save a backup as answered, because they would cover the app. */
 const settleOffers = (page: Page) =>
   page.evaluate(() => {
     localStorage.setItem('halvex_push_prompt_done', 'true');

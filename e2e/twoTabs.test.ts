@@ -169,7 +169,7 @@ test.each([...besideTheList, ...inTheChat])(
   },
 );
 
-test('posts that two tabs publish at the same time show in both', async () => {
+test('posts that two tabs publish at the same time show in both tabs', async () => {
   const publish = async (page: Page, text: string) =>
     (await appIn(page)).evaluate(
       ({ services }, text) =>

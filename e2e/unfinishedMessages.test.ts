@@ -187,7 +187,7 @@ test.for(Object.entries(begun))(
   },
 );
 
-test('after all these interruptions, no unfinished message has reached another chat', async () => {
+test('after the interruptions by all tests of this file, no unfinished message has reached another chat', async () => {
   await leaveThread(hers);
   await openThread(hers, ben.name);
   await hers.getByText('Say hello to ben_k').waitFor();

@@ -1,5 +1,5 @@
 /**
- * Tries to fill one resource of the gateway, with many accounts from one IP address. Runs in a process of its own: `attacker.js ORIGIN
+ * Tries to use up one resource of the gateway, with many accounts from one IP address. Runs in a process of its own: `attacker.js ORIGIN
  * KIND`.
  */
 import { createECDH, randomBytes } from 'node:crypto';

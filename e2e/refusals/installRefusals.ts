@@ -70,7 +70,7 @@ export function installRefusals(): void {
   navigator.geolocation.getCurrentPosition = (done, failed, options) =>
     pass('place') ? locate(done, failed, options) : failed?.({ code: 1 } as GeolocationPositionError);
 
-  /** For each kind of frame that a gateway can refuse, a function that damages the frame so that the gateway does so. */
+  /** For each kind of frame that a gateway can refuse, a function that damages the frame so that the gateway refuses it. */
   const spoilt: Record<string, (data: { [field: string]: unknown }) => object> = {
     Relay: ({ envelope }) => ({ envelope: { ...(envelope as object), type: 'none' } }),
     RelayFanout: ({ recipients, envelope }) => ({ recipients, envelope: { ...(envelope as object), type: 'none' } }),
@@ -95,7 +95,7 @@ export function installRefusals(): void {
     this.onmessage = null;
   };
 
-  // Record messages on the screen, because some of them disappear within seconds.
+  // Record the notices on the screen, because some of them disappear within seconds.
   const listen = () => {
     for (const { textContent, ariaLabel } of document.querySelectorAll('[role=alert], [role=status], button')) {
       const text = textContent || ariaLabel;

@@ -12,7 +12,7 @@ const NIGHT_MS = 8 * HOUR_MS;
  * At most two nights are simulated. They are shorter than the shortest timer for disappearing messages, so no message may be missing in the
  * end.
  */
-const MAX_NIGHTS = 2;
+const MAX_SIMULATED_NIGHTS = 2;
 
 /** A message, and what the test knows about its delivery, deletion and unsending. */
 export type Written = {
@@ -244,7 +244,7 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
         ];
       },
     ],
-    [2, 'sleeps, as all do', () => ['', () => nights < MAX_NIGHTS && sleep()]],
+    [2, 'sleeps, as all do', () => ['', () => nights < MAX_SIMULATED_NIGHTS && sleep()]],
     [3, 'deletes the newest text', () => ['', deleteNewest]],
     [
       2,
