@@ -13,7 +13,7 @@ const app = await startAppForFile();
 const [ada, ben] = await app.twoUsers();
 const cal = await app.newUser('cal_m');
 await befriend(ada, cal);
-// Wide enough to show the list of chats beside the conversation.
+// Use a window that is wide enough to show the list of chats beside the conversation.
 await ada.page.setViewportSize({ width: 1_280, height: 800 });
 const goTo = (name: string) => ada.page.locator('[data-row]', { hasText: name }).first().click();
 await goTo(ben.name);

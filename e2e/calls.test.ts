@@ -72,7 +72,7 @@ test('two friends see and hear each other in a call, also after a change of netw
   await openThread(ben.page, ada.name);
   await ben.page.getByLabel('Message…').and(ben.page.locator(':focus')).waitFor();
   await ada.page.getByRole('button', { name: 'Video call' }).click();
-  // An incoming call does not interrupt typing.
+  // Type during the incoming call, which must not take the focus from the message field.
   await ben.page.keyboard.type('See you at');
   const small = ben.page.getByRole('region', { name: ada.name });
   await small.getByText('Incoming video call').waitFor();

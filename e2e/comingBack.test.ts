@@ -234,7 +234,7 @@ test('friends who were added, blocked or muted on the phone are also added, bloc
   // When the gateway's copy of the account contains the newest friend, it also contains all earlier changes.
   await waitForCopy(phone.page, words, dee!.name);
 
-  // Any key press makes the laptop the device in use.
+  // After a key press, the app treats the laptop as the device that the user is using.
   await page.keyboard.press('Shift');
   await list(page).getByText(ben.name, { exact: true }).waitFor({ state: 'detached' });
   await expectFriends(page, 'laptop', cal!.name, dee!.name);

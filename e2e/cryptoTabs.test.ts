@@ -162,7 +162,7 @@ test.concurrent('when the leading tab is frozen, another one takes over as soon 
   await devtools.send('Debugger.enable');
   await devtools.send('Debugger.pause');
   const worker = frozen.workers()[0]!;
-  // Block the worker for 20 seconds, beginning after this call has returned.
+  // Block the leading tab's crypto worker for 20 seconds, beginning after this call has returned.
   await worker.evaluate(() => {
     setTimeout(() => {
       for (const end = Date.now() + 20_000; Date.now() < end; );

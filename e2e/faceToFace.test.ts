@@ -327,7 +327,7 @@ test.concurrent('messages that the user writes in another tab while the account 
   await eventually(async () => expect(await writing.evaluate(({ written }) => written.length)).toBeGreaterThan(5));
   await scanTransferCode(fresh.page, await showTransferCode(ada.page));
   await answerCode(ada.page, 'Yes, send everything');
-  // The app asks whether to go on if a message is just being sent.
+  // If a message is just being sent, the app asks whether to move the account all the same.
   const goOn = ada.page.getByRole('alertdialog').getByRole('button', { name: 'Go on' });
   void goOn.click().catch(() => 'nobody asked');
   await fresh.page.getByRole('button', { name: `Open @${ada.name}` }).click();

@@ -264,7 +264,7 @@ test('signing out deletes all pictures, files and voice notes from the device', 
           request.onsuccess = () => resolve(request.result);
           request.onerror = () => reject(request.error);
         });
-      // Ignore empty databases: a late request may have created one again.
+      // Ignore empty databases: a late request may have created a deleted database again.
       for (const { name } of await indexedDB.databases()) {
         const database = await done(indexedDB.open(name!));
         for (const store of database.objectStoreNames)
@@ -292,7 +292,7 @@ test('a 700 kB file and a message arrive over a connection of 40 kB/s, without a
   line.slowDown(Number(process.env.SLOW_LINE ?? 40_000));
   await sendFile(cal, 'talk.webm', 700_000, 'audio/webm');
   await write(cal.page, 'are you there?');
-  // Wait for long, because sending the file takes 18 seconds by itself.
+  // Use a long timeout, because sending the file takes 18 seconds by itself.
   const timeout = 180_000;
   await dee.page.getByText('are you there?').first().waitFor({ timeout });
   await expect.poll(() => filesOf(dee), { timeout }).toMatchObject([{ name: 'talk.webm' }]);

@@ -67,7 +67,7 @@ test("disappearing messages disappear on time, though the gateway's clock jumps 
         }),
       phase,
     );
-    // The newest post is on top, with its correct date.
+    // The newest post is at the top of Moments, with its correct date.
     for (const { page } of [ada, ben])
       await expect
         .poll(async () => {

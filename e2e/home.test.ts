@@ -39,9 +39,9 @@ test.concurrent('an invite link makes two people friends; the chat can be pinned
   await write(ada.page, 'so quick');
   await leaveThread(ada.page);
   await expect.poll(() => list(ben.page)).toEqual([expect.stringMatching(/^A?\n?amy_l\nso quick/)]);
-  // The sheet closes by itself, because no friend request is left to answer.
+  // The sheet with friend requests closes by itself, because no request is left to answer.
   await ben.page.waitForFunction(({ store }) => !store.get().openSheets.length, await appIn(ben.page));
-  // The link is removed from the address, so that a reload does not ask again.
+  // The app removes the invite from the page's address, so that a reload does not show it again.
   expect(new URL(ben.page.url()).search).toBe('');
 
   for (const { page } of [ada, ben]) {

@@ -131,7 +131,7 @@ test('the file of a photo is deleted when the photo disappears, is unsent, or it
     });
     await ben.page.getByRole('img', { name: `${name}.jpg` }).waitFor();
   };
-  // One photo is left from the test before.
+  // One photo is left from the previous test.
   await expect.poll(async () => (await keptFiles(ben)).length).toBe(1);
 
   await sendPhoto('unsent');
@@ -208,7 +208,7 @@ test('after messages were unsent or have disappeared, neither device has their t
     for (const { page } of [ada, ben]) await expect.poll(() => findStoredText(page, word)).toEqual([]);
   };
 
-  // Ben's page still shows the list of chats.
+  // Open the chat on Ben's page, which still shows the list of chats.
   await openThread(ben.page, ada.name);
   await setTimer(300);
   await write(ada.page, `${word} for a while`);

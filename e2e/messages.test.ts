@@ -286,7 +286,7 @@ test('messages that are sent too fast, or twice in a row, are refused with a not
   await type(...numbered('fast', 6));
   await ada.page.getByText('Sending too fast, please slow down').first().waitFor();
   await expect.poll(lastTexts(ada.page, 5)).toEqual(numbered('fast', 5));
-  // Retry, because the app still refuses these messages as too fast at first.
+  // Retry, because at first the app still refuses these messages for being sent too fast.
   await expect
     .poll(async () => {
       await type('again', 'again');

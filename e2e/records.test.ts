@@ -26,7 +26,7 @@ async function openSheet(page: Page, name: SheetName): Promise<Locator> {
 }
 
 test('a diagnostics report names the error but no people or texts, and only leaves the page by the clipboard', async () => {
-  // A user without friends, so that the page sends no other requests.
+  // Use an account without friends, because the page would otherwise also send requests about them.
   const { page, context } = await app.newUser('cal_m');
   await context.grantPermissions(['clipboard-read', 'clipboard-write']);
   const [did, name] = [`did:quor:${'1a2b'.repeat(8)}`, 'ben_k'] as const;
@@ -35,7 +35,7 @@ test('a diagnostics report names the error but no people or texts, and only leav
   page.on('console', (line) => lines.push(line.text()));
   await page.reload();
   await page.getByRole('heading', { name: /^Chats/ }).waitFor();
-  // Wait until the app has prefetched everything.
+  // Wait until the service worker has stored the app for offline use.
   await expect.poll(() => page.evaluate(async () => Boolean(await caches.match('/kept-build')))).toBe(true);
   const sheet = await openDiagnostics(page);
   await sheet.getByText('QuorTelemetry engine initialized').waitFor();
@@ -133,7 +133,7 @@ test('both tabs show the same security log; it survives signing out, but another
   for (const sheet of [log, otherLog]) await sheet.getByText('99 messages', { exact: true }).waitFor();
   expect(await log.getByRole('listitem').count()).toBe(100);
   expect(await log.innerText()).not.toMatch(/\p{Script=Han}/u);
-  // The list can also be scrolled with the keyboard.
+  // The log can also be scrolled with the keyboard.
   const rows = log.getByRole('list');
   await rows.press('ArrowDown');
   await expect.poll(() => rows.evaluate((list) => list.parentElement!.scrollTop)).toBeGreaterThan(0);

@@ -38,7 +38,7 @@ async function open(): Promise<Page> {
   return page;
 }
 
-/** Returns to the list of chats, and refuses nothing any more. */
+/** Returns to the list of chats, and stops refusing things. */
 const goHome = async () =>
   (await appIn(page)).evaluate(({ store }) => {
     window.gate.refused = [];

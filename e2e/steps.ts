@@ -55,14 +55,14 @@ export async function makeAccount(page: Page, quorId: string, password = PASSWOR
   await page.getByRole('button', { name: 'Complete Registration' }).click();
 }
 
-/** Accepts the invite link by which this user has come. */
+/** Accepts the invite whose link the user has opened. */
 export const agreeToLink = (page: Page): Promise<void> =>
   page
     .getByRole('dialog', { name: /^(Add as a friend|Join their group)/ })
     .getByRole('button', { name: /^(Send request|Join Group)/ })
     .click();
 
-/** Signs up, and continues to the list of chats. If the user came by an invite link, the question about the invite is open there. */
+/** Signs up, and continues to the list of chats. If the user has opened an invite link, the app then asks about the invite. */
 export async function register(page: Page, quorId: string, password = PASSWORD): Promise<void> {
   await passWelcome(page);
   await makeAccount(page, quorId, password);

@@ -108,7 +108,7 @@ test('a transfer file brings the whole account to a new phone; after a wrong pas
   const before = await stateOf(ada.page);
   await ada.context.close();
 
-  // On a phone that was never used, the first screen accepts the file.
+  // On a phone that was never used, the first screen accepts the transfer file.
   const empty = await app.newDevice('empty');
   await openRestore(empty.page);
   const chooser = empty.page.waitForEvent('filechooser');

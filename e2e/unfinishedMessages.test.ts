@@ -29,7 +29,7 @@ const didOf = async (name: string) =>
 const [adasDid, group] = await Promise.all([ada.name, 'Lab'].map(didOf));
 const bensDid = await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity!.did);
 
-/** Sends the message that the service worker sends when the user taps a notification. */
+/** Sends the page the message that the service worker sends when the user taps a notification. */
 const tapNotification = (chatWith: string) =>
   page.evaluate((data) => void navigator.serviceWorker.dispatchEvent(new MessageEvent('message', { data })), {
     type: 'OPEN_CHAT',

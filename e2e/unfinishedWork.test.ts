@@ -125,7 +125,7 @@ const INTERRUPTIONS = {
 type Interruption = keyof typeof INTERRUPTIONS;
 type Column = {
   begin(): Promise<void>;
-  /** Checks after each interruption what is left, and begins again if necessary. */
+  /** For each interruption, a function that checks what is left of the unfinished work, and begins it again if necessary. */
   after: Record<Interruption, (group: Did) => Promise<void>>;
 };
 

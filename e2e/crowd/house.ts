@@ -17,7 +17,10 @@ import { startGateways } from './gateways';
 type Options = { people: number; processes: number; folder: string; log(line: string): void };
 
 const [PHOTO_BYTES, BACKUP_BYTES] = [150_000, 60_000];
-/** Each person may store 20 MB of files. All people together store much more than that, but less than a tenth of the database's disk. */
+/**
+ * Each person may store 20 MB of files. All people together store much more, but less than a tenth of the database's disk, which is the
+ * limit for one IP address.
+ */
 const STORAGE_LIMITS = { HALVEX_FILES_MB: '20', HALVEX_TEXTS_MB: '5', HALVEX_DATABASE_DISK_MB: '10000' };
 /** The header in which a proxy tells the gateway the client's IP address. */
 const headers = { 'X-Forwarded-For': '203.0.113.5' };

@@ -38,7 +38,7 @@ export type Trouble = { what: string; reader: number; thread: Thread; n: number;
 export type Findings = {
   troubles: Trouble[];
   refusals: string[];
-  /** Each time that somebody lost the connection, and for how long. */
+  /** Each time that a simulated person lost the connection, and for how long. */
   away: { ms: number; who: number; from: string; to: string; at: number }[];
   /** Milliseconds from writing a message until each reader had it. */
   took: number[];

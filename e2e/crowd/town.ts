@@ -99,7 +99,7 @@ export async function fillTown(origin: string, people: number, log: (line: strin
   log(`${people * MESSAGES_PER_PERSON} letters wait`);
 }
 
-/** Logs everybody in, distributed over the gateways. Returns what they miss, as sentences. */
+/** Logs all people in, distributed over the gateways. Returns, as sentences, which of their data is missing. */
 export async function visitTown(
   origins: readonly string[],
   people: number,

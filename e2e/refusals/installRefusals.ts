@@ -21,7 +21,7 @@ export function installRefusals(): void {
   const { fetch } = window;
   window.fetch = async (input, options) => {
     const url = new URL(input instanceof Request ? input.url : String(input), location.href);
-    // Remove the random part of names, because it differs in each round.
+    // Remove the random part of the request's path, because it differs each time.
     const pathname = url.pathname.replace(/\/it_\w+/, '/it_');
     const isFile = /\.\w+$/.test(pathname);
     if (isFile || pass(`gateway ${options?.method ?? 'GET'} ${pathname}`)) return fetch(input, options);

@@ -7,7 +7,7 @@ import type { Person } from '../testApp';
 export type About = { friend: Person; group: string };
 
 export type Task = {
-  /** Runs before anything is refused, starting from the list of chats. */
+  /** Prepares the task before anything is refused, starting from the list of chats. */
   prepare?(page: Page, about: About): Promise<unknown>;
   /** Does the task, up to its last click. */
   act(page: Page, about: About): Promise<unknown>;

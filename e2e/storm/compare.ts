@@ -1,4 +1,4 @@
-/** Compares what people have in their chats after a storm, when all connections work again. */
+/** Compares what people have in their chats after the storm test, when all connections work again. */
 import type { Device, View } from './device';
 import type { StormGateway } from './gateway';
 import type { Room } from './rooms';

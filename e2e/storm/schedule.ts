@@ -1,4 +1,4 @@
-/** The random actions and failures of a storm, with how often each happens. */
+/** The random actions and failures of the storm test, with how often each happens. */
 import type { Page } from 'playwright';
 import { appIn } from '../appInPage';
 import { type Device, sendPicture } from './device';
@@ -165,8 +165,8 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
   }
 
   /**
-   * Each step with its weight, which says how often it happens. A step draws all its random numbers before it waits for anything, so that
-   * they depend only on the seed.
+   * Each step of the schedule with its weight, which says how often it happens. A step draws all its random numbers before it waits for
+   * anything, so that they depend only on the seed.
    */
   const steps: readonly [weight: number, name: string, make: () => [detail: string, step: Step]][] = [
     [30, 'writes', () => ['', write]],
