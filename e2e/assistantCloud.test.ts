@@ -1,4 +1,4 @@
-/** Tests the assistant with the API key of a cloud service. The test itself answers instead of the service. */
+/** Tests the assistant with the API key of a cloud service. The test answers the requests in place of the service. */
 import type { Route } from 'playwright';
 import { expect, test } from 'vitest';
 import { attach, inMessageMenu, leaveThread, makeGroup, message, openThread, signOut, write } from './steps';

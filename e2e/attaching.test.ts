@@ -158,7 +158,7 @@ test('a voice note reaches the friend for whom it was recorded, even if another 
   await expect.poll(() => audio.evaluate((element: HTMLAudioElement) => element.played.length)).toBeGreaterThan(0);
   await goTo(ben.name);
 
-  // An incoming call stops the recording. The voice note is kept, but only sent when the user taps "Resend".
+  // An incoming call stops the recording. The voice note is kept, but is only sent when the user taps "Resend".
   await press();
   await (await appIn(ben.page)).evaluate(({ store, services }, name) => {
     void services.calls.startOutgoing(store.get().contacts.find((contact) => contact.name === name)!.did, 'audio');

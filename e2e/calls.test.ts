@@ -91,7 +91,7 @@ test('two friends see and hear each other in a call, also after a change of netw
   expect(await ben.page.getByLabel('Message…').inputValue()).toBe('See you at\n\n\n eight');
   await small.getByRole('button', { name: 'Full screen' }).click();
   const ringing = ben.page.getByRole('dialog', { name: ada.name });
-  // Keys that were meant for the draft don't answer the call. Only Enter on the button does.
+  // Keys that the user presses while writing don't answer the call. Only Enter on the call's own button does.
   await ringing.waitFor();
   await ben.page.keyboard.press('Space');
   await ben.page.keyboard.press('Escape');

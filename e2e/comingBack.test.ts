@@ -1,5 +1,6 @@
 /**
- * Tests signing in again, on the same device or another one: the user still has their friends, and people who were blocked or muted still is.
+ * Tests signing in again, on the same device or another one: the user still has their friends, and blocked or muted people are still
+ * blocked or muted.
  */
 import type { Page } from 'playwright';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -166,7 +167,7 @@ test('if the gateway has no copy of the account, the app asks for the password a
       return vault.copiedTo;
     }, missing);
   await expect.poll(() => change([])).toBe(`${app.origin} ${name}`);
-  // Simulate a handle that was changed on another device: the gateway has no copy of the account under the new handle.
+  // Simulate that the handle was changed on another device: the gateway has no copy of the account under the new handle.
   await change(['copy', 'copiedTo']);
   await page.route('**/quorid/vault/phrase?*', (route) => route.fulfill({ status: 404, json: { error: 'none' } }));
   await page.reload();
@@ -312,7 +313,7 @@ test('if the app fails to start, it shows the reason and a button to try again, 
   await unlock(page);
 });
 
-/** Returns a different order of the recovery words that also passes the checksum, as one order in sixteen does. */
+/** Returns the recovery words in another order that also passes the checksum, as one order in sixteen does. */
 function disordered(words: string): string {
   const list = words.split(' ');
   for (let i = 0; i < 12; i++)

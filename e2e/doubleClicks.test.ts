@@ -12,7 +12,7 @@ const devTools = await page.context().newCDPSession(page);
 page.on('filechooser', () => {});
 page.context().on('page', (other) => void other.close());
 
-/** Prepares the app for a round of tests. Sends a new message, because the buttons that are tested last delete it. */
+/** Prepares the app for testing all its buttons. Sends a new message, because the buttons that are tested last delete it. */
 async function begin() {
   const running = await appIn(page);
   await page.waitForFunction(({ store }) => store.get().gatewayStatus === 'ok', running);

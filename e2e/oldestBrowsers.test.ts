@@ -25,7 +25,7 @@ const OPTIONAL_FUNCTIONS: Record<string, string> = {
   '.startViewTransition': 'React has it for transitions that we do not use',
   '.skipTransition': 'the same',
 };
-/** Features of regular expressions that some browsers lack. The build translates all other syntax, but not these. */
+/** Features of regular expressions that some browsers lack. The build translates all other new syntax for older browsers, but not these. */
 const REGEX_FEATURES = { lookbehind_assertion: /\(\?<[=!]/, modifier: /\(\?[ims-]+:/ };
 
 /** For each browser, the first version that has the feature. */

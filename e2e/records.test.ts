@@ -25,7 +25,7 @@ async function openSheet(page: Page, name: SheetName): Promise<Locator> {
   return page.getByRole('dialog');
 }
 
-test('a diagnostics report names the error but no people or texts, and only leaves the page by the clipboard', async () => {
+test('a diagnostics report names the error but no people or texts, and can only leave the page through the clipboard', async () => {
   // Use an account without friends, because the page would otherwise also send requests about them.
   const { page, context } = await app.newUser('cal_m');
   await context.grantPermissions(['clipboard-read', 'clipboard-write']);

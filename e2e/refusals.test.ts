@@ -27,7 +27,7 @@ const about = { friend, group: 'Weekend hikes' };
 
 const UNREADABLE_FILE_TEXT = 'This file cannot be read. Please choose it again';
 
-/** Opens the app in a new page. The old one is closed, which does not ask about unfinished work. */
+/** Opens the app in a new page. Closes the old one first: unlike a reload, this does not ask about unfinished work. */
 async function open(): Promise<Page> {
   await (await appIn(page)).evaluate(({ services }) => services.stateSaver.save());
   await page.close();
@@ -51,7 +51,7 @@ const goHome = async () =>
   });
 
 await open();
-// Wait until the photo of the preparation is sent. Otherwise the first refusal would stop the photo, too.
+// Wait until the example photo has reached the friend. Otherwise the first refusal would stop the photo, too.
 if (isLong) await vi.waitUntil(async () => (await findWrongStatuses(page, friend.page)).length === 0, 60_000);
 
 test.each(Object.entries(everydayTasks))(

@@ -46,7 +46,7 @@ test('a location is sent to the chat in which the user shared it, even if anothe
   await maps.waitFor({ state: 'detached' });
 });
 
-test('a person whose contact card was shared learns nothing, until somebody sends them a friend request', async () => {
+test('a person whose contact card was shared learns nothing of it until the receiver of the card sends them a friend request', async () => {
   await leaveThread(ben.page);
   await openThread(ben.page, ada.name);
   await share(ada.page, 'Contact Card');

@@ -46,7 +46,7 @@ export async function passOnboarding(page: Page): Promise<void> {
   await card('You are ready to chat').getByRole('button', { name: 'Enter chat' }).click();
 }
 
-/** Creates an account. If the device already has one, the app then asks a question, which is left open. */
+/** Creates an account. If the device already has another one, the app then asks whether to replace it, and this dialog is left open. */
 export async function makeAccount(page: Page, quorId: string, password = PASSWORD): Promise<void> {
   await page.getByLabel('QuorID Username').fill(quorId);
   await page.getByRole('button', { name: 'Next: name and password' }).click();

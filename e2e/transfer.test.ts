@@ -218,7 +218,7 @@ test('a transfer file needs the password even if the vault is open, and the app 
   await context.close();
 });
 
-test('all friends are informed of the new phone, even if the page closes after the first friend was informed', async () => {
+test('all friends are informed of the new phone, even if the connection breaks and the page closes after the first friend was informed', async () => {
   const names = ['ada_l', 'ben_k', 'cal_m', 'dee_o', 'eve_p', 'new_a'];
   const friends = await Promise.all(
     names.map(async (name) => {

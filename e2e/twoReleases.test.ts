@@ -18,7 +18,10 @@ import { comeBackLater, leaveThread, makeGroup, message, openThread, write } fro
 const buildOf = (page: Page) =>
   page.evaluate(() => document.querySelector<HTMLMetaElement>('meta[name=halvex-build]')?.content);
 
-/** What this page knows of the new fields of the next release: the group's topic, and how often the friend has waved. */
+/**
+ * The values that the app in this page has for the new fields of the next release: the topic of the group, and how often the friend has
+ * waved.
+ */
 const newsIn = async (page: Page) =>
   (await appIn(page)).evaluate(({ store }) => {
     const group = store.get().groups.find(({ name }) => name === 'Lab');

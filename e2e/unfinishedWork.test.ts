@@ -96,7 +96,7 @@ const INTERRUPTIONS = {
   async muted(group: Did) {
     await mute(group, 0);
   },
-  /** The button "Update Now" is above the list of chats, so Ada leaves the unfinished work first. */
+  /** The button "Update Now" is above the list of chats, so Ada first leaves the screen with her unfinished work. */
   async '“Update Now”'() {
     nextBuild(folder);
     await tapNotification(CAL_DID);

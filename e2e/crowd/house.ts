@@ -1,6 +1,6 @@
 /**
  * Thousands of people share one IP address, as at a university. They register, upload backups, send photos to people who are offline, and
- * then start their apps all at once. With the gateway's default limits, nobody may be refused or wait long.
+ * then start their apps all at once. With the gateway's default rate limits, nobody may be refused or wait long.
  */
 import { randomBytes } from 'node:crypto';
 import { join } from 'node:path';

@@ -29,7 +29,7 @@ export function installRefusals(): void {
   };
   const { put } = IDBObjectStore.prototype;
   const full = new WeakSet<IDBTransaction>();
-  /** Fails like a full disk: `put` does not throw, but the transaction is undone in the end. */
+  /** Simulates a full disk: `put` does not throw, but the transaction is undone in the end. */
   IDBObjectStore.prototype.put = function (value, key) {
     const { transaction } = this;
     const request = put.call(this, value, key);
