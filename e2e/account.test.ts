@@ -35,7 +35,7 @@ const STORAGE_KEYS_LEFT_AFTER_SIGNING_OUT = [
   'halvex_push_prompt_done',
   'halvex_onboarding_done',
   'halvex_current_device_v1',
-  // The published keys may stay, because only their hashes are stored.
+  // The entry about published keys may stay, because it only contains hashes of them.
   'halvex_published_keys_v1',
 ];
 

@@ -51,7 +51,9 @@ let stage: Awaited<ReturnType<typeof stay>>;
 /** Buttons that delete the message or friend for which their sheet was opened. They are tested last. */
 const DELETING_BUTTONS = /Unsend|Delete \(this device\)|Remove ben_k/;
 
-/** Restores the remembered state, and opens a screen. Meanwhile closes dialogs that the previous click still opens. */
+/**
+ * Restores the app's state that `stay` has remembered, and opens a screen. Meanwhile closes dialogs that the previous click still opens.
+ */
 async function show(open: () => Promise<void>): Promise<void> {
   const { running, before } = stage;
   const silence = await running.evaluateHandle(({ services: { overlays } }) => {

@@ -8,7 +8,7 @@ export const FRIENDS: [string, string] = ['ada_l', 'ben_k'];
 export const STRANGERS = ['cal_m', 'dee_o', 'eve_p', 'fay_w'];
 
 export const peopleFolder = resolve(import.meta.dirname, '../build/people');
-/** Placeholder in the stored devices for the address of each test's gateway. */
+/** In the stored data of the test users, this stands for the gateway's address, which differs in each test. */
 export const ORIGIN_PLACEHOLDER = 'http://people.invalid';
 
 export const peopleGatewayFolder = join(peopleFolder, 'gateway');

@@ -8,7 +8,7 @@ export const PASSWORD = 'correct horse';
 const settleOffers = (page: Page) =>
   page.evaluate(() => {
     localStorage.setItem('halvex_push_prompt_done', 'true');
-    // Dismiss the reminder for a month, because some tests set the clock ahead.
+    // Dismiss the reminder to save a backup for a month, because some tests set the clock ahead.
     localStorage.setItem('halvex_backup_nudge_dismissed_at', String(Date.now() + 30 * 86_400_000));
   });
 

@@ -88,7 +88,7 @@ test('both releases work together while the page and the gateway are updated, an
   await openThread(ben, 'Lab');
   await message(ben, 'founded').waitFor();
 
-  // Update the page first. Ada loads it in one tab, and the other tab follows.
+  // Update the page before the gateway. Ada loads the next release in one tab, and the other tab follows.
   const former = await buildOf(ada);
   publish(next.appDir);
   await comeBackLater(ada);

@@ -39,7 +39,7 @@ function prepare() {
     }
   };
   let aheadMs = stored();
-  // Follows changes by other tabs, even while the page is still loading.
+  // Follows changes of the simulated clock in other tabs, even while the page is still loading.
   addEventListener('storage', ({ key }) => {
     if (key === 'storm-clock') aheadMs = stored();
   });
@@ -127,7 +127,7 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
         localStorage.setItem(kept, String(at));
         void (globalThis as unknown as { stormNote(...note: unknown[]): void }).stormNote(what, text, reader, at);
       };
-      // Messages that are there at the first look may have arrived at any time since the page began.
+      // Messages that show when this script first looks at the page may have arrived at any time since the page began.
       const look = (isFirst = false) => {
         const { conversations, myIdentity } = store.get();
         for (const [did, thread] of Object.entries(conversations))
