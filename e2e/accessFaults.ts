@@ -3,7 +3,7 @@ import { createRequire } from 'node:module';
 import type axe from 'axe-core';
 import type { Page } from 'playwright';
 
-/** Adds the checker to a page. Call this before the page is loaded. */
+/** Adds the accessibility checker to a page. Call this before the page is loaded. */
 export const lookForFaults = (page: Page): Promise<unknown> =>
   page.addInitScript({ path: createRequire(import.meta.url).resolve('axe-core/axe.min.js') });
 

@@ -29,13 +29,13 @@ async function didOf(page: Page): Promise<string> {
 }
 
 /** What stays in local storage after signing out: the locked vault, and settings of the device. */
-const KEYS_LEFT_AFTER_SIGNING_OUT = [
+const STORAGE_KEYS_LEFT_AFTER_SIGNING_OUT = [
   'halvex_vault_v2',
   'halvex_clock_correction_v1',
   'halvex_push_prompt_done',
   'halvex_onboarding_done',
   'halvex_current_device_v1',
-  // This entry contains only hashes of public keys.
+  // The entry about published keys may stay, because it only contains hashes of them.
   'halvex_published_keys_v1',
 ];
 
@@ -105,7 +105,7 @@ test.concurrent('signing out reaches every tab and deletes all data but the lock
   await other.getByRole('heading', { name: /Unlock Halvex/ }).waitFor();
   const { local, databases, ...rest } = await page.evaluate(readStorage);
   const isKept = (key: string) =>
-    KEYS_LEFT_AFTER_SIGNING_OUT.includes(key) || key.startsWith('halvex_device_roster_v1_');
+    STORAGE_KEYS_LEFT_AFTER_SIGNING_OUT.includes(key) || key.startsWith('halvex_device_roster_v1_');
   expect(local.filter((key) => !isKept(key))).toEqual([]);
   // The app's own files stay in the cache, so that it still starts without a network.
   expect(rest).toEqual({ session: [], caches: ['halvex-cache-v59'] });
@@ -133,7 +133,7 @@ test.concurrent('a new user can sign up offline; if the handle turns out to be t
   await app.newUser('fay_s');
   await context.setOffline(false);
   const question = page.getByRole('alertdialog', { name: '@fay_s belongs to somebody else' });
-  // The typed handle belongs to somebody else. A user who postpones choosing another one has no handle.
+  // The handle that the user typed is already taken. If they don't choose another one yet, they have no handle.
   await question.getByRole('button', { name: 'Cancel' }).click();
   await page.getByRole('button', { name: 'Me', exact: true }).click();
   await page.getByRole('button', { name: 'Sign out' }).waitFor();
@@ -152,7 +152,7 @@ test.concurrent('a new user can sign up offline; if the handle turns out to be t
 test.concurrent('a fingerprint unlocks the app; if the fingerprint is refused, the PIN still works', async ({
   expect,
 }) => {
-  // Without a certificate, browsers allow fingerprints only on `localhost`.
+  // On hosts without a certificate, browsers allow unlocking by fingerprint only if the host is `localhost`.
   const { page, context } = await app.newDevice('ike_o', `http://localhost:${app.gateway.port}/`);
   const devtools = await context.newCDPSession(page);
   await devtools.send('WebAuthn.enable');

@@ -46,7 +46,7 @@ test('the assistant answers on this device without network requests, and the fri
   await Promise.all([leaveThread(ada.page), leaveThread(ben.page)]);
 });
 
-test("group members see the assistant's answer once, can react to it, and lose it when the asker unsends it", async () => {
+test("group members see the assistant's answer once and can react to it, until the person who asked unsends the answer", async () => {
   await askToBeFriend(ada.page, cal.name);
   await acceptFriend(cal.page, ada.name);
   await leaveThread(cal.page);

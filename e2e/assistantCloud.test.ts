@@ -1,4 +1,4 @@
-/** Tests the assistant with the API key of a cloud service. The test itself answers instead of the service. */
+/** Tests the assistant with the API key of a cloud service. The test answers the requests in place of the service. */
 import type { Route } from 'playwright';
 import { expect, test } from 'vitest';
 import { attach, inMessageMenu, leaveThread, makeGroup, message, openThread, signOut, write } from './steps';
@@ -74,7 +74,7 @@ test('with an API key, the cloud service answers questions to the assistant, and
   expect(stored).not.toContain(API_KEY);
 });
 
-test('if the cloud service refuses, redirects or is offline, the device answers itself, and the console shows neither key nor question', async () => {
+test('if the cloud service refuses, redirects or is offline, the assistant answers on the device, and the console shows neither the API key nor the question', async () => {
   const faults: [string, typeof answer][] = [
     ['失眠', say(401, { error: { message: `No such key: ${API_KEY}, asked 失眠` } })],
     ['怎么理财', (route) => route.fulfill({ status: 307, headers: { location: 'https://elsewhere.example/' } })],

@@ -13,7 +13,7 @@ const app = await startAppForFile();
 const [ada, ben] = await app.twoUsers();
 const cal = await app.newUser('cal_m');
 await befriend(ada, cal);
-// Wide enough to show the list of chats beside the conversation.
+// Use a window that is wide enough to show the list of chats beside the conversation.
 await ada.page.setViewportSize({ width: 1_280, height: 800 });
 const goTo = (name: string) => ada.page.locator('[data-row]', { hasText: name }).first().click();
 await goTo(ben.name);
@@ -55,7 +55,7 @@ test('photos and a file can be sent, opened and saved', async () => {
   expect(await readFile(await file.path(), 'utf8')).toBe('list.txt');
 });
 
-/** Drops files onto an element. Returns false if no part of the app accepted them. */
+/** Simulates dragging files onto an element. Returns false if no part of the app accepted them. */
 const drop = (page: Page, onto: string, names: string[]) =>
   page.evaluate(
     ({ onto, names }) => {
@@ -97,7 +97,7 @@ test('a pasted picture is sent, but cells copied from a spreadsheet are pasted a
   await expect.poll(() => ben.page.getByRole('img', { name: 'pasted.jpg' }).count()).toBe(1);
 });
 
-test('while the privacy shield covers a chat, it names the friend who will get a dropped file', async () => {
+test('while the privacy shield hides a chat, the shield names the friend who will get a dropped file', async () => {
   const { page } = ada;
   const folder = mkdtempSync(join(tmpdir(), 'halvex-drop-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
@@ -158,7 +158,7 @@ test('a voice note reaches the friend for whom it was recorded, even if another 
   await expect.poll(() => audio.evaluate((element: HTMLAudioElement) => element.played.length)).toBeGreaterThan(0);
   await goTo(ben.name);
 
-  // An incoming call stops the recording. The voice note is kept, but only sent when the user taps "Resend".
+  // An incoming call stops the recording. The voice note is kept, but is only sent when the user taps "Resend".
   await press();
   await (await appIn(ben.page)).evaluate(({ store, services }, name) => {
     void services.calls.startOutgoing(store.get().contacts.find((contact) => contact.name === name)!.did, 'audio');

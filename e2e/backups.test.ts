@@ -28,7 +28,7 @@ const write = async (page: Page, did: Did, ...bodies: string[]) =>
   );
 const numbered = (word: string, count: number) => Array.from({ length: count }, (_, i) => `${word} ${i + 1}`);
 
-/** The texts of a conversation, without notices. */
+/** The texts of all messages in a conversation, without the app's own notices. */
 async function textsOf(page: Page, did: Did): Promise<string[]> {
   const rows = await (await appIn(page)).evaluate(({ store }, did) => store.get().conversations[did] ?? [], did);
   return rows.flatMap(({ text, isSystem, recalled }) =>
@@ -202,7 +202,7 @@ test('restoring an older backup file adds missing messages and deletes nothing; 
   await ada.page.getByRole('log').getByText('long ago', { exact: true }).waitFor();
 });
 
-/** Adds an older history to the conversation with this friend. */
+/** Adds `count` older messages to the conversation with this friend. */
 const fill = async (page: Page, friend: Did, count: number) =>
   (await appIn(page)).evaluate(
     async ({ store, services }, { friend, count }) => {
@@ -221,7 +221,7 @@ const fill = async (page: Page, friend: Did, count: number) =>
     { friend, count },
   );
 
-test('an archive is imported in one tab while a friend writes to another: both tabs have all messages in the end', async () => {
+test('if a backup file is imported in one tab while a friend writes to another tab, both tabs have all messages in the end', async () => {
   const [ada, ben] = await app.twoUsers();
   const [me, friend] = await Promise.all([didOf(ada), didOf(ben)]);
   await fill(ada.page, friend, 300);
@@ -299,7 +299,7 @@ test('a user with many messages is reminded of backups until they have saved one
   await reminder.getByRole('button', { name: 'Remind me later' }).click();
   await reminder.waitFor({ state: 'detached' });
   await fill(page, friend, 101);
-  // Simulate the next day, when the app may show the reminder again.
+  // Simulate the next day, when the app may show the reminder to save a backup again.
   await forget('halvex_backup_nudge_dismissed_at');
   await fill(page, friend, 102);
   await reminder.getByText('You have about 102 messages.').waitFor();

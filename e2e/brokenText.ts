@@ -12,7 +12,7 @@ export const brokenText = (page: Page): Promise<string[]> =>
       element.checkVisibility({ opacityProperty: true, visibilityProperty: true }) &&
       !element.closest('[inert], [aria-hidden=true], .visually-hidden');
 
-    /** True if an element around the text cuts it off, and the user cannot scroll there with a finger. */
+    /** True if an element around the text cuts it off, and the user cannot scroll to the hidden part. */
     function isCut(text: Text): boolean {
       range.selectNodeContents(text);
       const { left, right } = range.getBoundingClientRect();

@@ -1,4 +1,4 @@
-/** One browser for all test files of this process. It ends with the process. */
+/** One browser for all test files of this process. The browser is closed when the process ends. */
 import { type Browser, chromium } from 'playwright';
 import { launchOptions } from '../scripts/chromium.mjs';
 

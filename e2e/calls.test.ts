@@ -29,7 +29,7 @@ const watchConnections = (page: Page) =>
     };
   });
 
-/** The ICE names of both ends of the connection. They change when the connection finds a new network path. */
+/** The ICE user names of both ends of the connection. They change when the connection finds a new network path. */
 const networkPathOf = (page: Page) =>
   page.evaluate(() => {
     const nameIn = (text?: string) => /a=ice-ufrag:(\S+)/.exec(text ?? '')?.[1];
@@ -51,7 +51,7 @@ async function hearsMore(page: Page) {
   await expect.poll(() => heardBy(page)).toBeGreaterThan(before);
 }
 
-/** Waits until the call is connected, and shows its duration. */
+/** Waits until the call is connected: from then on, its dialog shows the duration. */
 const isConnected = (page: Page) =>
   page
     .getByRole('dialog')
@@ -72,7 +72,7 @@ test('two friends see and hear each other in a call, also after a change of netw
   await openThread(ben.page, ada.name);
   await ben.page.getByLabel('Message…').and(ben.page.locator(':focus')).waitFor();
   await ada.page.getByRole('button', { name: 'Video call' }).click();
-  // An incoming call does not interrupt typing.
+  // Type during the incoming call, which must not take the focus from the message field.
   await ben.page.keyboard.type('See you at');
   const small = ben.page.getByRole('region', { name: ada.name });
   await small.getByText('Incoming video call').waitFor();
@@ -91,7 +91,7 @@ test('two friends see and hear each other in a call, also after a change of netw
   expect(await ben.page.getByLabel('Message…').inputValue()).toBe('See you at\n\n\n eight');
   await small.getByRole('button', { name: 'Full screen' }).click();
   const ringing = ben.page.getByRole('dialog', { name: ada.name });
-  // Keys that were meant for the draft don't answer the call. Only Enter on the button does.
+  // Keys that the user presses while writing don't answer the call. Only Enter on the call's own button does.
   await ringing.waitFor();
   await ben.page.keyboard.press('Space');
   await ben.page.keyboard.press('Escape');
@@ -109,7 +109,7 @@ test('two friends see and hear each other in a call, also after a change of netw
   await expect.poll(async () => (await callOf(ada.page)).code).toMatch(/^\d{3} \d{3}$/);
   expect((await callOf(ben.page)).code).toBe((await callOf(ada.page)).code);
 
-  // The sound goes on without a restart while the user writes.
+  // The friend's voice is played without a break while the user writes in the chat.
   const sound = await ada.page.evaluateHandle(() => document.querySelector('audio'));
   await ada.page.keyboard.press('Escape');
   await write(ada.page, 'look at this');
@@ -156,8 +156,8 @@ test('if the caller reloads the page while the call rings or later, the call end
   const call = () => ada.page.getByRole('button', { name: 'Voice call' }).click();
   const accept = ben.page.getByRole('button', { name: 'Accept' });
   /**
-   * Less than the time after which an app ends a call by itself if the other person is gone. So the test fails if the call only ends that
-   * way.
+   * Wait for less than the time after which an app ends a call by itself if the other person is gone. So the test fails if the call only
+   * ends that way.
    */
   const isOver = { state: 'detached', timeout: 15_000 } as const;
   const rows = ben.page.getByRole('log').getByText(/ call/);
@@ -220,7 +220,7 @@ test('a friend who was offline finds a missed call, and the caller sees only tha
   await ben.page.goto(`${app.origin}/security.html`);
   await openThread(ada.page, ben.name);
   await ada.page.getByRole('button', { name: 'Voice call' }).click();
-  // Wait for the microphone, because the invitation is sent only then.
+  // Wait until the microphone is on, because the app only then invites the friend to the call.
   const hasCalled = ({ store }: AppInPage) => store.get().callUi?.localStream != null;
   await ada.page.waitForFunction(hasCalled, await appIn(ada.page));
   await ada.page.getByRole('button', { name: 'End', exact: true }).click();

@@ -1,4 +1,7 @@
-/** Tests signing in again, on the same device or another one: friends and decisions about them are still there. */
+/**
+ * Tests signing in again, on the same device or another one: the user still has their friends, and blocked or muted people are still
+ * blocked or muted.
+ */
 import type { Page } from 'playwright';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { People } from '../src/foundation/records';
@@ -49,7 +52,10 @@ async function wordsOf(quorId: string): Promise<string> {
   return ((await copy()) as CloudCopy).mnemonic;
 }
 
-/** Waits until the gateway's copy of the account contains these friends. A new device reads that copy once. */
+/**
+ * Waits until the gateway's copy of the account contains these friends. Call this before a new device signs in, because it reads that copy
+ * only once.
+ */
 async function waitForCopy(page: Page, words: string, ...names: string[]) {
   const tokens = await page.evaluate(() => localStorage.halvex_daemon_tokens_v2);
   const headers = { Authorization: `Bearer ${Object.values(JSON.parse(tokens))[0]}` };
@@ -63,7 +69,7 @@ async function waitForCopy(page: Page, words: string, ...names: string[]) {
   await expect.poll(copied, { interval: 300 }).toEqual(expect.arrayContaining(names));
 }
 
-/** Ends the connection, and lets new ones fail. */
+/** Takes the device offline, and ends its connection to the gateway. */
 async function loseNetwork({ page, context }: Person) {
   await context.setOffline(true);
   app.gateway.cut(await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity?.did));
@@ -78,13 +84,13 @@ async function returnTo(name: string, restore: (page: Page) => Promise<void>): P
   return device;
 }
 
-test('a recovery phrase brings all friends to an empty device, and so does every other way to sign in', async () => {
+test('every way to sign in, such as a recovery phrase, brings all friends to an empty device', async () => {
   const [[ada, ben], cal, dee, eve] = await Promise.all([
     app.twoUsers(),
     ...['cal_m', 'dee_o', 'eve_p'].map((name) => app.newUser(name)),
   ]);
   const words = await wordsOf(ada.name);
-  // Lock the vault. Friends added from here on must reach the gateway's copy all the same.
+  // The reload locks the vault. Friends who are added while it is locked must reach the gateway's copy of the account all the same.
   await ada.page.reload();
   await befriend(ada, cal!);
   await waitForCopy(ada.page, words, ben.name, cal!.name);
@@ -135,7 +141,7 @@ test('a recovery phrase brings all friends to an empty device, and so does every
   await ada.page.getByText('This device now uses the new password').waitFor();
 });
 
-test('while the friends of a user who signs in are still loading, the lists say so instead of being empty', async () => {
+test('after signing in, the lists of friends and chats say that they are still loading instead of being empty', async () => {
   const [ada, ben] = await app.twoUsers();
   await waitForCopy(ada.page, await wordsOf(ada.name), ben.name);
   const { page, context } = await app.newDevice('slow');
@@ -161,7 +167,7 @@ test('if the gateway has no copy of the account, the app asks for the password a
       return vault.copiedTo;
     }, missing);
   await expect.poll(() => change([])).toBe(`${app.origin} ${name}`);
-  // Simulate a handle that was changed on another device: the gateway has no copy of the account under the new handle.
+  // Simulate that the handle was changed on another device: the gateway has no copy of the account under the new handle.
   await change(['copy', 'copiedTo']);
   await page.route('**/quorid/vault/phrase?*', (route) => route.fulfill({ status: 404, json: { error: 'none' } }));
   await page.reload();
@@ -210,7 +216,7 @@ test('after signing out and in, blocked friends are still blocked, and chats are
   }
 });
 
-test('a friend who was added, blocked or muted on the phone is so on the laptop, too, whether the laptop stayed signed in or signs in again', async () => {
+test('friends who were added, blocked or muted on the phone are also added, blocked or muted on the laptop, whether it stayed signed in or signs in again', async () => {
   const [[ada, ben], cal, dee, eve] = await Promise.all([
     app.twoUsers(),
     ...['cal_m', 'dee_o', 'eve_p'].map((name) => app.newUser(name)),
@@ -229,7 +235,7 @@ test('a friend who was added, blocked or muted on the phone is so on the laptop,
   // When the gateway's copy of the account contains the newest friend, it also contains all earlier changes.
   await waitForCopy(phone.page, words, dee!.name);
 
-  // Any key press makes the laptop the device in use.
+  // After a key press, the app treats the laptop as the device that the user is using.
   await page.keyboard.press('Shift');
   await list(page).getByText(ben.name, { exact: true }).waitFor({ state: 'detached' });
   await expectFriends(page, 'laptop', cal!.name, dee!.name);
@@ -283,7 +289,7 @@ test('if another page blocks a database during sign-up, the app asks to close th
   await isIn;
 });
 
-test('if the start fails, the app shows the reason and a button to try again, and asks for the password only if that helps', async () => {
+test('if the app fails to start, it shows the reason and a button to try again, and asks for the password only if the password can help', async () => {
   const { page, context } = await app.newUser('fay_w');
   await context.addInitScript(() => {
     const { getAllKeys } = IDBObjectStore.prototype;
@@ -307,7 +313,7 @@ test('if the start fails, the app shows the reason and a button to try again, an
   await unlock(page);
 });
 
-/** Returns a different order of the recovery words that also passes the checksum, as one order in sixteen does. */
+/** Returns the recovery words in another order that also passes the checksum, as one order in sixteen does. */
 function disordered(words: string): string {
   const list = words.split(' ');
   for (let i = 0; i < 12; i++)
@@ -319,7 +325,7 @@ function disordered(words: string): string {
   throw new Error('None of 286 orders passes the checksum');
 }
 
-test('entering the recovery phrase of another account asks before it replaces the account on this device', async () => {
+test('if the user enters the recovery phrase of another account, the app asks before it replaces the account on this device', async () => {
   const { page } = await app.newUser('fay_w');
   const words = await wordsOf('fay_w');
   await signOut(page);

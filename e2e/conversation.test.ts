@@ -39,7 +39,7 @@ test('an edit shows on both sides with the former text, and the text of an unsen
   await field(ada).fill('');
 });
 
-test('if another chat opens while a message is being edited, new text goes to that chat, and the edit waits', async () => {
+test('if another chat opens while the user edits a message, new text goes to that chat, and the edit can be continued later', async () => {
   const adasApp = await appIn(ada.page);
   /** Opens another chat in the way a tapped notification does. */
   const jumpTo = ({ name }: Person) =>

@@ -54,8 +54,8 @@ const untilRows = (page: Page, count: number) =>
   until(`${count} texts`, async () => (await rows(page)).length >= count, ELEMENT_TIMEOUT_MS);
 
 /**
- * Waits for less than the ten seconds after which another tab replaces a silent one. Doesn't count the time by which a busy machine delays
- * the checks.
+ * Waits until `holds` returns true, but for less than the ten seconds after which another tab replaces a leading tab that does not answer.
+ * Time by which a busy machine delays the checks does not count.
  */
 async function until(what: string, holds: () => boolean | Promise<boolean>, limitMs = 9_000): Promise<void> {
   for (let [waitedMs, last] = [0, Date.now()]; !(await holds()); ) {
@@ -162,7 +162,7 @@ test.concurrent('when the leading tab is frozen, another one takes over as soon 
   await devtools.send('Debugger.enable');
   await devtools.send('Debugger.pause');
   const worker = frozen.workers()[0]!;
-  // Block the worker for 20 seconds, beginning after this call has returned.
+  // Block the leading tab's crypto worker for 20 seconds, beginning after this call has returned.
   await worker.evaluate(() => {
     setTimeout(() => {
       for (const end = Date.now() + 20_000; Date.now() < end; );

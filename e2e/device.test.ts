@@ -44,7 +44,7 @@ test('the app asks the user to turn a phone that is held sideways, but not when 
   await request.waitFor({ state: 'detached' });
 });
 
-test('with screen protection on, the page prints nothing; chats keep the chosen text size after a reload', async () => {
+test('with screen protection on, printed pages are empty; chats keep the chosen text size after a reload', async () => {
   const { page } = await app.newUser('ada_l');
   await openSettings(page, 'Diagnostics');
   await page.getByRole('switch', { name: 'Screen protection' }).click();

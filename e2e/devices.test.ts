@@ -20,7 +20,7 @@ import { startAppForFile } from './testApp';
 const app = await startAppForFile();
 
 const framesOf = (kind: string) => app.gateway.frames.filter(({ action }) => action === kind).length;
-/** Number of new sessions that were announced to friends. An envelope that was sent again counts once. */
+/** Number of new encrypted sessions that were announced to friends. An envelope that was sent again counts once. */
 const resets = () => {
   const envelopes = app.gateway.frames.map(({ data }) => data.envelope as { type?: string } | undefined);
   return new Set(envelopes.flatMap((one) => (one?.type === 'SESSION_RESET' ? JSON.stringify(one) : []))).size;
@@ -41,7 +41,7 @@ test('messages go only to the device that the user has used last', async () => {
   await openRestore(phone.page);
   await restoreByHandle(phone.page, name);
   for (const { page } of [laptop, phone]) await page.getByText('Your account is online on 2 devices').waitFor();
-  // The friend's app hears of the new device.
+  // The new device has told the friend's app that it begins a new encrypted session.
   await expect.poll(resets).toBe(1);
   await askToBeFriend(cal.page, name);
   await laptop.page.getByRole('dialog', { name: 'New friends' }).getByRole('button', { name: 'Close' }).click();

@@ -6,13 +6,13 @@ import { clickAt, signOut } from './steps';
 import { startAppForFile } from './testApp';
 
 const app = await startAppForFile();
-// Block the service worker. It could reload the page, although `stay` prevents reloads.
+// Block the service worker, because it could reload the page even after `stay` has blocked reloads.
 const { page } = await signInWithExamples(app, { viewport: { width: 390, height: 800 }, serviceWorkers: 'block' });
 const devTools = await page.context().newCDPSession(page);
 page.on('filechooser', () => {});
 page.context().on('page', (other) => void other.close());
 
-/** Prepares the app for a round of tests. Sends a new message, because the buttons that are tested last delete it. */
+/** Prepares the app for testing all its buttons. Sends a new message, because the buttons that are tested last delete it. */
 async function begin() {
   const running = await appIn(page);
   await page.waitForFunction(({ store }) => store.get().gatewayStatus === 'ok', running);
@@ -51,7 +51,9 @@ let stage: Awaited<ReturnType<typeof stay>>;
 /** Buttons that delete the message or friend for which their sheet was opened. They are tested last. */
 const DELETING_BUTTONS = /Unsend|Delete \(this device\)|Remove ben_k/;
 
-/** Restores the remembered state, and opens a screen. Closes questions that the previous click still causes. */
+/**
+ * Restores the app's state that `stay` has remembered, and opens a screen. Meanwhile closes dialogs that the previous click still opens.
+ */
 async function show(open: () => Promise<void>): Promise<void> {
   const { running, before } = stage;
   const silence = await running.evaluateHandle(({ services: { overlays } }) => {
@@ -79,7 +81,10 @@ async function show(open: () => Promise<void>): Promise<void> {
   await silence.evaluate(({ end }) => end());
 }
 
-/** Controls that change with each click, or ignore the second one on purpose. They are not compared. */
+/**
+ * Controls that change with each click, or ignore the second click on purpose. The test does not compare a double click on them with a
+ * single one.
+ */
 const TOGGLING_CONTROLS =
   '[role=switch], [role=checkbox], [role=radio], [role=tab], [role=option], [aria-pressed], input';
 

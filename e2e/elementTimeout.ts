@@ -1,2 +1,2 @@
-/** Long, so that a busy machine does not fail a test. Elements usually appear at once. */
+/** How long tests wait for an element. Elements usually appear at once, but a busy machine may need much longer. */
 export const ELEMENT_TIMEOUT_MS = 180_000;

@@ -83,7 +83,7 @@ test('the sign-in and sign-up screens are accessible, and fit on the smallest ph
   expect(all).toEqual([]);
 });
 
-test('the question about notifications waits until other sheets are closed', async () => {
+test('the app asks whether to turn on notifications only after other sheets are closed', async () => {
   const { page } = await app.newUser('dee_o', phone);
   const sheet = (name: string) => page.getByRole('dialog', { name });
   await (await appIn(page)).evaluate(({ store }) =>

@@ -97,7 +97,7 @@ const sections: Record<SettingsSectionId, true> = {
   ...{ applock: true, security: true, 'private-gateway': true, blocked: true, storage: true, danger: true },
 };
 
-/** Signs in a user with a friend, a group, and an example of each kind of message that sheets need. */
+/** Signs in a user with a friend, a group, and the messages about which `everyScreen` opens sheets. */
 export async function signInWithExamples(app: TestApp, device: BrowserContextOptions) {
   const [{ page }, ben] = await Promise.all([app.newUser('ada_l', device), app.newUser('ben_k')]);
   await makeGroup(page, 'Weekend hikes', [ben.name]);
@@ -122,7 +122,7 @@ export async function signInWithExamples(app: TestApp, device: BrowserContextOpt
 
 export type Screen = { name: string; open(): Promise<void> };
 
-/** All screens with a function that opens them, whatever screen is open before. */
+/** Lists all screens. Each has a function that opens it from any other screen. */
 export async function everyScreen(page: Page, locale: Locale): Promise<Screen[]> {
   const app = await appIn(page);
   const set = (state: Partial<AppState>) =>
@@ -252,7 +252,7 @@ export async function everyScreen(page: Page, locale: Locale): Promise<Screen[]>
 export async function everySignInScreen(page: Page, locale: Locale): Promise<Screen[]> {
   const app = await appIn(page);
   const kept = await page.evaluate(() => Object.entries(localStorage));
-  /** Texts of the sign-in screen, which are loaded together with it. */
+  /** Returns a text of the sign-in screen in the tested language. */
   const inGate = (text: keyof typeof gateTexts | keyof typeof vaultTexts) =>
     ({ ...gateTexts, ...vaultTexts })[text][locale === 'zh' ? 0 : 1];
   const button = (name: string) => page.getByRole('button', { name });

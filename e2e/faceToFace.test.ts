@@ -121,7 +121,7 @@ test.concurrent('a device can take over an account from its first screen, also i
   let code = await showTransferCode(ada.page);
   await scanAtGate(fresh.page, code);
   expect(await digitsOn(ada.page)).toBe(await digitsOn(fresh.page));
-  // The temporary key for this connection must not be stored.
+  // The temporary key for the connection between the two devices must not be stored.
   expect(
     await fresh.page.evaluate(() => Object.keys(localStorage).filter((name) => /token|vault|device/.test(name))),
   ).toEqual([]);
@@ -174,7 +174,7 @@ test.concurrent('a user who signed in by password reads that the old messages ar
   await openThread(fresh.page, ben.name);
   await message(fresh.page, 'on the old phone').waitFor();
 
-  // The empty chat with a friend who was added after the move does not refer to another device.
+  // In the empty chat with a friend who was added after the move, the app does not say that older messages are on another device.
   const cal = await app.newUser('cal_m');
   await leaveThread(fresh.page);
   await befriend({ page: fresh.page, name: ada.name }, cal);
@@ -252,7 +252,7 @@ const textsOn = async ({ page }: Pick<Person, 'page'>) =>
       .flatMap(({ text, isSelf }) => (isSelf ? [] : (/text \d+/.exec(text) ?? [])).map(String)),
   );
 
-test.concurrent('messages of a friend during a move arrive on the device that the user goes on with, once and in order', async (context) => {
+test.concurrent('messages that a friend writes while an account moves arrive once and in order, on the device that the user continues to use', async (context) => {
   const app = await startApp(context);
   const [ada, ben] = await app.twoUsers();
   const [gone, fresh] = await Promise.all([app.newUser('cal_m'), app.newUser('dee_o')]);
@@ -267,7 +267,8 @@ test.concurrent('messages of a friend during a move arrive on the device that th
   await tab.page.getByText('It is done once the new device confirms').waitFor();
   const before = (await textsOn(ada)).length;
   await gone.page.close();
-  // The new device was closed before it confirmed. It may have stored everything, so the old device asks the user.
+  // The new device was closed before it confirmed that it has received the account. It may have stored everything, so the old device asks
+  // the user.
   const question = tab.page.getByRole('alertdialog', { name: 'Does the new device show your chats?' });
   await question.waitFor();
   expect((await textsOn(ada)).length).toBe(before);
@@ -292,7 +293,7 @@ test.concurrent('messages of a friend during a move arrive on the device that th
 
 type Written = { body: string; outcome: string }[];
 
-/** Texts on this device: the user's own ones, or those of the friend. */
+/** The texts of all messages on this device that the user wrote or, if `isSelf` is false, that the friend wrote. */
 const bodiesOn = async ({ page }: Pick<Person, 'page'>, isSelf: boolean) =>
   (await appIn(page)).evaluate(
     ({ store }, isSelf) =>
@@ -304,7 +305,7 @@ const bodiesOn = async ({ page }: Pick<Person, 'page'>, isSelf: boolean) =>
     isSelf,
   );
 
-test.concurrent('messages that the user writes in another tab during a move arrive on the new device, and are never sent twice', async (context) => {
+test.concurrent('messages that the user writes in another tab while the account moves arrive on the new device, and are never sent twice', async (context) => {
   const app = await startApp(context);
   const [ada, ben] = await app.twoUsers();
   const fresh = await app.newUser('cal_m');
@@ -314,7 +315,7 @@ test.concurrent('messages that the user writes in another tab during a move arri
   const writing = await (await appIn(tab.page)).evaluateHandle(async ({ store, services }) => {
     const written: Written = [];
     const did = store.get().contacts[0]!.did;
-    // This scheduled message is due during the move.
+    // Schedule a message that is due while the account moves.
     await services.scheduledMessages.schedule(did, 'later', Date.now() + 20_000);
     const timer = setInterval(async () => {
       const one = { body: `text ${written.length + 1}`, outcome: '' };
@@ -326,7 +327,7 @@ test.concurrent('messages that the user writes in another tab during a move arri
   await eventually(async () => expect(await writing.evaluate(({ written }) => written.length)).toBeGreaterThan(5));
   await scanTransferCode(fresh.page, await showTransferCode(ada.page));
   await answerCode(ada.page, 'Yes, send everything');
-  // The app asks whether to go on if a message is just being sent.
+  // If a message is just being sent, the app asks whether to move the account all the same.
   const goOn = ada.page.getByRole('alertdialog').getByRole('button', { name: 'Go on' });
   void goOn.click().catch(() => 'nobody asked');
   await fresh.page.getByRole('button', { name: `Open @${ada.name}` }).click();

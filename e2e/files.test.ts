@@ -6,7 +6,7 @@ import { appIn } from './appInPage';
 import { acceptFriend, askToBeFriend, openThread, signOut, write } from './steps';
 import { type Person, startAppForFile } from './testApp';
 
-// Also accept IPv4, which the simulated slow connection uses.
+// Let the gateway also accept IPv4, because the simulated slow connection uses it.
 const app = await startAppForFile({ host: '::' });
 const [ada, ben] = await app.twoUsers();
 await openThread(ada.page, ben.name);
@@ -112,11 +112,11 @@ const sendFile = async ({ page }: Pick<Person, 'page'>, name: string, size: numb
 const uploads = () => app.gateway.frames.filter(({ action }) => action === 'PutBlob').length;
 const namesAt = async (person: Person) => (await filesOf(person)).map(({ name }) => name);
 
-test('if two tabs send a file each, and the tab that uploads them is closed, both files arrive once', async () => {
+test('if two tabs send a file each, and the tab that uploads both files is closed, each file arrives once', async () => {
   const second = await ada.context.newPage();
   await second.goto(app.origin);
   await openThread(second, ben.name);
-  // The chat opens a little later if it is tapped before all messages have loaded.
+  // Wait for the message field: if a chat is tapped before all messages have loaded, it opens a little later.
   await second.getByLabel('Message…').waitFor();
   const tabs = [ada, { ...ada, page: second }];
   const before = uploads();
@@ -264,7 +264,7 @@ test('signing out deletes all pictures, files and voice notes from the device', 
           request.onsuccess = () => resolve(request.result);
           request.onerror = () => reject(request.error);
         });
-      // Ignore empty databases: a late request may have created one again.
+      // Ignore empty databases: a late request may have created a deleted database again.
       for (const { name } of await indexedDB.databases()) {
         const database = await done(indexedDB.open(name!));
         for (const store of database.objectStoreNames)
@@ -292,7 +292,7 @@ test('a 700 kB file and a message arrive over a connection of 40 kB/s, without a
   line.slowDown(Number(process.env.SLOW_LINE ?? 40_000));
   await sendFile(cal, 'talk.webm', 700_000, 'audio/webm');
   await write(cal.page, 'are you there?');
-  // Wait for long, because sending the file takes 18 seconds by itself.
+  // Use a long timeout, because sending the file takes 18 seconds by itself.
   const timeout = 180_000;
   await dee.page.getByText('are you there?').first().waitFor({ timeout });
   await expect.poll(() => filesOf(dee), { timeout }).toMatchObject([{ name: 'talk.webm' }]);

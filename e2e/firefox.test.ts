@@ -24,11 +24,12 @@ describe.skipIf(!firefoxPath())('in Firefox', () => {
   let app: TestApp;
   let fox: Person;
   let cal: Person;
-  /** `localhost`, because Firefox does not cache modules from a numeric address. */
+  /** Use `localhost`, because Firefox does not cache modules from a numeric address. */
   const address = () => `http://localhost:${app.gateway.port}`;
 
   beforeAll(async () => {
-    // Listen on all addresses. Otherwise Firefox's own remote control might use the same port on another address, and answer there.
+    // Let the gateway listen on all addresses. Otherwise Firefox's own remote control might use the same port on another address, and
+    // answer there.
     app = await startTestApp({ host: '::' });
     const [context, friend] = await Promise.all([openFirefox(), app.newUser('cal_m')]);
     fox = { name: 'fox_f', context, page: await context.newPage() };

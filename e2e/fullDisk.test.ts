@@ -65,7 +65,7 @@ test('on a full device the app still works and says so; messages that could not 
     await devtools.send('Storage.overrideQuotaForOrigin', { origin: app.origin, quotaSize: usage - excess });
   }
   await fillDisk(100_000);
-  // Retry, because the browser caches its free space for half a minute.
+  // Retry, because the browser measures its free space only every half minute.
   await expect
     .poll(() => ben.page.evaluate(storeUntilRefused, { bytes: 100, most: 0 }), { interval: 1_000 })
     .toBe(true);

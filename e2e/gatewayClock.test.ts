@@ -54,7 +54,7 @@ test("disappearing messages disappear on time, though the gateway's clock jumps 
       written.push(body);
       await write(body, seconds);
     }
-    // Ada's app has noticed the new time by now.
+    // By now, the gateway has told Ada's app that its clock has changed.
     const heard = `${phase}, heard`;
     written.push(heard);
     await write(heard, timers.week);
@@ -67,7 +67,7 @@ test("disappearing messages disappear on time, though the gateway's clock jumps 
         }),
       phase,
     );
-    // The newest post is on top, with its correct date.
+    // The newest post is at the top of Moments, with its correct date.
     for (const { page } of [ada, ben])
       await expect
         .poll(async () => {

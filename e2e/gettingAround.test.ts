@@ -30,7 +30,7 @@ const field = (page: Page) => page.getByLabel('Message…');
 const focused = (page: Page) =>
   page.evaluate(() => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent);
 
-test.concurrent('in a wide window the list of chats stays beside the open chat; a narrower window keeps the place and the draft', async ({
+test.concurrent('in a wide window the list of chats stays beside the open chat; making the window narrower keeps the scroll position and the draft', async ({
   expect,
 }) => {
   const page = await busyUser('cal_m');
@@ -119,7 +119,7 @@ test.concurrent('Back closes a sheet, the search and the archive before it leave
   await page.getByRole('heading', { name: 'Archived' }).waitFor();
   await page.goBack();
   await isHome();
-  // Closing everything has also removed its entries from the browser's history.
+  // Closing all chats and sheets has also removed their entries from the browser's history.
   await expect.poll(() => page.evaluate(() => history.state?.hvDepthV1 ?? 0)).toBe(0);
 });
 

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { agreeToLink, befriend, leaveThread, makeGroup, message, openThread, register, write } from './steps';
 import { type Person, startAppForFile } from './testApp';
 
-/** Ada is a friend of both others, who don't know each other. */
+/** Ada is a friend of Ben and of Cal, who don't know each other. */
 const app = await startAppForFile();
 const [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
 await befriend(ada, cal);
@@ -54,7 +54,7 @@ test("a new admin can use the admin's buttons at once, and a member whom they mu
 test('a person without an account who opens an invite link is in the group after signing up', async () => {
   await ada.context.grantPermissions(['clipboard-read', 'clipboard-write']);
   await button(ada, 'Share group').click();
-  // Wait for both at once, because the confirmation disappears after a moment.
+  // Click and wait for the confirmation at the same time, because it disappears after a moment.
   await Promise.all([button(ada, 'Copied').waitFor(), button(ada, 'Copy invite link').click()]);
   const link = await ada.page.evaluate(() => navigator.clipboard.readText());
   await ada.page.keyboard.press('Escape');

@@ -24,7 +24,7 @@ test.concurrent('an invite link makes two people friends; the chat can be pinned
 }) => {
   const ada = await app.newUser('amy_l');
   await ada.context.grantPermissions(['clipboard-read', 'clipboard-write']);
-  // Wait for both at once, because the confirmation disappears after a moment.
+  // Click and wait for the confirmation at the same time, because it disappears after a moment.
   await Promise.all([
     ada.page.getByRole('button', { name: 'Link copied' }).waitFor(),
     ada.page.getByRole('button', { name: 'Share my link' }).click(),
@@ -39,9 +39,9 @@ test.concurrent('an invite link makes two people friends; the chat can be pinned
   await write(ada.page, 'so quick');
   await leaveThread(ada.page);
   await expect.poll(() => list(ben.page)).toEqual([expect.stringMatching(/^A?\n?amy_l\nso quick/)]);
-  // The sheet closes by itself, because no friend request is left to answer.
+  // The sheet with friend requests closes by itself, because no request is left to answer.
   await ben.page.waitForFunction(({ store }) => !store.get().openSheets.length, await appIn(ben.page));
-  // The link is removed from the address, so that a reload does not ask again.
+  // The app removes the invite from the page's address, so that a reload does not show it again.
   expect(new URL(ben.page.url()).search).toBe('');
 
   for (const { page } of [ada, ben]) {
@@ -72,7 +72,7 @@ test.concurrent('an invite link makes two people friends; the chat can be pinned
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
   await page.getByText('No chats yet').waitFor();
 
-  // The former friend still has the chat. Signals of her app don't bring it back on this side, but a new message does.
+  // The former friend still has the chat. Signals of her app don't bring the chat back on this device, but a new message does.
   const { frames } = app.gateway;
   const before = frames.length;
   await openThread(ada.page, 'bob_k');
@@ -82,7 +82,7 @@ test.concurrent('an invite link makes two people friends; the chat can be pinned
   await expect.poll(() => list(page)).toEqual([expect.stringMatching(/^A?\n?~amy_l\nstill there/)]);
 });
 
-test.concurrent('with a slow disk, too, a link to a friend opens the chat, and a link to a stranger shows the friend requests', async () => {
+test.concurrent('a link to a friend opens the chat, and a link to a stranger shows the friend requests, even if the disk is slow', async () => {
   const { page, context } = await app.newUser('cal_m');
   await remember(page, ['Old friend']);
   await (await appIn(page)).evaluate(({ services }) => services.stateSaver.save());
@@ -116,7 +116,7 @@ test.concurrent('a draft and a remark show only in the row of their own chat', a
   await openThread(page, 'Cem');
   await expect.poll(() => page.getByLabel('Message…').inputValue()).toBe('');
   await leaveThread(page);
-  // Back closes only the menu on top.
+  // Back closes only the menu, not the chat under it.
   await openThread(page, 'Ann');
   await page.getByRole('button', { name: 'More' }).click();
   const menu = page.getByRole('dialog', { name: 'Ann' });
@@ -133,7 +133,7 @@ test.concurrent('a draft and a remark show only in the row of their own chat', a
   await page.getByRole('main').getByText('Bobby').waitFor();
 });
 
-test.concurrent('the app locks after 15 minutes in the background, but not after 14, and then nothing behind the lock can be reached', async ({
+test.concurrent('the app locks after 15 minutes in the background, but not after 14, and nothing behind the lock screen can be reached', async ({
   expect,
 }) => {
   const { page } = await app.newDevice('eve_r');
@@ -176,7 +176,7 @@ test.concurrent('the app locks after 15 minutes in the background, but not after
   expect([await question.getByText('Your bank').count(), (await state()).friendReqs]).toEqual([0, []]);
 });
 
-test.concurrent('all tabs agree on who is online, what is read and whether the app is connected, and hiding works from each of them', async ({
+test.concurrent('all tabs agree on who is online, what is read and whether the app is connected, and the user can hide their online status in any tab', async ({
   expect,
 }) => {
   const [gil, hal] = await app.twoUsers();

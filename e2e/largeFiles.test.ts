@@ -29,7 +29,7 @@ function fileOf(name: string, size: number): string {
   return join(folder, name);
 }
 
-/** Offers a file as if the user had confirmed the dialog. Allows small files, too, to save time. */
+/** Offers a file to the friend, as if the user had confirmed the dialog. Allows small files, too, to save time. */
 const offer = async (page: Page, name: string, size: number) =>
   (await appIn(page)).evaluate(
     async ({ store, services }, { name, size }) => {
@@ -54,7 +54,7 @@ async function open(page: Page, name: string): Promise<string> {
   return hash.digest('hex');
 }
 
-/** Slows down a transfer from this page, so that the test can interrupt it. Returns a function that ends this. */
+/** Slows down a transfer from this page, so that the test can interrupt it. Returns a function that restores the speed. */
 async function readSlowly(page: Page, chunkMs: number) {
   const undo = await page.evaluateHandle((chunkMs) => {
     const { arrayBuffer } = Blob.prototype;
@@ -123,7 +123,7 @@ test('a large file can be sent and received in any tab, and the transfer continu
     return page;
   };
   const [adas, bens] = await Promise.all([secondOf(ada, ben.name), secondOf(ben, ada.name)]);
-  // Return the lead to the first tabs, because new tabs take it.
+  // Make the first tabs the leading ones again, because new tabs take the lead.
   for (const page of [adas, bens]) await page.waitForFunction(leads, await appIn(page));
   for (const { page } of [ada, ben]) {
     await (await appIn(page)).evaluate(({ services }) => services.session!.crypto.stealLeadership());
@@ -140,8 +140,8 @@ test('a large file can be sent and received in any tab, and the transfer continu
 });
 
 /**
- * Resolves with the number of received pieces as soon as there are more than `pieces`. Pauses the transfer at that moment if wanted,
- * because a click would be too late.
+ * Resolves with the number of received pieces as soon as there are more than `pieces`. With `pauses`, it also pauses the transfer at that
+ * moment, because a click on the button would be too late.
  */
 async function watchTransfer(page: Page, pieces: number, { pauses = false } = {}) {
   const watch = await (await appIn(page)).evaluateHandle(

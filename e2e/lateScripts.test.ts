@@ -15,7 +15,7 @@ test('if scripts fail to load during sign-up, the user keeps what they typed, an
   const { page } = await app.newDevice('gil_r', '/', withoutWorker);
   await passWelcome(page);
   switches.fileAnswer = (path) => (path.startsWith('/assets/') ? { status: 503 } : undefined);
-  // The scripts of the next screens are prefetched after the name was checked.
+  // After checking the typed name, the app prefetches the scripts of the next screens.
   const missing = page.waitForResponse((response) => response.status() === 503);
   await page.getByLabel('QuorID Username').fill('gil_r');
   await missing;

@@ -21,7 +21,7 @@ const button = ({ page }: Person, name: string) => page.getByRole('button', { na
 const noSheet = ({ page }: Person) => page.getByRole('dialog').waitFor({ state: 'detached' });
 const received = (text: string) => message(ben.page, text).count();
 
-test('a scheduled message that was due while offline arrives once, and the app lock covers the scheduling sheet', async () => {
+test('a scheduled message that was due while the device was offline arrives once, and the app lock covers the scheduling sheet', async () => {
   const { page } = ada;
   await page.getByLabel('Message…').fill('Happy birthday!');
   await button(ada, 'Send').click({ button: 'right' });
@@ -131,7 +131,7 @@ test('the file of a photo is deleted when the photo disappears, is unsent, or it
     });
     await ben.page.getByRole('img', { name: `${name}.jpg` }).waitFor();
   };
-  // One photo is left from the test before.
+  // One photo is left from the previous test.
   await expect.poll(async () => (await keptFiles(ben)).length).toBe(1);
 
   await sendPhoto('unsent');
@@ -208,7 +208,7 @@ test('after messages were unsent or have disappeared, neither device has their t
     for (const { page } of [ada, ben]) await expect.poll(() => findStoredText(page, word)).toEqual([]);
   };
 
-  // Ben's page still shows the list of chats.
+  // Open the chat on Ben's page, which still shows the list of chats.
   await openThread(ben.page, ada.name);
   await setTimer(300);
   await write(ada.page, `${word} for a while`);
@@ -262,7 +262,7 @@ test('after messages were unsent or have disappeared, neither device has their t
   }, word);
   await areNowhere();
 
-  // Deleting a message on one device only does not delete it on the other.
+  // Deleting a message on one person's device does not delete it on the other person's.
   await write(ada.page, `${word} for ada`);
   await message(ben.page, `${word} for ada`).waitFor();
   await b.evaluate(({ store, services }) => {

@@ -236,7 +236,7 @@ test('a profile photo can be dropped or pasted, but not while a dialog or the ap
   await expect.poll(async () => (await seen()) === (await mine()) && Boolean(await mine())).toBe(true);
 });
 
-test('a user who moves to another gateway and back receives the messages that arrived meanwhile, once', async () => {
+test('a user who moves to another gateway and back receives each message that arrived meanwhile once', async () => {
   const [ada, ben] = await app.twoUsers();
   const { page } = ada;
   const second = await startGateway({ host: '127.0.0.1' });

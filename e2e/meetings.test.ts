@@ -32,16 +32,16 @@ const others = async ({ page }: Person) =>
         return `${connectionState} ${isHeard ? 'heard' : 'silent'} ${video && video.videoWidth > 0 && !video.paused ? 'seen' : 'unseen'}`;
       });
   });
-const BOTH_OTHERS_CONNECTED = ['connected heard seen', 'connected heard seen'];
+const BOTH_OTHER_MEMBERS_CONNECTED = ['connected heard seen', 'connected heard seen'];
 const areTogether = async (...people: Person[]) => {
-  for (const person of people) await expect.poll(() => others(person)).toEqual(BOTH_OTHERS_CONNECTED);
+  for (const person of people) await expect.poll(() => others(person)).toEqual(BOTH_OTHER_MEMBERS_CONNECTED);
 };
 const hangUp = (person: Person) => press(person, 'End');
 
 test('two members who join a meeting at the same time see and hear everybody, and the gateway learns nothing about its content', async () => {
   const before = app.gateway.frames.length;
   await press(ada, 'Group video meeting');
-  // The list of chats shows the meeting, and a tap leads there.
+  // The list of chats shows the meeting, and a tap on it opens the meeting.
   await ben.page.getByRole('main').getByText('[Meeting]').click();
   await ben.page.getByText('1 joined').waitFor();
   await cal.page.getByText('1 joined').waitFor();
@@ -83,7 +83,8 @@ test('a member who is removed from the group also leaves its meeting', async () 
     void services.groupActions.handleKickMember(groups[0]!.id, did, name);
   });
   await ada.page.getByRole('alertdialog').getByRole('button', { name: 'Remove cal_m' }).click();
-  for (const person of [ada, ben]) await expect.poll(() => others(person)).toEqual(BOTH_OTHERS_CONNECTED.slice(1));
+  for (const person of [ada, ben])
+    await expect.poll(() => others(person)).toEqual(BOTH_OTHER_MEMBERS_CONNECTED.slice(1));
   await expect.poll(() => others(cal)).toEqual([]);
   await hangUp(ada);
   await press(ada, 'End Meeting for All');

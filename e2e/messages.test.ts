@@ -58,7 +58,7 @@ test('a message written offline survives a reload, and is sent once', async () =
   await expect.poll(() => texts(ben.page)).toEqual(['first', 'Hi there']);
   await expect.poll(async () => (await rows(ada.page)).at(-1)?.status).toBe('delivered');
   expect(frames.slice(before).filter(({ action, data }) => action === 'Relay' && data.notify)).toHaveLength(1);
-  // The reader's receipt may arrive before the gateway's confirmation.
+  // Retry, because the reader's receipt may arrive before the gateway's confirmation, and until then the message counts as pending.
   const pending = async () =>
     (await appIn(ada.page)).evaluate(({ services }) => services.messageOutbox.getPendingCount());
   await expect.poll(pending).toBe(0);
@@ -84,7 +84,7 @@ test('if two tabs write in turn and the connected one is closed, no message is l
 test('an offline friend later receives sixty waiting messages and an unsending, though the clock of the sender is ten minutes slow', async () => {
   await ben.page.close();
   await send(ada.page, ...numbered('away', 60));
-  // Wait until the message was sent. An unsent message that never left would not be announced to the reader.
+  // Wait until the message was sent. If a user unsends a message that has not left yet, the app does not tell the reader.
   await expect.poll(async () => (await rows(ada.page)).at(-1)?.status).toBe('sent');
   const adasApp = await appIn(ada.page);
   await adasApp.evaluate(async ({ store, services }) => {
@@ -220,7 +220,7 @@ test('no message is lost on a slow or failing disk, or when the page crashes whi
   await ben.page.evaluate(() => sessionStorage.setItem('healed', 'yes'));
   await ben.page.reload();
   await started(ben.page);
-  // The gateway delivers messages again that were not stored yet.
+  // The gateway delivers messages again that the app had not stored.
   await expect.poll(lastTexts(ben.page, 6)).toEqual(all);
 });
 
@@ -278,7 +278,7 @@ test('if a message is read offline just before the page closes, its writer still
 
 test('messages that are sent too fast, or twice in a row, are refused with a notice', async () => {
   await openThread(ada.page, ben.name);
-  // Call the service directly, because a test types too slowly on a busy machine.
+  // Call the service directly, because typing by the test is too slow on a busy machine.
   const type = async (...bodies: string[]) =>
     (await appIn(ada.page)).evaluate(({ services }, bodies) => {
       for (const body of bodies) void services.messageSender.handleSend(body);
@@ -286,7 +286,7 @@ test('messages that are sent too fast, or twice in a row, are refused with a not
   await type(...numbered('fast', 6));
   await ada.page.getByText('Sending too fast, please slow down').first().waitFor();
   await expect.poll(lastTexts(ada.page, 5)).toEqual(numbered('fast', 5));
-  // Retry, because the app still refuses these messages as too fast at first.
+  // Retry, because at first the app still refuses these messages for being sent too fast.
   await expect
     .poll(async () => {
       await type('again', 'again');
@@ -344,7 +344,7 @@ test("a stranger's message creates a chat and a friend request, and the stranger
       };
     }, eveDid);
   await expect.poll(seen).toEqual({ texts: 1, isFriend: false, requests: ['in pending'] });
-  // The only answer is a receipt for the message. Other frames go to friends.
+  // Ada's app answers the stranger only with a receipt. Its other frames go to friends.
   const answered = () =>
     app.gateway.frames.slice(before).flatMap(({ did: from, data }) => {
       const envelope = readFields(data.envelope);

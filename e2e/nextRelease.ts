@@ -9,7 +9,7 @@ import { build, type InlineConfig, type Plugin } from 'vite';
 const root = resolve(import.meta.dirname, '..');
 const folder = join(root, 'build', 'nextRelease');
 
-/** For each file, lines of this release with their replacements. */
+/** For each source file, the texts to replace, with their replacements. */
 const SOURCE_CHANGES: Record<string, readonly [former: string, next: string][]> = {
   'src/protocol/protocolVersion.ts': [['PROTOCOL_VERSION = 1', 'PROTOCOL_VERSION = 2']],
 
@@ -70,7 +70,7 @@ const nextRelease = (): Plugin => ({
 /** Returns the folder with the page, and the gateway of the next release. */
 export async function buildNextRelease() {
   const before = process.env.NODE_ENV;
-  // Otherwise React would be built in its slow development form.
+  // Set this variable, because otherwise React would be built in its slow development form.
   process.env.NODE_ENV = 'production';
   const common: InlineConfig = { root, logLevel: 'warn', plugins: [nextRelease()] };
   const appDir = join(folder, 'app');

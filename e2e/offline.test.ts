@@ -59,14 +59,14 @@ test('without a gateway the app opens a chat, and a message written there is sen
   await page.close();
 });
 
-test('a gateway that never sends the page does not delay the start', async () => {
+test('the installed app starts without waiting for a gateway that never sends the page', async () => {
   let answerAll = () => {};
   const after = new Promise<void>((answer) => {
     answerAll = answer;
   });
   app.gateway.switches.fileAnswer = (path) => (path.startsWith('/assets/') ? undefined : { after });
   const { page, ms } = await start(ben.context);
-  // On an idle machine, the app starts in three seconds.
+  // The app starts in three seconds on an idle machine, but needs much longer while other tests run.
   expect(ms).toBeLessThan(55_000);
   app.gateway.switches.fileAnswer = () => undefined;
   // Answer the open requests. Until then, the browser would not look for a new service worker.

@@ -25,7 +25,7 @@ const OPTIONAL_FUNCTIONS: Record<string, string> = {
   '.startViewTransition': 'React has it for transitions that we do not use',
   '.skipTransition': 'the same',
 };
-/** Features of regular expressions that some browsers lack. The build translates all other syntax, but not these. */
+/** Features of regular expressions that some browsers lack. The build translates all other new syntax for older browsers, but not these. */
 const REGEX_FEATURES = { lookbehind_assertion: /\(\?<[=!]/, modifier: /\(\?[ims-]+:/ };
 
 /** For each browser, the first version that has the feature. */
@@ -42,8 +42,8 @@ const isEverywhere = (support: Support | undefined) =>
   browsers.every(([browser, version]) => since(support, browser) <= version);
 
 /**
- * For each function, whether all supported browsers have it. Members of any object are listed as ".checkVisibility", and count as supported
- * if some object has them in every browser.
+ * For each function, whether all supported browsers have it. Methods are listed without their class, such as ".checkVisibility", and count
+ * as supported if all browsers have them in at least one class.
  */
 const known = new Map<string, boolean>();
 for (const [key, { support }] of table) {
@@ -59,7 +59,7 @@ for (const name of Object.keys(REGEX_FEATURES))
 
 type Use = { name: string; path: string; at: number };
 
-/** Lists the functions that a script calls without checking that they exist. Collects the names of its own methods in `own`. */
+/** Lists the functions that a script calls without checking that they exist. Collects the names of the script's own methods in `own`. */
 function usesIn(code: string, own: Set<string>): Use[] {
   const [relied, named, asked] = [new Set<object>(), new Set<object>(), new Set<string>()];
   const uses: Use[] = [];
@@ -71,7 +71,7 @@ function usesIn(code: string, own: Set<string>): Use[] {
     named.add(key);
     if (key.type === 'Identifier') own.add(key.name);
   };
-  // Visit outer expressions before the inner ones.
+  // Outer expressions are visited first, so a called function is in `relied` before it is visited itself.
   new Visitor({
     CallExpression: ({ callee, optional }) => void (optional || relied.add(callee)),
     NewExpression: ({ callee }) => void relied.add(callee),

@@ -19,7 +19,7 @@ import {
 import { startAppForFile } from './testApp';
 import { arrives, openFile, readFile, typeAnswer, writeFile } from './transferFile';
 
-const TEMPORARY_PASSWORD = 'asdfgh';
+const TEMPORARY_ACCOUNT_PASSWORD = 'asdfgh';
 const app = await startAppForFile();
 const chats = (page: Page) => page.getByRole('heading', { name: /^Chats/ });
 
@@ -63,15 +63,15 @@ test("a device that joins an account opens with the account's password, and the 
 
   // The user confuses the passwords: they type that of the temporary account on this device instead of that of the account in the file.
   const laptop = await app.newDevice('tmp_laptop');
-  await signUp(laptop.page, 'tmp_laptop', TEMPORARY_PASSWORD);
+  await signUp(laptop.page, 'tmp_laptop', TEMPORARY_ACCOUNT_PASSWORD);
   await openSettings(laptop.page, 'Transfer & restore');
   await arrives(laptop.page, async () => {
     await readFile(laptop.page, file);
-    await typeAnswer(laptop.page, /^Password of the account that moves here/, TEMPORARY_PASSWORD);
+    await typeAnswer(laptop.page, /^Password of the account that moves here/, TEMPORARY_ACCOUNT_PASSWORD);
   });
   const question = `What is the password of @${ada.name}?`;
   await laptop.page.getByRole('alertdialog', { name: question }).waitFor();
-  expect([await opensCopy(TEMPORARY_PASSWORD), await opensCopy(PASSWORD)]).toEqual([false, true]);
+  expect([await opensCopy(TEMPORARY_ACCOUNT_PASSWORD), await opensCopy(PASSWORD)]).toEqual([false, true]);
   await laptop.page.reload();
   await typeAnswer(laptop.page, question, PASSWORD);
   await laptop.page.getByText('This device now uses the new password').waitFor();
@@ -80,7 +80,7 @@ test("a device that joins an account opens with the account's password, and the 
 
   // Now move the account directly from the phone, which still has the right password.
   const tablet = await app.newDevice('tmp_tablet');
-  await signUp(tablet.page, 'tmp_tablet', TEMPORARY_PASSWORD);
+  await signUp(tablet.page, 'tmp_tablet', TEMPORARY_ACCOUNT_PASSWORD);
   await scanTransferCode(tablet.page, await showTransferCode(ada.page));
   await answerCode(ada.page, 'Yes, send everything');
   await tablet.page.getByRole('button', { name: `Open @${ada.name}` }).click();

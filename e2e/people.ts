@@ -8,12 +8,12 @@ export const FRIENDS: [string, string] = ['ada_l', 'ben_k'];
 export const STRANGERS = ['cal_m', 'dee_o', 'eve_p', 'fay_w'];
 
 export const peopleFolder = resolve(import.meta.dirname, '../build/people');
-/** Placeholder in the stored devices for the address of each test's gateway. */
+/** In the stored data of the test users, this stands for the gateway's address, which differs in each test. */
 export const ORIGIN_PLACEHOLDER = 'http://people.invalid';
 
 export const peopleGatewayFolder = join(peopleFolder, 'gateway');
 
-/** Whether signing up has succeeded, and for which build. */
+/** The result of signing up the test users, and the build with which they signed up. */
 export type SignUpResult = { build?: string; at: number; problem?: string };
 export const SIGN_UP_RESULT_FILE = 'made.json';
 /** Reads how signing up the test users has ended. Undefined while it still runs. */

@@ -19,14 +19,14 @@ async function openDiagnostics(page: Page): Promise<Locator> {
   return page.getByRole('dialog', { name: 'Diagnostics' });
 }
 
-/** Opens a sheet as features do. */
+/** Opens a sheet directly, by changing the app's state. */
 async function openSheet(page: Page, name: SheetName): Promise<Locator> {
   await (await appIn(page)).evaluate(({ store }, name) => store.set('openSheets', [{ id: 1, name, about: {} }]), name);
   return page.getByRole('dialog');
 }
 
-test('a diagnostics report names the error but no people or texts, and only leaves the page by the clipboard', async () => {
-  // A user without friends, so that the page sends no other requests.
+test('a diagnostics report names the error but no people or texts, and can only leave the page through the clipboard', async () => {
+  // Use an account without friends, because the page would otherwise also send requests about them.
   const { page, context } = await app.newUser('cal_m');
   await context.grantPermissions(['clipboard-read', 'clipboard-write']);
   const [did, name] = [`did:quor:${'1a2b'.repeat(8)}`, 'ben_k'] as const;
@@ -35,7 +35,7 @@ test('a diagnostics report names the error but no people or texts, and only leav
   page.on('console', (line) => lines.push(line.text()));
   await page.reload();
   await page.getByRole('heading', { name: /^Chats/ }).waitFor();
-  // Wait until the app has prefetched everything.
+  // Wait until the service worker has stored the app for offline use.
   await expect.poll(() => page.evaluate(async () => Boolean(await caches.match('/kept-build')))).toBe(true);
   const sheet = await openDiagnostics(page);
   await sheet.getByText('QuorTelemetry engine initialized').waitFor();
@@ -45,7 +45,7 @@ test('a diagnostics report names the error but no people or texts, and only leav
     if (!/\/(assets\/|version\.json|quorid\/vault\/people\?rev=\d+$)/.test(request.url())) requests.push(request.url());
   });
   const copyReport = async () => {
-    // Wait for both at once, because the confirmation disappears after a moment.
+    // Click and wait for the confirmation at the same time, because it disappears after a moment.
     await Promise.all([
       sheet.getByRole('img', { name: 'copied' }).waitFor(),
       sheet.getByRole('button', { name: 'Copy diagnostics report' }).click(),
@@ -133,7 +133,7 @@ test('both tabs show the same security log; it survives signing out, but another
   for (const sheet of [log, otherLog]) await sheet.getByText('99 messages', { exact: true }).waitFor();
   expect(await log.getByRole('listitem').count()).toBe(100);
   expect(await log.innerText()).not.toMatch(/\p{Script=Han}/u);
-  // The list can also be scrolled with the keyboard.
+  // The log can also be scrolled with the keyboard.
   const rows = log.getByRole('list');
   await rows.press('ArrowDown');
   await expect.poll(() => rows.evaluate((list) => list.parentElement!.scrollTop)).toBeGreaterThan(0);
@@ -310,7 +310,7 @@ test('developers can add only gateways that work, and closing the network radar 
   await radar.getByText(/^The address must begin/).waitFor();
   expect(outside()).toEqual([]);
 
-  // Shorten the next timeout of six seconds to a moment.
+  // Shorten the app's next timeout of six seconds to 0.1 seconds.
   await page.evaluate(() => {
     const { timeout } = AbortSignal;
     AbortSignal.timeout = (ms) => {

@@ -11,8 +11,8 @@ import { installRefusals } from './refusals/installRefusals';
 import { startAppForFile } from './testApp';
 
 /**
- * Refuses only what each task needs. With `REFUSE_EACH=1` it also refuses everything else that the tasks use, one thing at a time, which
- * takes minutes.
+ * By default, the test refuses only what each task needs. With `REFUSE_EACH=1` it also refuses everything else that the tasks use, one
+ * thing at a time, which takes minutes.
  */
 const isLong = Boolean(process.env.REFUSE_EACH);
 
@@ -27,7 +27,7 @@ const about = { friend, group: 'Weekend hikes' };
 
 const UNREADABLE_FILE_TEXT = 'This file cannot be read. Please choose it again';
 
-/** Opens the app in a new page. The old one is closed, which does not ask about unfinished work. */
+/** Opens the app in a new page. Closes the old one first: unlike a reload, this does not ask about unfinished work. */
 async function open(): Promise<Page> {
   await (await appIn(page)).evaluate(({ services }) => services.stateSaver.save());
   await page.close();
@@ -38,7 +38,7 @@ async function open(): Promise<Page> {
   return page;
 }
 
-/** Returns to the list of chats, and refuses nothing any more. */
+/** Returns to the list of chats, and stops refusing things. */
 const goHome = async () =>
   (await appIn(page)).evaluate(({ store }) => {
     window.gate.refused = [];
@@ -51,7 +51,7 @@ const goHome = async () =>
   });
 
 await open();
-// Wait until the photo of the preparation is sent. Otherwise the first refusal would stop the photo, too.
+// Wait until the example photo has reached the friend. Otherwise the first refusal would stop the photo, too.
 if (isLong) await vi.waitUntil(async () => (await findWrongStatuses(page, friend.page)).length === 0, 60_000);
 
 test.each(Object.entries(everydayTasks))(
@@ -74,7 +74,7 @@ test.each(Object.entries(everydayTasks))(
           const untrue = await vi.waitUntil(async () => (await look()).length === 0, 60_000).catch(look);
           if (untrue !== true) faults.push(`${message}: ${untrue}`);
         }
-        // Texts on the screen may disappear within seconds, so also look for this one among the recorded texts.
+        // Texts on the screen may disappear within seconds, so also look for `word` among the recorded texts.
         const isTold = async (word: string) =>
           (await page.evaluate((word) => window.gate.said.some((text) => text.includes(word)), word)) ||
           page.getByText(word).first().isVisible();

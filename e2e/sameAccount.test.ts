@@ -121,7 +121,7 @@ test('a handle, password or name that was changed on one device is valid on all,
   );
 
   const shown = [handle, former, cal.name];
-  // A key press makes the laptop the device in use.
+  // After a key press, the app treats the laptop as the device that the user is using.
   await laptop.page.keyboard.press('Shift');
   await eventually(async () => expect([...(await namesOn(laptop)), ...(await peopleOn(laptop))]).toEqual(shown));
   await signOut(laptop.page);

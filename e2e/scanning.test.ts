@@ -16,7 +16,7 @@ const folder = mkdtempSync(join(tmpdir(), 'camera-'));
 const film = join(folder, 'seen.y4m');
 const [CAMERA_WIDTH, CAMERA_HEIGHT] = [640, 480];
 
-/** Writes a film that shows this QR code. It has only brightness, and no colours. */
+/** Writes a video for the fake camera, which shows this QR code. It contains only brightness, and no colours. */
 function holdUp(text: string, { whiteOnBlack = false } = {}): void {
   const rows = encodeQR(text, 'raw', { ecc: 'medium', border: 4 });
   const size = Math.floor(CAMERA_HEIGHT / rows.length);

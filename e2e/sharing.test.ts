@@ -6,7 +6,7 @@ import { appIn } from './appInPage';
 import { befriend, leaveThread, openThread, rowsOf, share, write } from './steps';
 import { startAppForFile } from './testApp';
 
-/** Ben is a friend of both others, who don't know each other. */
+/** Ben is a friend of Ada and of Cal, who don't know each other. */
 const app = await startAppForFile();
 const [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
 await befriend(ben, cal);
@@ -46,7 +46,7 @@ test('a location is sent to the chat in which the user shared it, even if anothe
   await maps.waitFor({ state: 'detached' });
 });
 
-test('a person whose contact card was shared learns nothing, until somebody sends them a friend request', async () => {
+test('a person whose contact card was shared learns nothing of it until the receiver of the card sends them a friend request', async () => {
   await leaveThread(ben.page);
   await openThread(ben.page, ada.name);
   await share(ada.page, 'Contact Card');

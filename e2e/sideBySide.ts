@@ -46,7 +46,7 @@ async function chooseCode(page: Page, picture: Buffer) {
   await (await chooser).setFiles({ name: 'code.png', mimeType: 'image/png', buffer: picture });
 }
 
-/** The six digits that both devices show for comparison. */
+/** The six digits that both devices show, so that the user can compare them. */
 export async function digitsOn(page: Page): Promise<string> {
   const text = await page
     .getByRole('dialog')

@@ -61,7 +61,7 @@ describe('the splash', () => {
     expect(text).toMatch(/^这个浏览器太旧了。.* Safari 16\.2 .*\n+This browser is too old\. .* Firefox 115, .*$/);
   });
 
-  test('the splash screen shows without waiting for style sheets, and stays until the app has its own', async () => {
+  test('the splash screen shows without waiting for style sheets, and stays until those of the app are loaded', async () => {
     const { page, go } = await open('/');
     let release = () => {};
     const held = new Promise<void>((done) => {

@@ -4,11 +4,11 @@ import { type AppInPage, appIn } from './appInPage';
 
 export const PASSWORD = 'correct horse';
 
-/** Marks offers and reminders as answered, because they would cover the app. */
+/** Marks the offer of notifications and the reminder to save a backup as answered, because they would cover the app. */
 const settleOffers = (page: Page) =>
   page.evaluate(() => {
     localStorage.setItem('halvex_push_prompt_done', 'true');
-    // Dismiss the reminder for a month, because some tests set the clock ahead.
+    // Dismiss the reminder to save a backup for a month, because some tests set the clock ahead.
     localStorage.setItem('halvex_backup_nudge_dismissed_at', String(Date.now() + 30 * 86_400_000));
   });
 
@@ -46,7 +46,7 @@ export async function passOnboarding(page: Page): Promise<void> {
   await card('You are ready to chat').getByRole('button', { name: 'Enter chat' }).click();
 }
 
-/** Creates an account. If the device already has one, the app then asks a question, which is left open. */
+/** Creates an account. If the device already has another one, the app then asks whether to replace it, and this dialog is left open. */
 export async function makeAccount(page: Page, quorId: string, password = PASSWORD): Promise<void> {
   await page.getByLabel('QuorID Username').fill(quorId);
   await page.getByRole('button', { name: 'Next: name and password' }).click();
@@ -55,14 +55,14 @@ export async function makeAccount(page: Page, quorId: string, password = PASSWOR
   await page.getByRole('button', { name: 'Complete Registration' }).click();
 }
 
-/** Accepts the invite link by which this user has come. */
+/** Accepts the invite whose link the user has opened. */
 export const agreeToLink = (page: Page): Promise<void> =>
   page
     .getByRole('dialog', { name: /^(Add as a friend|Join their group)/ })
     .getByRole('button', { name: /^(Send request|Join Group)/ })
     .click();
 
-/** Signs up, and continues to the list of chats. If the user came by an invite link, the question about the invite is open there. */
+/** Signs up, and continues to the list of chats. If the user has opened an invite link, the app then asks about the invite. */
 export async function register(page: Page, quorId: string, password = PASSWORD): Promise<void> {
   await passWelcome(page);
   await makeAccount(page, quorId, password);

@@ -16,7 +16,7 @@ import { befriend, signUp } from './steps';
 export type Person = { name: string; context: BrowserContext; page: Page };
 export type TestApp = Awaited<ReturnType<typeof startTestApp>>;
 
-/** `address` replaces the gateway's usual address. */
+/** `address` is the address at which this device opens the app, instead of the usual one. */
 type DeviceOptions = BrowserContextOptions & { address?: string; browser?: Browser };
 
 /** `given` is a browser to use instead of the shared one. */

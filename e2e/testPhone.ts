@@ -3,9 +3,9 @@ import type { Page } from 'playwright';
 
 export type TestPhone = {
   health: Record<string, unknown>;
-  /** Names of the operations that fail. */
+  /** Operations of the phone that fail. */
   refused: string[];
-  /** Operations that the page has called. */
+  /** Operations of the phone that the page has called. */
   calls: string[];
 };
 const PHONE_OPERATIONS = [

@@ -82,7 +82,7 @@ test('a new user sees the introduction once, must finish it after a reload, and 
   await page.getByRole('button', { name: 'Me', exact: true }).click();
 });
 
-test('a transfer file brings the whole account to a new phone; with a wrong password it changes nothing there', async () => {
+test('a transfer file brings the whole account to a new phone; after a wrong password, nothing changes there', async () => {
   const [ada, ben] = await app.twoUsers();
   const [me, friend] = [await stateOf(ada.page), await stateOf(ben.page)];
   const group = await (await appIn(ada.page)).evaluate(async ({ store, services }, friend) => {
@@ -108,7 +108,7 @@ test('a transfer file brings the whole account to a new phone; with a wrong pass
   const before = await stateOf(ada.page);
   await ada.context.close();
 
-  // On a phone that was never used, the first screen accepts the file.
+  // On a phone that was never used, the first screen accepts the transfer file.
   const empty = await app.newDevice('empty');
   await openRestore(empty.page);
   const chooser = empty.page.waitForEvent('filechooser');
@@ -157,7 +157,7 @@ test('a transfer file brings the whole account to a new phone; with a wrong pass
   expect(await deriveDid(await revealWords(page))).toBe(me.did);
 });
 
-test('a QR card from the photo album opens the account, and friends who did not fit onto it come from the gateway', async () => {
+test('a saved picture of a QR code restores the account, and friends who did not fit into the code are loaded from the gateway', async () => {
   const cal = await app.newUser('cal_m');
   const { page } = cal;
   const isCopied = await (await appIn(page)).evaluate(({ store, services }) => {
@@ -218,7 +218,7 @@ test('a transfer file needs the password even if the vault is open, and the app 
   await context.close();
 });
 
-test('all friends are informed of the new phone, even if the page closes after the first friend was informed', async () => {
+test('all friends are informed of the new phone, even if the connection breaks and the page closes after the first friend was informed', async () => {
   const names = ['ada_l', 'ben_k', 'cal_m', 'dee_o', 'eve_p', 'new_a'];
   const friends = await Promise.all(
     names.map(async (name) => {

@@ -18,7 +18,10 @@ import { comeBackLater, leaveThread, makeGroup, message, openThread, write } fro
 const buildOf = (page: Page) =>
   page.evaluate(() => document.querySelector<HTMLMetaElement>('meta[name=halvex-build]')?.content);
 
-/** What this page knows of the new fields of the next release: the group's topic, and how often the friend has waved. */
+/**
+ * The values that the app in this page has for the new fields of the next release: the topic of the group, and how often the friend has
+ * waved.
+ */
 const newsIn = async (page: Page) =>
   (await appIn(page)).evaluate(({ store }) => {
     const group = store.get().groups.find(({ name }) => name === 'Lab');
@@ -85,7 +88,7 @@ test('both releases work together while the page and the gateway are updated, an
   await openThread(ben, 'Lab');
   await message(ben, 'founded').waitFor();
 
-  // Update the page first. Ada loads it in one tab, and the other tab follows.
+  // Update the page before the gateway. Ada loads the next release in one tab, and the other tab follows.
   const former = await buildOf(ada);
   publish(next.appDir);
   await comeBackLater(ada);

@@ -38,7 +38,7 @@ async function schedule(page: Page, text: string) {
 
 type Case = [what: string, isDone: (page: Page) => Promise<unknown>, shows: (page: Page) => Promise<unknown>];
 
-/** Cases in which the other tab shows the list of chats. */
+/** Changes that are made in one tab while the other tab shows the list of chats. */
 const besideTheList: Case[] = [
   [
     'a remark about a friend',
@@ -75,7 +75,7 @@ const besideTheList: Case[] = [
   ],
 ];
 
-/** Cases in which both tabs show the same chat. */
+/** Changes that are made in one tab while both tabs show the same chat. */
 const inTheChat: Case[] = [
   [
     'a draft that is continued in the other tab',
@@ -169,7 +169,7 @@ test.each([...besideTheList, ...inTheChat])(
   },
 );
 
-test('posts that two tabs publish at the same time show in both', async () => {
+test('posts that two tabs publish at the same time show in both tabs', async () => {
   const publish = async (page: Page, text: string) =>
     (await appIn(page)).evaluate(
       ({ services }, text) =>

@@ -29,7 +29,7 @@ const didOf = async (name: string) =>
 const [adasDid, group] = await Promise.all([ada.name, 'Lab'].map(didOf));
 const bensDid = await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity!.did);
 
-/** Sends the message that the service worker sends when the user taps a notification. */
+/** Sends the page the message that the service worker sends when the user taps a notification. */
 const tapNotification = (chatWith: string) =>
   page.evaluate((data) => void navigator.serviceWorker.dispatchEvent(new MessageEvent('message', { data })), {
     type: 'OPEN_CHAT',
@@ -187,7 +187,7 @@ test.for(Object.entries(begun))(
   },
 );
 
-test('after all these interruptions, no unfinished message has reached another chat', async () => {
+test('after the interruptions by all tests of this file, no unfinished message has reached another chat', async () => {
   await leaveThread(hers);
   await openThread(hers, ben.name);
   await hers.getByText('Say hello to ben_k').waitFor();

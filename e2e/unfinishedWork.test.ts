@@ -96,7 +96,7 @@ const INTERRUPTIONS = {
   async muted(group: Did) {
     await mute(group, 0);
   },
-  /** The button is above the list of chats, so Ada goes there first. */
+  /** The button "Update Now" is above the list of chats, so Ada first leaves the screen with her unfinished work. */
   async '“Update Now”'() {
     nextBuild(folder);
     await tapNotification(CAL_DID);
@@ -125,7 +125,7 @@ const INTERRUPTIONS = {
 type Interruption = keyof typeof INTERRUPTIONS;
 type Column = {
   begin(): Promise<void>;
-  /** Checks after each interruption what is left, and begins again if necessary. */
+  /** For each interruption, a function that checks what is left of the unfinished work, and begins it again if necessary. */
   after: Record<Interruption, (group: Did) => Promise<void>>;
 };
 
@@ -366,18 +366,21 @@ test.each([
   ['an upload', upload],
   ['a sheet of the chat', sheet],
   ['a post', post],
-] as const)('%s survives notifications, links, reloads, updates, muting and removal', async (what, column) => {
-  const name = `Group with ${what}`;
-  const group = await enterGroup(name);
-  const { begin, after } = column(name);
-  await begin();
-  for (const interruption of Object.keys(INTERRUPTIONS) as Interruption[]) {
-    await INTERRUPTIONS[interruption](group);
-    await after[interruption](group);
-  }
-});
+] as const)(
+  'unfinished work survives notifications, links, reloads, updates, and being muted in or removed from its group: %s',
+  async (what, column) => {
+    const name = `Group with ${what}`;
+    const group = await enterGroup(name);
+    const { begin, after } = column(name);
+    await begin();
+    for (const interruption of Object.keys(INTERRUPTIONS) as Interruption[]) {
+      await INTERRUPTIONS[interruption](group);
+      await after[interruption](group);
+    }
+  },
+);
 
-test('after all these interruptions, no unfinished work has reached other people or chats', async () => {
+test('after the interruptions by all tests of this file, no unfinished work has reached other people or chats', async () => {
   const outsideOfGroups = async ({ page }: typeof ada) =>
     (await appIn(page)).evaluate(({ store }) => {
       const { conversations, moments } = store.get();

@@ -53,7 +53,7 @@ test('while two gateways are updated, people can load the page and write; they g
     context.setDefaultTimeout(ELEMENT_TIMEOUT_MS);
     const page = await context.newPage();
     if (owner) await copyDevice(page, owner, balancer.origin);
-    // Don't wait for the whole page, because a gateway may be stopping.
+    // Wait only until the page begins to load, because a gateway that is just stopping may not send all of its files.
     await page.goto(balancer.origin, { waitUntil: 'commit' });
     return page;
   }

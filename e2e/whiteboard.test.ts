@@ -53,7 +53,7 @@ test('all members of a meeting see what one of them draws, and the gateway does 
     await openThread(person.page, GROUP_NAME);
     await button(person, 'Join').click();
   }
-  // Opening another chat below the whiteboard must not change it.
+  // Opening another chat while the whiteboard is minimised must not change the drawing.
   await button(ben, 'Minimize').click();
   await leaveThread(ben.page);
   await openThread(ben.page, ada.name);
@@ -136,7 +136,7 @@ test("a member cannot draw in another member's name", async () => {
     const stroke = { id: 'forged', authorDid: contacts[0]!.did, authorName: 'ada_l', points, ...look };
     services.whiteboardHub.broadcastLocal({ chatId, action: 'stroke_add', stroke });
   });
-  // Wait for both at once, because the notice disappears after a moment.
+  // Draw and wait for the notice at the same time, because it disappears after a moment.
   await Promise.all([
     ben.page.getByText('~cal_m is drawing…').waitFor(),
     draw(cal, 'Circle', [

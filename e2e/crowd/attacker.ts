@@ -1,5 +1,5 @@
 /**
- * Tries to fill one resource of the gateway, with many accounts from one IP address. Runs in a process of its own: `attacker.js ORIGIN
+ * Tries to use up one resource of the gateway, with many accounts from one IP address. Runs in a process of its own: `attacker.js ORIGIN
  * KIND`.
  */
 import { createECDH, randomBytes } from 'node:crypto';
@@ -22,7 +22,7 @@ function sendToAll(from: TestClient, recipients: Did[], fields: Record<string, u
   from.send({ action: 'RelayFanout', data: { envelope, recipients, notify: fields.notify !== false } });
 }
 
-/** Each account repeats the attack until the gateway disconnects it, and then connects again. */
+/** Each attacking account repeats the attack until the gateway disconnects it, and then connects again. */
 async function repeat(work: (client: TestClient) => Promise<unknown>) {
   const go = async () => {
     for (;;)

@@ -10,8 +10,8 @@ import { startGateways } from './gateways';
 import type { Command, Findings, Plan, Thread, Trouble } from './people';
 
 /**
- * What can fail. "gateways" kills them, "stop" shuts them down, and "freeze" pauses one for so long that the others treat it as stopped.
- * "database" restarts PostgreSQL, and "away" keeps it down until apps give up their connections.
+ * Failures that the test can cause. "gateways" kills a gateway, "stop" shuts one down, and "freeze" pauses one for so long that the other
+ * gateways treat it as stopped. "database" restarts PostgreSQL at once, and "away" keeps it down until apps give up their connections.
  */
 const failures = ['gateways', 'stop', 'freeze', 'database', 'away'] as const;
 type Failure = (typeof failures)[number];
@@ -21,16 +21,16 @@ export type CrowdOptions = {
   people: number;
   groupSize: number;
   gateways: number;
-  /** Runs a single gateway with SQLite, which is restarted immediately. */
+  /** Whether to run a single gateway with SQLite, which is restarted immediately after each failure. */
   sqlite: boolean;
   /** Which failures happen during the test. */
   kill: Failure | 'all' | 'nothing';
   everyMs: number;
   forMs: number;
   pauseMs: number;
-  /** Number of processes that play the people. */
+  /** Number of processes that simulate the people. */
   players: number;
-  /** The folder with the built programs. */
+  /** The folder with the built gateway and test programs. */
   folder: string;
   log(line: string): void;
 };
@@ -65,10 +65,10 @@ export async function crowd(options: CrowdOptions): Promise<string[]> {
   const children = Array.from({ length: players }, () => fork(join(folder, 'people.js')));
   const askAll = <Answer>(command: Command) => Promise.all(children.map((child) => askProcess<Answer>(child, command)));
 
-  /** When the database was down. People who were offline at such times don't count as a fault. */
+  /** The times at which the database was down. It is no fault if people were offline then. */
   const outages: [from: number, to: number][] = [];
   async function restartDatabase(awayMs: number) {
-    // SIGINT is an ordinary shutdown, and SIGQUIT is like a power failure.
+    // PostgreSQL treats SIGINT as an ordinary shutdown, and SIGQUIT like a power failure.
     const signal = among(['SIGINT', 'SIGQUIT'] as const);
     log(`the database ends (${signal})`);
     await postgres!.end(signal);
@@ -117,7 +117,7 @@ export async function crowd(options: CrowdOptions): Promise<string[]> {
     }
   }
 
-  /** Describes a lost, repeated or misplaced message, with what its writer and its reader know about it. */
+  /** Describes a message that was lost, repeated or out of order, with what its writer and its reader know about it. */
   async function describe({ what, reader, thread, n, on, at }: Trouble): Promise<string> {
     const answers = await askAll<{ at: number; takenAt?: number; on?: string } | null>({ do: 'explain', thread, n });
     const text = answers.find((answer) => answer !== null);

@@ -27,9 +27,9 @@ type Options = {
   /** Folder for the gateways' log files. */
   logs: string;
   databaseUrl?: string;
-  /** Folder for the data of a single gateway. */
+  /** Folder for the data of a gateway that runs alone, without PostgreSQL. */
   dataDir?: string;
-  /** Settings for tests of the limits. By default there are almost no limits, because all people share one IP address. */
+  /** The gateways' limits, for tests of them. By default there are almost no limits, because all people share one IP address. */
   limits?: Record<string, string>;
 };
 
@@ -98,7 +98,7 @@ export async function startGateways({
   };
   // Stop the gateways even if the test is interrupted.
   process.on('exit', endNow);
-  // Start one after the other, because the first one creates the tables.
+  // Start the gateways one after the other, because the first one creates the tables in the database.
   for (let i = 0; i < count; i++) await start(i);
   return {
     origins,

@@ -1,6 +1,6 @@
 /**
  * Thousands of people share one IP address, as at a university. They register, upload backups, send photos to people who are offline, and
- * then start their apps all at once. With the gateway's default limits, nobody may be refused or wait long.
+ * then start their apps all at once. With the gateway's default rate limits, nobody may be refused or wait long.
  */
 import { randomBytes } from 'node:crypto';
 import { join } from 'node:path';
@@ -17,12 +17,15 @@ import { startGateways } from './gateways';
 type Options = { people: number; processes: number; folder: string; log(line: string): void };
 
 const [PHOTO_BYTES, BACKUP_BYTES] = [150_000, 60_000];
-/** One person may store so little that all people together use much more than that, but still less than a tenth of the disk. */
+/**
+ * Each person may store 20 MB of files. All people together store much more, but less than a tenth of the database's disk, which is the
+ * limit for one IP address.
+ */
 const STORAGE_LIMITS = { HALVEX_FILES_MB: '20', HALVEX_TEXTS_MB: '5', HALVEX_DATABASE_DISK_MB: '10000' };
 /** The header in which a proxy tells the gateway the client's IP address. */
 const headers = { 'X-Forwarded-For': '203.0.113.5' };
 const PARALLEL_CLIENTS = 50;
-/** How soon a disconnected app tries again. */
+/** The pause before a disconnected app connects again. */
 const RECONNECT_DELAY_MS = 1_000;
 const MAX_APP_START_MS = 10_000;
 

@@ -1,6 +1,6 @@
 /**
- * Plays some of the people in a process of its own. Each uses the app's own gateway client, and repeats a message until the gateway has
- * accepted it. Commands arrive from the parent process.
+ * Simulates some of the people in a process of its own. Each uses the app's own gateway client, and sends a message again until the gateway
+ * has accepted it. Commands arrive from the parent process.
  */
 import { createHash } from 'node:crypto';
 import type { WebSocket } from 'ws';
@@ -10,14 +10,14 @@ import { createPerson } from '../../src/gateway/testing/person';
 import { nodePorts } from '../../src/gateway/testing/tabs';
 import type { InboundDelivery } from '../../src/gateway/wire';
 
-/** The messages of one writer: to a partner, or to a group. */
+/** All messages that one person writes to their partner, or all that they write to their group. */
 export type Thread = `${number} ${'pair' | 'group'}`;
 export type Plan = {
   seed: number;
   origins: string[];
   people: number;
   groupSize: number;
-  /** This process plays the person with this index, and every `step`th one after it. */
+  /** This process simulates the person with the index `first`, and every `step`th person after that. */
   first: number;
   step: number;
   /** Average pause between the messages of one person. */
@@ -26,19 +26,19 @@ export type Plan = {
 export type Command =
   | { do: 'log in'; plan: Plan }
   | { do: 'write' }
-  /** Waits until the gateway has accepted all messages, and returns their number for each thread. */
+  /** Waits until the gateway has accepted all messages, and returns their number for each `Thread`. */
   | { do: 'end' }
   /** Waits until all messages have arrived, or until none has come for 30 seconds. */
   | { do: 'read'; written: [Thread, number][] }
   /** Returns what the writer knows about one message. */
   | { do: 'explain'; thread: Thread; n: number };
 
-/** A message that was lost, repeated or out of order, for one reader. */
+/** Messages that one reader did not get, got twice, or got out of order. */
 export type Trouble = { what: string; reader: number; thread: Thread; n: number; on: string; at: number };
 export type Findings = {
   troubles: Trouble[];
   refusals: string[];
-  /** Each time that somebody lost the connection, and for how long. */
+  /** Each time that a simulated person lost the connection, and for how long. */
   away: { ms: number; who: number; from: string; to: string; at: number }[];
   /** Milliseconds from writing a message until each reader had it. */
   took: number[];
@@ -46,11 +46,11 @@ export type Findings = {
 };
 
 const MAX_MESSAGES_WRITTEN_AT_ONCE = 5;
-/** One message in 50 goes to the group. */
-const MESSAGES_PER_GROUP_MESSAGE = 50;
+/** On average, one message in 50 goes to the group. */
+const EVERY_NTH_MESSAGE_GOES_TO_GROUP = 50;
 const MAX_RECORDED_PROBLEMS = 200;
 const MAX_PAUSE_BETWEEN_ARRIVALS_MS = 30_000;
-/** About the size of a short encrypted message. */
+/** The content of each envelope, about as long as that of a short encrypted message. */
 const ct = 'x'.repeat(800);
 
 const found: Findings = { troubles: [], refusals: [], away: [], took: [], repeats: 0 };
@@ -96,12 +96,12 @@ function live(i: number) {
     isIn = false;
   };
   const ports = nodePorts({
-    // The app knows the other gateways from an earlier session.
+    // Simulate an app that knows all gateways from an earlier session.
     loadSiblings: () => plan.origins,
   });
   const { openSocket } = ports;
   ports.openSocket = (url) => {
-    // A new connection also means that the client has given up the former one.
+    // When the client opens a new connection, it has given up the former one.
     lose();
     const socket = openSocket(url) as unknown as WebSocket;
     socket.on('close', () => client.isReady() || lose());
@@ -114,7 +114,7 @@ function live(i: number) {
   client.setAuthSigner(me.sign);
 
   const seen = new Set<string>();
-  /** For each thread, the last message that has arrived, and the earlier ones that are missing. */
+  /** For each `Thread`, the last message that has arrived, and the earlier ones that are missing. */
   const heard = new Map<Thread, { last: number; missing: Set<number> }>();
   function hear(thread: Thread, n: number, sentAt: number) {
     const trouble = (what: string) => {
@@ -141,7 +141,7 @@ function live(i: number) {
     }
   });
 
-  /** For each thread, when every message was written, and when and by which gateway it was accepted. */
+  /** For each `Thread`, when every message was written, and when and by which gateway it was accepted. */
   const written = new Map<Thread, { at: number; takenAt?: number; on?: string }[]>();
   async function deliver(thread: Thread, n: number): Promise<void> {
     const readers = readersOf(thread).map((reader) => everybody[reader]!.did);
@@ -154,7 +154,7 @@ function live(i: number) {
         : client.deliverFanout(readers, { ...envelope, type: 'GROUP_FANOUT' });
     let taken = await send();
     while (!taken) {
-      // All unsent messages wait for the same login event, and continue in the order in which they were written.
+      // All messages that are not sent yet wait for the same login, and are then sent in the order in which they were written.
       await loggedIn();
       taken = await send();
     }
@@ -178,7 +178,7 @@ function live(i: number) {
     heard,
     async write() {
       while (isWriting) {
-        const thread: Thread = `${i} ${Math.random() * MESSAGES_PER_GROUP_MESSAGE < 1 ? 'group' : 'pair'}`;
+        const thread: Thread = `${i} ${Math.random() * EVERY_NTH_MESSAGE_GOES_TO_GROUP < 1 ? 'group' : 'pair'}`;
         if (!written.has(thread)) written.set(thread, []);
         const count = thread.endsWith('pair') ? 1 + Math.floor(Math.random() * MAX_MESSAGES_WRITTEN_AT_ONCE) : 1;
         const first = written.get(thread)!.length + 1;
@@ -250,5 +250,5 @@ process.on('message', async (command: Command) => {
   if (command.do === 'explain') process.send!(explain(command.thread, command.n) ?? null);
 });
 process.on('disconnect', () => process.exit());
-// Silence the clients, which log every lost connection.
+// Turn off the console, because the clients log every lost connection.
 console.info = console.warn = () => {};

@@ -12,7 +12,10 @@ import type { GatewayEvent } from '../../src/gateway/wire';
 import { startGateways } from './gateways';
 
 type Options = {
-  /** What the attacker does: "pushes", "files" or "marks". */
+  /**
+   * What the attacker tries to use up: "pushes", "files" (space for uploads) or "marks" (the ids that the gateway remembers to recognise
+   * duplicates).
+   */
   attack: string;
   seconds: number;
   sqlite: boolean;
@@ -60,7 +63,7 @@ export async function besiege({ attack, seconds, sqlite, folder, log }: Options)
     const headers = { 'X-Forwarded-For': `198.18.${i >> 8}.${i & 255}` };
     const connect = () => connectTestClient(origin, { identity, headers });
     let client = await connect();
-    /** Waits for the next event that matches. Deletes all recorded events, to save memory. */
+    /** Waits for the client's next event for which `isIt` returns true. Deletes all recorded events, to save memory. */
     const hear = (isIt: (event: GatewayEvent) => boolean) =>
       new Promise<GatewayEvent>((resolve, reject) => {
         const timer = setTimeout(() => reject(new Error('no answer')), GATEWAY_ANSWER_TIMEOUT_MS);
@@ -119,7 +122,7 @@ export async function besiege({ attack, seconds, sqlite, folder, log }: Options)
     client.socket.terminate();
   }
 
-  /** Logs the times of this phase, and returns the longest one for each kind of action. */
+  /** Logs how long people's actions took in this phase of the test, and returns the longest time for each kind of action. */
   function endPhase(name: string): Record<string, number> {
     const most: Record<string, number> = {};
     for (const [kind, times] of Object.entries(took)) {

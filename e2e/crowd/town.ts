@@ -10,12 +10,12 @@ import { groupIdOf } from '../../src/protocol/groups/groupId';
 /** Number of messages in each person's mailbox. */
 const MESSAGES_PER_PERSON = 10;
 const FILE_BYTES = 750_000;
-/** Every fifth person has a copy of the account, every seventh a file, and so on. */
+/** Every fifth person has a copy of their account at the gateway, every seventh has a file there, and so on. */
 const [PEOPLE_PER_COPY, PEOPLE_PER_FILE, PEOPLE_PER_BACKUP, PEOPLE_PER_GROUP] = [5, 7, 200, 100];
 const PARALLEL_CLIENTS = 40;
 const FRIENDS_PER_PERSON = 20;
 const MAX_REPORTED_PROBLEMS = 40;
-const NEW_MESSAGE = 'life goes on';
+const NEW_MESSAGE_TEXT = 'life goes on';
 
 const seedOf = (what: string) => createHash('sha256').update(what).digest();
 const identityOf = (i: number) => createTestIdentity(seedOf(`town ${i}`));
@@ -99,7 +99,7 @@ export async function fillTown(origin: string, people: number, log: (line: strin
   log(`${people * MESSAGES_PER_PERSON} letters wait`);
 }
 
-/** Logs everybody in, distributed over the gateways. Returns what they miss, as sentences. */
+/** Logs all people in, distributed over the gateways. Returns, as sentences, which of their data is missing. */
 export async function visitTown(
   origins: readonly string[],
   people: number,
@@ -128,8 +128,8 @@ export async function visitTown(
       .next('INCOMING_MESSAGE', ({ data }) => (data.envelope as { ct?: unknown }).ct === last)
       .catch(() => {});
     const texts = client.mail().map(({ envelope }) => (envelope as unknown as { ct: string }).ct);
-    // Ignore the message that another visitor may have sent meanwhile.
-    const letters = texts.filter((text) => text !== NEW_MESSAGE);
+    // Ignore the new message that another simulated person may already have sent to this one.
+    const letters = texts.filter((text) => text !== NEW_MESSAGE_TEXT);
     const wanted = Array.from({ length: MESSAGES_PER_PERSON }, (_, n) => messageTo(i, n).ct);
     check('letters', letters, wanted);
     await client.receipt(client.mail().map(({ delivery_id }) => delivery_id!));
@@ -151,7 +151,7 @@ export async function visitTown(
       client.send({ action: 'GroupSync', data: { group_id: groupIdOf(did, 'r'), after_seq: 0 } });
       check('group', (await client.next('GROUP_SYNC')).commits.length, 1);
     }
-    client.relay(testEnvelope(did, dids[(i + 1) % dids.length]!, { ct: NEW_MESSAGE }));
+    client.relay(testEnvelope(did, dids[(i + 1) % dids.length]!, { ct: NEW_MESSAGE_TEXT }));
     check('refusals', await client.receipt([]), undefined);
     await client.close();
   }

@@ -1,10 +1,10 @@
 import { openSettings } from '../steps';
 import { DISK_FULL_TEXT, isStored, press, type Tasks } from './task';
 
-/** Tasks in the Me tab. */
+/** The tasks of `refusals.test.ts` in the Me tab. */
 export const accountTasks: Tasks = {
   'lock the app': {
-    // Removes the lock that the previous round has set.
+    // Removes the app lock that an earlier run of this task has set.
     prepare: (page) =>
       page.evaluate((key) => {
         localStorage.removeItem(key);

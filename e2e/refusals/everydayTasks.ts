@@ -15,8 +15,8 @@ export const everydayTasks: Readonly<Record<string, Tasks>> = {
   'in a chat': chatTasks,
   'in a call': callTasks,
   'with friends and groups': peopleTasks,
-  'in the making of a group': groupTasks,
-  'in asking and answering': requestTasks,
-  'under the own name': profileTasks,
+  'when creating or changing a group': groupTasks,
+  'with friend requests': requestTasks,
+  'in the own profile': profileTasks,
   'on the Me tab': accountTasks,
 };

@@ -119,7 +119,7 @@ export const fileChoices: Readonly<Record<string, Choice>> = {
   },
 };
 
-/** Places that exist before there is an account. Each starts on a new device. */
+/** Places where users choose a file before they have an account. Each test starts on a new device. */
 export const firstFileChoices: Readonly<Record<string, Choice>> = {
   'a file from the old phone': {
     open: openRestore,
@@ -143,7 +143,7 @@ export const firstFileChoices: Readonly<Record<string, Choice>> = {
   },
 };
 
-/** Opens the file chooser, and passes the expression for its input field to `answer`. */
+/** Opens the file chooser, and passes a JavaScript expression that finds its input field to `answer`. */
 async function asked({ ask }: Choice, page: Page, answer: (field: string) => Promise<unknown>): Promise<void> {
   const chooser = page.waitForEvent('filechooser');
   await ask(page);
@@ -156,8 +156,8 @@ export const cancel = (choice: Choice, page: Page): Promise<void> =>
   asked(choice, page, (field) => page.evaluate(`${field}.dispatchEvent(new Event('cancel'))`));
 
 /**
- * Chooses a file that cannot be read. Places that read it immediately get a folder. For the others, the file is deleted after it was
- * chosen.
+ * Chooses a file that cannot be read. Where the app reads a file as soon as it is chosen, this is a folder. Elsewhere it is a file that is
+ * deleted after it was chosen.
  */
 export async function chooseUnreadable(choice: Choice, page: Page): Promise<void> {
   const { file, use } = choice;
@@ -170,7 +170,7 @@ export async function chooseUnreadable(choice: Choice, page: Page): Promise<void
     const { result } = await devTools.send('Runtime.evaluate', { expression: field });
     // Use DevTools, because Playwright accepts no folders here.
     await devTools.send('DOM.setFileInputFiles', { files: [path], objectId: result.objectId });
-    // Ask for the size before the file is deleted. Otherwise the browser would treat it as empty.
+    // Read the file's size before the file is deleted. Otherwise the browser would treat it as empty.
     const functionDeclaration = 'function () { return this.files[0].size; }';
     await devTools.send('Runtime.callFunctionOn', { objectId: result.objectId, functionDeclaration });
     await devTools.detach();

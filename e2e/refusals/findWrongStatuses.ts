@@ -3,7 +3,7 @@ import type { ChatMessage } from '../../src/foundation/records';
 import { decodeEnvelope } from '../../src/protocol/messageEnvelope';
 import { appIn } from '../appInPage';
 
-/** The messages of this writer, in all chats of the page. */
+/** All messages by this person that the app in this page has, in any chat. */
 const writtenBy = async (page: Page, did: string): Promise<ChatMessage[]> =>
   (await appIn(page)).evaluate(
     ({ store }, did) =>
@@ -15,7 +15,10 @@ const writtenBy = async (page: Page, did: string): Promise<ChatMessage[]> =>
 
 const textsOf = (rows: readonly ChatMessage[]) => rows.map(({ text }) => decodeEnvelope(text).body).sort();
 
-/** For each text in `others`, removes only one equal text, because the same text may have been sent more than once. */
+/**
+ * Returns `texts` without those in `others`. Each entry of `others` removes only one equal text, because the same text may have been sent
+ * more than once.
+ */
 function without(texts: readonly string[], others: readonly string[]): string[] {
   const left = [...others];
   return texts.filter((text) => {

@@ -29,7 +29,7 @@ const withGroup = (sheet: SheetName, { isOwner = false, isIn = isOwner }: Others
     await page.getByRole('dialog').first().waitFor();
   };
 
-/** Tasks that create or change a group. */
+/** The tasks of `refusals.test.ts` that create or change a group. */
 export const groupTasks: Tasks = {
   'make a group': {
     prepare: async () => newName.choose(),

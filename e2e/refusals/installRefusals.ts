@@ -21,7 +21,7 @@ export function installRefusals(): void {
   const { fetch } = window;
   window.fetch = async (input, options) => {
     const url = new URL(input instanceof Request ? input.url : String(input), location.href);
-    // Remove the random part of names, because it differs in each round.
+    // Remove the random part of the request's path, because it differs each time.
     const pathname = url.pathname.replace(/\/it_\w+/, '/it_');
     const isFile = /\.\w+$/.test(pathname);
     if (isFile || pass(`gateway ${options?.method ?? 'GET'} ${pathname}`)) return fetch(input, options);
@@ -29,7 +29,7 @@ export function installRefusals(): void {
   };
   const { put } = IDBObjectStore.prototype;
   const full = new WeakSet<IDBTransaction>();
-  /** Fails like a full disk: `put` does not throw, but the transaction is undone in the end. */
+  /** Simulates a full disk: `put` does not throw, but the transaction is undone in the end. */
   IDBObjectStore.prototype.put = function (value, key) {
     const { transaction } = this;
     const request = put.call(this, value, key);
@@ -70,7 +70,7 @@ export function installRefusals(): void {
   navigator.geolocation.getCurrentPosition = (done, failed, options) =>
     pass('place') ? locate(done, failed, options) : failed?.({ code: 1 } as GeolocationPositionError);
 
-  /** For each kind of frame that a gateway can refuse, a function that damages the frame so that the gateway does so. */
+  /** For each kind of frame that a gateway can refuse, a function that damages the frame so that the gateway refuses it. */
   const spoilt: Record<string, (data: { [field: string]: unknown }) => object> = {
     Relay: ({ envelope }) => ({ envelope: { ...(envelope as object), type: 'none' } }),
     RelayFanout: ({ recipients, envelope }) => ({ recipients, envelope: { ...(envelope as object), type: 'none' } }),
@@ -95,7 +95,7 @@ export function installRefusals(): void {
     this.onmessage = null;
   };
 
-  // Record messages on the screen, because some of them disappear within seconds.
+  // Record the notices on the screen, because some of them disappear within seconds.
   const listen = () => {
     for (const { textContent, ariaLabel } of document.querySelectorAll('[role=alert], [role=status], button')) {
       const text = textContent || ariaLabel;

@@ -1,5 +1,5 @@
 let last = '';
-/** A unique name for what the current round creates. It is also a valid handle. */
+/** A unique name that the current task gives to a group or to the user. It is also a valid handle. */
 export const newName = {
   get: () => last,
   choose() {

@@ -1,7 +1,7 @@
 import { openThread } from '../steps';
 import { COPY_FAILED_TEXT, DISK_FULL_TEXT, hasRow, isStored, openSheet, press, type Tasks } from './task';
 
-/** Tasks with friends and groups. */
+/** The tasks of `refusals.test.ts` with friends and groups. */
 export const peopleTasks: Tasks = {
   'look for somebody': {
     async act(page) {

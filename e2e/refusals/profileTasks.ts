@@ -3,7 +3,7 @@ import { PASSWORD } from '../steps';
 import { newName } from './newName';
 import { DISK_FULL_TEXT, press, type Tasks } from './task';
 
-/** Tasks that change the user's own profile. */
+/** The tasks of `refusals.test.ts` that change the user's own profile. */
 export const profileTasks: Tasks = {
   'change the own name': {
     async act(page) {

@@ -30,7 +30,7 @@ const beginWith = (what: 'nothing' | 'in' | 'out' | 'friendship') =>
     );
   };
 
-/** Tasks that add or remove friends. */
+/** The tasks of `refusals.test.ts` that add or remove friends. */
 export const requestTasks: Tasks = {
   'ask somebody to be a friend': {
     prepare: beginWith('nothing'),

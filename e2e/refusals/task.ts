@@ -3,11 +3,11 @@ import type { SheetName } from '../../src/foundation/sheets';
 import { appIn } from '../appInPage';
 import type { Person } from '../testApp';
 
-/** The friend's app is open, and the friend is a member of the group. */
+/** A friend whose app is open, and the name of a group in which the friend is a member. */
 export type About = { friend: Person; group: string };
 
 export type Task = {
-  /** Runs before anything is refused, starting from the list of chats. */
+  /** Prepares the task before anything is refused, starting from the list of chats. */
   prepare?(page: Page, about: About): Promise<unknown>;
   /** Does the task, up to its last click. */
   act(page: Page, about: About): Promise<unknown>;
@@ -15,7 +15,7 @@ export type Task = {
   end?(page: Page, about: About): Promise<unknown>;
   /** The words with which the screen reports success. */
   done?: string;
-  /** What the task needs, and the words that the screen must show when it is refused. */
+  /** What the task needs, and the test refuses. `refusal` is the text that the screen must then show. */
   without: string;
   refusal: string;
   /**

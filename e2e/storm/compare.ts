@@ -1,11 +1,11 @@
-/** Compares what people have in their chats after a storm, when all connections work again. */
+/** Compares what people have in their chats after the storm test, when all connections work again. */
 import type { Device, View } from './device';
 import type { StormGateway } from './gateway';
 import type { Room } from './rooms';
 import type { Written } from './schedule';
 
 const SAME_MESSAGES_TIMEOUT_MS = 60_000;
-const COMPARISON_INTERVAL_MS = 500;
+const PAUSE_BETWEEN_MESSAGE_COMPARISONS_MS = 500;
 
 /** Texts of all messages, except those that could not be sent and that only their writer has. */
 const keys = ({ rows }: View) => rows.filter(({ status }) => status !== 'failed').map(({ text }) => text);
@@ -19,7 +19,7 @@ const withoutLost = (view: View, unsent: ReadonlySet<string>): View => ({
   rows: view.rows.filter(({ text, status }) => status !== 'sending' || !unsent.has(text)),
 });
 
-/** Describes the first place in which two lists differ, with its neighbours. */
+/** Describes the first place in which two lists differ, with the entries around it. */
 function difference(a: readonly string[], b: readonly string[]): string | undefined {
   const at = Array.from({ length: Math.max(a.length, b.length) }, (_, i) => i).find((i) => a[i] !== b[i]);
   if (at === undefined) return undefined;
@@ -162,7 +162,7 @@ export async function compare(
     const end = Date.now() + SAME_MESSAGES_TIMEOUT_MS;
     let problems = await look();
     while (problems.length && Date.now() < end) {
-      await new Promise((done) => setTimeout(done, COMPARISON_INTERVAL_MS));
+      await new Promise((done) => setTimeout(done, PAUSE_BETWEEN_MESSAGE_COMPARISONS_MS));
       problems = await look();
     }
     log(`${when}: ${problems.length ? problems.join('; ') : 'all is well'}`);

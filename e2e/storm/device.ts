@@ -39,7 +39,7 @@ function prepare() {
     }
   };
   let aheadMs = stored();
-  // Follows changes by other tabs, even while the page is still loading.
+  // Follows changes of the simulated clock in other tabs, even while the page is still loading.
   addEventListener('storage', ({ key }) => {
     if (key === 'storm-clock') aheadMs = stored();
   });
@@ -123,11 +123,11 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
         if (!/^[a-z]{3}\d+$/.test(text) || localStorage.getItem(kept)) return;
         // Use the time since the page began, because reports arrive in any order and the test changes the clocks.
         const at = performance.timeOrigin + (isFirst ? 0 : performance.now());
-        // Store the report, too, because a tab that is just closing may not send it.
+        // Store this report, too, because a tab that is just closing may not be able to send it.
         localStorage.setItem(kept, String(at));
         void (globalThis as unknown as { stormNote(...note: unknown[]): void }).stormNote(what, text, reader, at);
       };
-      // Messages that are there at the first look may have arrived at any time since the page began.
+      // Messages that show when this script first looks at the page may have arrived at any time since the page began.
       const look = (isFirst = false) => {
         const { conversations, myIdentity } = store.get();
         for (const [did, thread] of Object.entries(conversations))
@@ -171,7 +171,7 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
       await started(page);
       did = await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity!.did);
     },
-    /** Loses the phone with all its data. */
+    /** Simulates that the phone is lost with all its data. */
     async lose() {
       tabs.length = 0;
       await context.close();

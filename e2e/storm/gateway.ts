@@ -9,7 +9,7 @@ export type StormGateway = Awaited<ReturnType<typeof openGateway>>;
 /** The gateway writes messages to its disk within this time after accepting them, also on a busy machine. */
 const MAX_DISK_WRITE_DELAY_MS = 1_000;
 /** If an app sends a message again within this time after the gateway was killed, all readers see the same time for the message. */
-const MAX_RESEND_DELAY_FOR_SAME_TIME_MS = 60_000;
+const MAX_RESEND_DELAY_THAT_KEEPS_MESSAGE_TIME_MS = 60_000;
 
 export async function openGateway() {
   let dataDir = mkdtempSync(join(tmpdir(), 'halvex-storm-'));
@@ -48,7 +48,9 @@ export async function openGateway() {
       const [first, second] = [Math.min(one, other), Math.max(one, other)];
       return killedAt.some(
         (at) =>
-          first <= at && at - first < MAX_DISK_WRITE_DELAY_MS && second - first > MAX_RESEND_DELAY_FOR_SAME_TIME_MS,
+          first <= at &&
+          at - first < MAX_DISK_WRITE_DELAY_MS &&
+          second - first > MAX_RESEND_DELAY_THAT_KEEPS_MESSAGE_TIME_MS,
       );
     },
     advance(ms: number) {

@@ -18,7 +18,7 @@ const PAGE_FILE_RETRY_DELAY_MS = 100;
 export async function openLine(gatewayPort: () => number) {
   const connections = new Set<Pair>();
   const dead = new Set<Pair>();
-  /** Requests that wait until the connection is good again. */
+  /** Requests and new connections that wait until the connection to the gateway is good again. */
   let waiting: (() => void)[] = [];
   let state: LineState = 'good';
 
@@ -28,7 +28,7 @@ export async function openLine(gatewayPort: () => number) {
     else waiting.push(() => socket.destroyed || go());
   }
 
-  /** The page's own files always load, because the storm only tests messages. */
+  /** The page's own files always load, because the storm test is only about messages. */
   const isFile = ({ headers }: IncomingMessage) => headers['sec-fetch-dest'] !== 'empty';
 
   function pass(asked: IncomingMessage, answer: ServerResponse) {

@@ -5,9 +5,9 @@ import { type Device, type Row, sendPicture } from './device';
 import type { StormGateway } from './gateway';
 import type { Room } from './rooms';
 
-const MESSAGE_COUNT = 30;
-const SHARE_OF_PHOTOS = 0.15;
-const ARRIVAL_TIMEOUT_MS = 90_000;
+const MESSAGES_SENT_WHILE_OFFLINE = 30;
+const PHOTO_PROBABILITY = 0.15;
+const MESSAGE_ARRIVAL_TIMEOUT_MS = 90_000;
 
 type Deps = {
   random(): number;
@@ -21,15 +21,15 @@ export async function newPhone({ random, gateway, reader, rooms, log }: Deps): P
   const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
   const oneOf = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)]!;
   const open = rooms.filter(({ people }) => people.includes(reader));
-  const written = Array.from({ length: MESSAGE_COUNT }, (_, i) => {
+  const written = Array.from({ length: MESSAGES_SENT_WHILE_OFFLINE }, (_, i) => {
     const room = oneOf(open);
     const writer = oneOf(room.people.filter((person) => person !== reader));
-    return { text: `since then ${i + 1}`, room, writer, isPhoto: random() < SHARE_OF_PHOTOS };
+    return { text: `since then ${i + 1}`, room, writer, isPhoto: random() < PHOTO_PROBABILITY };
   });
   const writers = [...new Set(written.map(({ writer }) => writer))];
   const [killsAt, cutsAt, closesAfterMs] = [
-    random() * 2 * MESSAGE_COUNT,
-    random() * 2 * MESSAGE_COUNT,
+    random() * 2 * MESSAGES_SENT_WHILE_OFFLINE,
+    random() * 2 * MESSAGES_SENT_WHILE_OFFLINE,
     random() * 3_000,
   ];
 
@@ -69,7 +69,8 @@ export async function newPhone({ random, gateway, reader, rooms, log }: Deps): P
           ({ text, status }) => texts.includes(text) && (status === 'delivered' || status === 'read'),
         );
         const { rows } = await reader.view(reader.tabs[0]!, room.didFor(reader));
-        // If a writer's clock was ahead, the new phone takes their earlier messages to a group for missing ones, and receives them once more.
+        // If a writer's clock was ahead, the new phone wrongly treats their earlier messages to a group as missing, and receives them once
+        // more.
         const isMeant = ({ by, text }: Row) => by === writer.did && (!room.isGroup || texts.includes(text));
         const there = rows.filter(isMeant).map(({ text }) => text);
         for (const { text } of reported) if (!there.includes(text)) early.add(text);
@@ -80,7 +81,7 @@ export async function newPhone({ random, gateway, reader, rooms, log }: Deps): P
       }
     return problems;
   }
-  const end = Date.now() + ARRIVAL_TIMEOUT_MS;
+  const end = Date.now() + MESSAGE_ARRIVAL_TIMEOUT_MS;
   let problems = await look();
   while (problems.length && Date.now() < end) {
     await wait(200);

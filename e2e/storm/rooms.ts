@@ -1,4 +1,4 @@
-/** The conversations of a storm: one for each pair of people, and a group of all. */
+/** The conversations of the storm test: one for each pair of people, and a group of all. */
 import type { Did } from '../../src/foundation/records';
 import { appIn } from '../appInPage';
 import type { Device } from './device';

@@ -1,5 +1,5 @@
-// `node e2e/storm/run.mjs` runs a hundred random schedules of 30 seconds. `--runs 1 --seed 7 --seconds 10` repeats a certain one. `--tabs
-// 20` instead opens a second tab twenty times, while a friend writes.
+// `node e2e/storm/run.mjs` runs the storm test with a hundred random schedules of 30 seconds. `--runs 1 --seed 7 --seconds 10` runs only
+// the schedule with the seed 7, for 10 seconds. `--tabs 20` instead opens a second tab twenty times, while a friend writes.
 import { createWriteStream, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';

@@ -1,4 +1,4 @@
-/** The random actions and failures of a storm, with how often each happens. */
+/** The random actions and failures of the storm test, with how often each happens. */
 import type { Page } from 'playwright';
 import { appIn } from '../appInPage';
 import { type Device, sendPicture } from './device';
@@ -12,7 +12,7 @@ const NIGHT_MS = 8 * HOUR_MS;
  * At most two nights are simulated. They are shorter than the shortest timer for disappearing messages, so no message may be missing in the
  * end.
  */
-const MAX_NIGHTS = 2;
+const MAX_SIMULATED_NIGHTS = 2;
 
 /** A message, and what the test knows about its delivery, deletion and unsending. */
 export type Written = {
@@ -165,8 +165,8 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
   }
 
   /**
-   * Each step with its weight, which says how often it happens. A step draws all its random numbers before it waits for anything, so that
-   * they depend only on the seed.
+   * Each step of the schedule with its weight, which says how often it happens. A step draws all its random numbers before it waits for
+   * anything, so that they depend only on the seed.
    */
   const steps: readonly [weight: number, name: string, make: () => [detail: string, step: Step]][] = [
     [30, 'writes', () => ['', write]],
@@ -244,7 +244,7 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
         ];
       },
     ],
-    [2, 'sleeps, as all do', () => ['', () => nights < MAX_NIGHTS && sleep()]],
+    [2, 'sleeps, as all do', () => ['', () => nights < MAX_SIMULATED_NIGHTS && sleep()]],
     [3, 'deletes the newest text', () => ['', deleteNewest]],
     [
       2,

@@ -69,7 +69,7 @@ export async function secondTab(browser: Browser, times: number, log: (line: str
         await new Promise((done) => setTimeout(done, PAUSE_BETWEEN_MESSAGES_MS));
       }
     };
-    /** Waits until both tabs agree. Otherwise returns what is wrong with them. */
+    /** Waits until both tabs show the same messages and unread counts. If this takes too long, returns what is wrong with them. */
     const difference = async () => {
       const end = Date.now() + SAME_MESSAGES_TIMEOUT_MS;
       for (;;) {

@@ -24,8 +24,11 @@ function chance(seed: number) {
 
 export type StormOptions = { browser: Browser; seed: number; forMs: number; log(line: string): void };
 
-/** By how much too early a photo may show as read. Its connection may fail for five seconds, and has to be opened again after that. */
-const MAX_EARLY_READ_OF_PHOTO_MS = 10_000;
+/**
+ * A writer may see a photo as read up to this long before it shows on the reader's screen. The connection may fail for five seconds, and
+ * has to be opened again after that.
+ */
+const MAX_READ_STATUS_BEFORE_PHOTO_SHOWS_MS = 10_000;
 
 /** Returns what went wrong, as sentences. An empty list means success. */
 export async function storm({ browser, seed, forMs, log: write }: StormOptions): Promise<string[]> {
@@ -56,9 +59,9 @@ export async function storm({ browser, seed, forMs, log: write }: StormOptions):
     for (const person of people) await person.noteKept();
     for (const [key, readAt] of firstAt.read) {
       const earlyMs = (firstAt.has.get(key) ?? Infinity) - readAt;
-      // Photos may show as read a little early: a photo can be sent after a later message, whose read receipt covers both.
+      // A photo may show as read a little early: it can be sent after a later message, whose read receipt covers both.
       const isPhoto = run.written.some((entry) => entry.isPhoto && key.startsWith(`${entry.key} `));
-      if (earlyMs > (isPhoto ? MAX_EARLY_READ_OF_PHOTO_MS : 0))
+      if (earlyMs > (isPhoto ? MAX_READ_STATUS_BEFORE_PHOTO_SHOWS_MS : 0))
         problems.push(`${key} was called read ${earlyMs.toFixed(1)} ms before it stood there`);
     }
     // Start a new sequence of random numbers, because the number of those that the schedule has used depends on timing.
