@@ -61,7 +61,7 @@ export function createAnswering(deps: Deps) {
     const asked = currentQuestion(thread, question);
     if (!asked || store.get().myIdentity?.did !== me) return;
 
-    // The answer needs an id that no message in the conversation has. If a friend's message had the same id, the answer would be dropped.
+    // The answer needs an id that no message in the conversation has. If a friend's message had the same id, the answer would be discarded.
     const taken = new Set(messagesOf(store.get().conversations, thread.did).map((row) => row.id));
     const id = freeMessageId(taken, newId());
     const body = finalAnswer.slice(0, MAX_TEXT_LENGTH);

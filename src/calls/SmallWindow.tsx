@@ -4,7 +4,7 @@ import styles from './SmallWindow.module.css';
 import { useMovable } from './useMovable';
 
 type Props = {
-  /** The name of the other person or the group. */
+  /** The title of the window, such as the name of the other person or the group. */
   label: string;
   expandLabel: string;
   onExpand(): void;

@@ -10,7 +10,7 @@ import { callPartners, type Partner } from './testing/callPartners';
 import { iceNamesOf, watchConnections } from './testing/watchConnections';
 import { callTexts } from './texts';
 
-/** All connections and tracks that this page made. */
+/** All connections and tracks that this page made. After a call, the tests check that all of them are closed. */
 let connections: RTCPeerConnection[];
 let tracks: MediaStreamTrack[] = [];
 /** No microphone opens until this promise resolves. */
@@ -107,7 +107,7 @@ test('a voice message that is playing pauses when a call starts', async () => {
   const silence = `RIFF${int(36 + size)}WAVEfmt ${about}data${int(size)}${'\x80'.repeat(size)}`;
   const note = new Audio(`data:audio/wav;base64,${btoa(silence)}`);
   document.body.append(note);
-  // Browsers play no sound before the user has clicked.
+  // Click first, because browsers play no sound before the user has clicked.
   await userEvent.click(document.body);
   await note.play();
   void ada.calls.startOutgoing(ben.did, 'audio');
@@ -193,12 +193,12 @@ test('if the caller signs out while the invitation is being sent, the other phon
   const left = ada.calls.leave();
   open();
   await left;
-  // The other phone must stop ringing before the timeout of 45 seconds.
+  // The other phone must stop ringing because it is told to, and not only after 45 seconds without an answer.
   await expect.poll(() => ben.rows(ada.did), { timeout: 15_000 }).toHaveLength(1);
   expect(ui(ben)).toBe(null);
 });
 
-test('muting applies to a microphone that opens later, and "camera off" stays when screen sharing ends', async () => {
+test('a user who mutes before the microphone is open stays muted, and a camera that is off stays off when screen sharing ends', async () => {
   const { ada, ben } = start();
   void ada.calls.startOutgoing(ben.did, 'video');
   await reaches(ben, 'incoming');
@@ -299,7 +299,7 @@ test('an incoming call replaces the user’s own call that is still being prepar
   expect([ui(ada)?.peerDid, ui(ada)?.phase, actions(ada), ada.rows(ben.did)]).toEqual([cal.did, 'incoming', [], []]);
 });
 
-test('the user’s own call does not start if an incoming call was declined while it was being prepared', async () => {
+test('if the user declines an incoming call while their own call is being prepared, their own call does not start either', async () => {
   const { ada, ben, cal } = start();
   const [held, letGo] = gate();
   ada.ice.wait = held;

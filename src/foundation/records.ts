@@ -71,7 +71,10 @@ export type Contact = {
   isWithdrawn?: boolean;
   /** When the contact was added to the list, or deleted from it. Missing if that is the same as `updatedAt`. */
   since?: Time;
-  /** When the user chose the values of certain fields, by field name. A field is missing here if its value was chosen before `since`. */
+  /**
+   * When the user chose the values of certain fields of the contact, by field name. A field is missing here if its value was chosen before
+   * `since`.
+   */
   decidedAt?: Readonly<Partial<Record<string, Time>>>;
   /** When the contact's safety number changed after the user had verified it. */
   unverifiedAt?: Time;
@@ -260,7 +263,7 @@ export type People = {
   blocked: readonly BlockedPeer[];
   requests: readonly FriendRequest[];
   verified: Readonly<Record<Did, VerifiedPeer>>;
-  /** The user's own profile, as these people know it. At most one record. */
+  /** The user's own profile. This array has at most one record. */
   self: readonly OwnProfile[];
   /** The ids of everything that the user has deleted from their Moments. */
   deletedMoments: readonly string[];
@@ -313,7 +316,10 @@ export type RestoredHistory = {
  */
 export type PrekeyBundle = { identity_key: string; [field: string]: unknown };
 
-/** The fields that all data of the crypto core for a group has, such as encrypted messages. Other code reads only these three ids. */
+/**
+ * The fields that all group data of the crypto core has, such as encrypted messages to a group. Code outside of the core reads only these
+ * three ids.
+ */
 export type OfChain = { group_id: GroupId; sender_did: Did; chain_id: ChainId; [field: string]: unknown };
 /** An encrypted message to a group. It has the same id when it is sent again. */
 export type GroupCiphertext = OfChain & { id: string };

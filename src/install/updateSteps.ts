@@ -63,7 +63,7 @@ export function createUpdateSteps({ apk, fetchNewBuild, reload }: Deps) {
   return {
     subscribe: now.subscribe,
     fetchBuild,
-    /** The progress of the update to this version. It is idle if another version was being installed. */
+    /** The progress of the update to this version. Idle if the app is not installing this version. */
     stepOf: (record: VersionRecord): UpdateStep => (now.get().record === record ? now.get().step : IDLE),
 
     /** Updates the app in a browser. `mayLeave` asks the user if something is unfinished, and `save` stores unsaved data. */

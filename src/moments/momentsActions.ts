@@ -49,16 +49,16 @@ import { createSentPosts } from './sentPosts';
 import { withoutDeleted } from './withoutDeleted';
 
 /** A friend's requests for the user's posts are answered at most this often. */
-const MIN_SYNC_ANSWER_INTERVAL_MS = 5_000;
+const MIN_INTERVAL_OF_FEED_ANSWERS_TO_FRIEND_MS = 5_000;
 /** Friends who are offline are asked for their posts at most this often, because each request takes space in their mailbox. */
-const OFFLINE_FRIEND_SYNC_INTERVAL_MS = 3_600_000;
-const SYNC_REQUEST_TIMES_KEY = 'halvex_moments_asked_v1';
+const MIN_INTERVAL_OF_FEED_REQUESTS_TO_OFFLINE_FRIEND_MS = 3_600_000;
+const FEED_REQUEST_TIMES_KEY = 'halvex_moments_asked_v1';
 /**
  * Limits the size of the answer to a friend who requests posts. Friends' apps ignore longer answers, and a slow connection would be busy
  * with them for a long time.
  */
-const MAX_SYNC_ANSWER_CHARS = 200_000;
-const MAX_PARALLEL_POST_REQUESTS = 6;
+const MAX_FEED_ANSWER_CHARS = 200_000;
+const MAX_FRIENDS_ASKED_FOR_POSTS_AT_ONCE = 6;
 
 export type MomentDraft = {
   text: string;
@@ -98,7 +98,7 @@ export function createMomentsActions(deps: Deps) {
 
   const readAsked = (): Record<Did, number> =>
     Object.fromEntries(
-      Object.entries(readFields(readLocalJson(SYNC_REQUEST_TIMES_KEY)) ?? {}).map(([did, at]) => [
+      Object.entries(readFields(readLocalJson(FEED_REQUEST_TIMES_KEY)) ?? {}).map(([did, at]) => [
         did,
         readTime(at) ?? 0,
       ]),
@@ -180,7 +180,7 @@ export function createMomentsActions(deps: Deps) {
 
   /** The posts that a friend may see, with their newest likes and comments, because receivers accept only a limited number. */
   function answerFor(viewer: Did, since: number): MomentPost[] {
-    let room = MAX_SYNC_ANSWER_CHARS;
+    let room = MAX_FEED_ANSWER_CHARS;
     return services.momentsStore
       .getVisiblePostsForPeer(viewer, since, MAX_SYNCED_POSTS)
       .filter(isShareable)
@@ -197,7 +197,7 @@ export function createMomentsActions(deps: Deps) {
 
   async function answer(viewer: Did, since: number): Promise<void> {
     const lastAt = answeredAt.get(viewer) ?? Number.NEGATIVE_INFINITY;
-    if (now() - lastAt < MIN_SYNC_ANSWER_INTERVAL_MS || !friends().includes(viewer)) return;
+    if (now() - lastAt < MIN_INTERVAL_OF_FEED_ANSWERS_TO_FRIEND_MS || !friends().includes(viewer)) return;
     answeredAt.set(viewer, now());
     await photos.uploadAllLocalPhotos().catch((error) => console.warn('[Moments] photos not uploaded yet', error));
     const posts = answerFor(viewer, since);
@@ -268,7 +268,8 @@ export function createMomentsActions(deps: Deps) {
     changeCover(cover: Pick<MomentsProfile, 'coverTheme'> | Required<Pick<MomentsProfile, 'coverMedia'>>): void {
       const { coverMedia } = store.get().moments.profile;
       const isKept = services.momentsStore.updateProfile({ coverMedia: undefined, ...cover });
-      // The former photo is only deleted if the change was stored, because the next page would otherwise still show it.
+      // Delete the former photo only if the new cover picture was stored. Otherwise the former photo is shown again when the page is
+      // reloaded.
       if (coverMedia && isKept) dropPhotos([coverMedia]);
     },
 
@@ -297,7 +298,7 @@ export function createMomentsActions(deps: Deps) {
       void isTold.then((isKept) => isKept || toggle());
     },
 
-    /** `answered` is the comment to which the new one is an answer. Returns false if the comment was refused. */
+    /** Adds the user's comment to a post, perhaps as an answer to the comment `answered`. Returns false if the comment was refused. */
     comment(post: MomentPost, text: string, answered?: MomentComment): boolean {
       if (!canSend()) return false;
       const { did, name } = me();
@@ -352,16 +353,16 @@ export function createMomentsActions(deps: Deps) {
       const { presenceByDid } = store.get();
       const isDue = ({ did }: Contact) =>
         isContactOnline({ did }, presenceByDid) ||
-        now() - (asked[normalizeDid(did)] ?? 0) >= OFFLINE_FRIEND_SYNC_INTERVAL_MS;
+        now() - (asked[normalizeDid(did)] ?? 0) >= MIN_INTERVAL_OF_FEED_REQUESTS_TO_OFFLINE_FRIEND_MS;
       const dids = selectFriends(store.get())
         .filter((friend) => isWanted || isDue(friend))
         .map(({ did }) => normalizeDid(did));
       const text = encodeMomentsControl({ action: 'sync_req', since: 0, at: now() });
       const ask = async (did: Did) => {
         const { outcome } = await services.sendControl(did, text);
-        if (outcome === 'sent') writeLocalJson(SYNC_REQUEST_TIMES_KEY, { ...readAsked(), [did]: now() });
+        if (outcome === 'sent') writeLocalJson(FEED_REQUEST_TIMES_KEY, { ...readAsked(), [did]: now() });
       };
-      void forEachInParallel(MAX_PARALLEL_POST_REQUESTS, dids, ask);
+      void forEachInParallel(MAX_FRIENDS_ASKED_FOR_POSTS_AT_ONCE, dids, ask);
       return dids.length > 0;
     },
 
@@ -373,7 +374,7 @@ export function createMomentsActions(deps: Deps) {
       await isStored;
     },
 
-    /** Called after each login. Sends what could not be sent before. */
+    /** Called after each login. Sends the events and uploads the photos that had to wait for a connection. */
     async flush(): Promise<void> {
       tellDeletedInTurn();
       await outbox.flush();

@@ -17,9 +17,9 @@ import type { PostRef } from './feedChanges';
 import type { SentPosts } from './sentPosts';
 
 /** How many friends are sent events at the same time. It is limited so that chat messages need not wait behind hundreds of events. */
-const MAX_PARALLEL_EVENT_DELIVERIES = 6;
+const MAX_FRIENDS_SENT_EVENTS_AT_ONCE = 6;
 /** An event that could not be sent is deleted after this time, because gateways keep envelopes for just as long. */
-const MAX_WAITING_EVENT_AGE_MS = 30 * 86_400_000;
+const MAX_UNSENT_FEED_EVENT_AGE_MS = 30 * 86_400_000;
 
 export type OutboxEvent = {
   text: string;
@@ -59,7 +59,12 @@ type Deps = App &
 
 export function createMomentsOutbox({ store, services, clock, nextMessageId, sentPosts, ...queueDeps }: Deps) {
   const queue = createPersistentQueue<Job>('halvex_moments_outbox_v1', queueDeps);
-  const postman = createBulkSender({ store, services, sender: 'Moments', maxParallel: MAX_PARALLEL_EVENT_DELIVERIES });
+  const postman = createBulkSender({
+    store,
+    services,
+    sender: 'Moments',
+    maxParallel: MAX_FRIENDS_SENT_EVENTS_AT_ONCE,
+  });
   let timer: ReturnType<typeof setTimeout> | undefined;
   const nameOf = (post: PostRef) => deletedName(store.get().myIdentity?.did ?? '', post);
 
@@ -80,7 +85,7 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, sen
       const stored = jobs[job.id];
       if (!stored) return;
       stored.to = meant.filter(isLeft);
-      if (!stored.to.length || clock.isOver(stored.createdAt + MAX_WAITING_EVENT_AGE_MS)) delete jobs[job.id];
+      if (!stored.to.length || clock.isOver(stored.createdAt + MAX_UNSENT_FEED_EVENT_AGE_MS)) delete jobs[job.id];
     });
     return to.filter(isLeft);
   }

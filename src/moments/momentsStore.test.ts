@@ -25,7 +25,7 @@ function openTab(records = createSharedRecords()) {
     feed()
       .posts.map(({ text }) => text)
       .sort();
-  /** An event from a friend's device. Resolves when it is stored. */
+  /** Applies an event from a friend's device. Resolves when the change is stored. */
   async function receive(event: NewMomentsEvent, from = BEA, at = now) {
     const sender = { did: from, name: from === BEA ? 'Bea' : 'Cal' };
     const stored = moments.applyRemoteEvent({ kind: 'moments', ...event } as never, { sender, me: ME, at });

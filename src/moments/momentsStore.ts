@@ -49,7 +49,7 @@ const FEED_SAVE_DELAY_MS = 100;
  * If two tabs save at the same moment, the changes of one are lost. For this time after saving, each tab checks that its changes are still
  * stored, and applies them again if not.
  */
-const OWN_CHANGES_CHECK_PERIOD_MS = 3_000;
+const CHECK_SAVED_FEED_CHANGES_FOR_MS = 3_000;
 
 const MAX_IMAGES_PER_POST = 9;
 const MAX_COMMENT_CHARS = 500;
@@ -94,7 +94,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
       return feed !== known;
     }
     changes =
-      news === 'cleared' ? [] : changes.filter(({ storedAt }) => now() - storedAt < OWN_CHANGES_CHECK_PERIOD_MS);
+      news === 'cleared' ? [] : changes.filter(({ storedAt }) => now() - storedAt < CHECK_SAVED_FEED_CHANGES_FOR_MS);
     const theirs = stored.load(me());
     const feed = withoutDeletedEntries(
       changes.reduce((all, { id, change }) => (stored.isKnown(id) ? all : change(all)), theirs),

@@ -28,7 +28,7 @@ type Person = {
 };
 type World = {
   persons: Person[];
-  /** The texts that were deleted. In the end, no device may have them. */
+  /** The texts that were deleted. At the end of the test, no device may have them. */
   gone: Set<string>;
   said: number;
 };
@@ -67,7 +67,7 @@ async function moveToNewPhone(person: Person, chance: Chance): Promise<void> {
   if (person.backups.length) {
     person.user.services.momentsStore.takeIn(JSON.parse(chance.pick(person.backups)), person.user.did);
   }
-  // The account's copy arrives some time later.
+  // Some time later, the new phone reads in the account's copy at the gateway what was deleted.
   setTimeout(syncAccount, chance.below(500), person);
 }
 

@@ -96,7 +96,7 @@ function MessageSoundRow() {
   const [isOn, setOn] = useDeviceSetting('messageSound');
   function change(next: boolean) {
     setOn(next);
-    // Play the sound when it is switched on, so that the user knows it.
+    // When the user switches the sound on, play it, so that they know how it sounds.
     if (next) playMessageSound();
     else Haptics.light();
   }

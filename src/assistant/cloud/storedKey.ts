@@ -62,7 +62,7 @@ export function createStoredKey(kv: Kv, retired: Retired = buildSettings) {
       if (key && ((prefix && key.startsWith(prefix)) || isRetired(key, retired))) await clearApiKey();
       writeLocal(AI_KEY_CLEANUP_FLAG_KEY, '1');
     } catch {
-      // If a key that the build settings list as retired could not be deleted, the next start tries it again.
+      // If a key that the build settings list as retired could not be deleted, the app tries again at its next start.
     }
   }
 
@@ -85,7 +85,8 @@ export function createStoredKey(kv: Kv, retired: Retired = buildSettings) {
     },
 
     async setApiKey(key: string): Promise<void> {
-      // This deletes an old key if it is retired. It has to happen before the new key is stored, or the new key could be deleted as well.
+      // Deletes the former key if the build settings list it as retired. This has to happen before the new key is stored, or the new key
+      // could be deleted as well.
       await runLegacyKeyCleanup();
       if (!key.trim()) return clearApiKey();
       try {

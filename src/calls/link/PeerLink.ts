@@ -30,7 +30,9 @@ export type PeerLinkOptions = {
   onChannel?(channel: RTCDataChannel): void;
 };
 
-/** Sends this side's description to the other side. The candidates are sent after it. */
+/**
+ * Sends the session description (SDP) of this device to the other device. This device's network addresses (candidates) are sent after it.
+ */
 type SendDescription = (sdp: string) => void;
 
 export type PeerLink = ReturnType<typeof createPeerLink>;
@@ -52,7 +54,7 @@ export function createPeerLink(options: PeerLinkOptions) {
   const enqueue = <T>(job: () => Promise<T>, ifClosed: T): Promise<T> =>
     queue(() => Promise.race([job(), closed.then(() => ifClosed)]));
   const remoteTracks: MediaStreamTrack[] = [];
-  /** Candidates of this side that wait until the description to which they belong was sent. */
+  /** Network addresses (candidates) of this device. They wait until the session description to which they belong was sent. */
   let waitingCandidates: RTCIceCandidateInit[] | null = [];
   let isSilenced = false;
 
@@ -83,8 +85,8 @@ export function createPeerLink(options: PeerLinkOptions) {
   };
   pc.oniceconnectionstatechange = () => {
     if (pc.iceConnectionState === 'disconnected') onState('unstable');
-    // After "unstable", the connection works again. The browser reports no new `connectionState` if it never reported the connection as
-    // lost.
+    // The connection works again after packets were lost. The browser reports this only here if it never reported a change of
+    // `connectionState`.
     else if (/^(connected|completed)$/.test(pc.iceConnectionState) && pc.connectionState === 'connected')
       onState('connected');
   };

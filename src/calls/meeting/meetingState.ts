@@ -45,7 +45,7 @@ export type MeetingBanner = {
   readonly hostDid: Did;
   readonly hostName: string;
   readonly participantCount: number;
-  /** True if the other participants still count the user, for example after the user reloaded the page. */
+  /** True if the other participants still count the user as present, for example because the user has just reloaded the page. */
   readonly countsMe?: boolean;
   readonly startedAt: number;
 };

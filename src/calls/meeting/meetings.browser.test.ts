@@ -98,7 +98,7 @@ test('two members who join at the same moment see each other and the host, and a
   await join(ben);
   for (const one of [ada, ben, cal]) await sees(one, 'av', ...[ada, ben, cal].filter((other) => other !== one));
 
-  // A page that closes has no time to send a signal.
+  // Cal's page closes, and has no time to send a "leave" signal.
   cal.vanish();
   await sees(ada, 'av', ben);
   ada.meetings.endMeetingForEveryone();

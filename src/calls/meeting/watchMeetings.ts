@@ -50,8 +50,8 @@ export function watchMeetings(deps: Deps): () => void {
       checkPeople();
     }
     const meeting = current();
-    // Another participant shared their screen, which replaced the user's shared screen. That has ended, so the user's screen is announced
-    // again.
+    // Another participant shared their screen, which replaced the user's shared screen. They have stopped now, so tell the participants
+    // that the user's screen is shown again.
     if (meeting && meetingUi?.isScreenSharing && !meetingUi.screenSharingDid) tellScreen(meeting, true);
     if (callUi === last.callUi) return;
     const voice = voiceOfCall();

@@ -1,9 +1,9 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { KeepAliveBridge, type KeepAliveHealthStats } from '../../device/keepAliveBridge';
 
-const SERVICE_STATE_REFRESH_INTERVAL_MS = 5_000;
+const BACKGROUND_SERVICE_STATE_REFRESH_INTERVAL_MS = 5_000;
 /** After the user turned the service on or off, the phone may still report the former state for this long. */
-const SERVICE_SWITCH_DELAY_MS = 3_000;
+const IGNORE_OLD_SERVICE_STATE_FOR_MS = 3_000;
 
 /** The state of the phone's background service. `health` is null if the phone's app shell does not measure it. */
 export type KeepAliveState = {
@@ -54,7 +54,7 @@ export function useKeepAlive() {
   useEffect(() => {
     const look = () => void refresh();
     look();
-    const timer = setInterval(look, SERVICE_STATE_REFRESH_INTERVAL_MS);
+    const timer = setInterval(look, BACKGROUND_SERVICE_STATE_REFRESH_INTERVAL_MS);
     addEventListener('focus', look);
     document.addEventListener('visibilitychange', look);
     return () => {
@@ -72,7 +72,7 @@ export function useKeepAlive() {
       const isDone = await (isRunning ? KeepAliveBridge.start() : KeepAliveBridge.stop());
       isSwitching.current = false;
       const now = isDone ? isRunning : !isRunning;
-      switched.current = { isRunning: now, until: performance.now() + SERVICE_SWITCH_DELAY_MS };
+      switched.current = { isRunning: now, until: performance.now() + IGNORE_OLD_SERVICE_STATE_FOR_MS };
       // Ignore answers to requests that were sent before the user pressed the switch.
       answered.current = asked.current + 1;
       setState((old) => old && { ...old, isRunning: now });
