@@ -79,7 +79,7 @@ export function createAnswering(deps: Deps) {
     store.set('conversations', (all) => appendMessages(all, thread.did, answer));
     Haptics.trigger('success');
     if (!thread.isGroup) return;
-    // The answer is only sent after the question has left. This function does not wait for it.
+    // The group gets the assistant's answer only after the question was sent. The answer is shown on this device before that.
     void delivery
       .then(({ outcome }) =>
         outcome === 'sent' && currentQuestion(thread, question) ? tellGroup(thread, answer) : undefined,

@@ -12,7 +12,10 @@ const MAX_MISTYPED_RECOVERY_WORDS = 2;
  */
 const MIN_RECOVERY_WORDS_THAT_REVEAL_PHRASE = 8;
 
-/** Words that occur in any sentence, or between recovery words when people number them ("the first word is ..."). */
+/**
+ * Words that occur in any sentence, or that people write between recovery words ("the first word is ..."). They do not count as recovery
+ * words.
+ */
 const COMMON_WORDS_NOT_COUNTED_AS_RECOVERY_WORDS = new Set([
   ...['the', 'and', 'but', 'for', 'with', 'are', 'was', 'not', 'that', 'this', 'what', 'when', 'then', 'next', 'last'],
   ...['you', 'your', 'can', 'will', 'have', 'all', 'word', 'number', 'first', 'second', 'third', 'fourth', 'fifth'],

@@ -6,7 +6,7 @@ import type { TextKey } from './texts/catalogs';
 export type Did = Marked<string, 'did'>;
 /**
  * A text or number whose type says what it means, such as a time. Values that this app makes are accepted as they are. Values from outside
- * have to pass the right reader, so a field for a time does not compile with any other number from outside.
+ * have to be checked by the right function of `readers.ts`. Otherwise the code does not compile.
  */
 export type Marked<T, Mark extends string> = T & { readonly isA?: Mark };
 /** The DID of a group: "did:quor:group:" and 16 hex digits. */
@@ -109,8 +109,8 @@ export type ChatMessage = {
   /** When the gateway first accepted the message. */
   takenAt?: Time;
   /**
-   * When an own message was first sent, if that was minutes before `takenAt`. The gateway may have accepted the message then and forgotten
-   * it since, so readers may have this earlier time.
+   * When an own message was first sent, if that was minutes before `takenAt`. The gateway may have accepted the message at that time
+   * already and forgotten it since, so its recipients may have this earlier time.
    */
   leftAt?: Time;
   sender: string;
@@ -121,7 +121,7 @@ export type ChatMessage = {
   isSelf: boolean;
   isSystem?: boolean;
   status?: MessageStatus;
-  /** What the reader has reported about an own message before the gateway confirmed that it has the message. */
+  /** What the recipient's receipt for an own message says, if the receipt has arrived before the gateway's answer to that message. */
   reported?: 'delivered' | 'read';
   expireAt?: Time;
   recalled?: boolean;
@@ -134,7 +134,7 @@ export type ChatMessage = {
   /** The user has removed their reaction to this message, but other people may still see it. */
   isUnreacted?: boolean;
   pinned?: boolean;
-  /** The message arrived late, and stands above a message that the user had written before. */
+  /** The message arrived late, so it is shown above a message that the user had already written. */
   cameLater?: boolean;
   /** The message has not been seen on this device. */
   isUnread?: boolean;
@@ -339,7 +339,7 @@ export type CipherEnvelope = {
   service?: true;
   /** The envelope is useless after ten seconds, so gateways do not keep it for people who are offline. */
   fleeting?: true;
-  /** The group to which the envelope invites its reader, who gets a notification about it. */
+  /** The group to which the envelope invites its recipient, who gets a notification about it. */
   group_id?: GroupId;
   [field: string]: unknown;
 };

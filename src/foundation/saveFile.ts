@@ -53,7 +53,7 @@ export async function saveFile(name: string, type: string, content: Bytes | Blob
   if (isNativeShell()) {
     if (file.size > MAX_BYTES_OF_FILE_SAVED_ON_PHONE) throw new ErrorForUser('media.tooLargeToSave');
     const base64Data = toBase64(new Uint8Array(await file.arrayBuffer()));
-    // The shell's web view cannot download files, so there is no other way if the shell fails.
+    // Inside of the phone's app shell, the browser cannot download files. So if the shell cannot save the file, there is no other way.
     if (!(await KeepAliveBridge.saveAndShareFile({ fileName: file.name, mime: type, base64Data })))
       throw new ErrorForUser('media.notSaved');
     return true;

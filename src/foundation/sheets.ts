@@ -1,4 +1,4 @@
-/** Which sheets are open, and what each one is about. Features declare their sheets here by declaration merging. */
+/** Which sheets (dialogs) are open, and what each one is about. Features declare their sheets here by declaration merging. */
 import type { ComponentType } from 'react';
 import type { AppState, Store } from './app';
 import { normalizeDid } from './did';

@@ -42,7 +42,7 @@ export const removePost =
   (feed) =>
     findPost(feed.posts, ref) ? { ...feed, posts: feed.posts.filter((post) => !isPost(ref)(post)) } : feed;
 
-/** Comments, likes and posts are sorted by time, so that all devices show them in the same order. */
+/** Comments and likes are sorted by time, so that all devices show them in the same order. */
 const byTime = (a: { createdAt: number }, b: { createdAt: number }) => a.createdAt - b.createdAt;
 const sorted = <T extends { createdAt: number }>(known: readonly T[], news: readonly T[]) =>
   news.length ? [...known, ...news].sort(byTime) : (known as T[]);

@@ -322,7 +322,7 @@ export function createMomentsActions(deps: Deps) {
     async deletePost(post: MomentPost): Promise<void> {
       if (!canSend()) return;
       const show = services.momentsStore.hide(post);
-      // The readers of the post are noted before it is deleted, so that they are told even if the page closes in between.
+      // Note who has got the post before deleting it, so that these people are told of the deletion even if the page closes in between.
       await sentPosts.note([post], audienceOf(post, friends()));
       services.momentsStore.deletePost(post);
       show();
@@ -385,7 +385,7 @@ export function createMomentsActions(deps: Deps) {
       const undo = [
         services.momentsStore.start(),
         clearUpPhotos(),
-        // Another device of the account may have deleted posts, and their readers must be told.
+        // Another device of the account may have deleted posts. Everybody who got them must be told.
         watch(store, ({ moments }) => moments.deleted, tellDeletedInTurn),
       ];
       return () => {

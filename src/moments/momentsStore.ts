@@ -64,7 +64,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
   const deleted = createDeletedMoments(records);
   let changes: { id: string; change: FeedChange; storedAt: number }[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
-  /** Functions to call after the next save. They tell the code that handles an event that the event is stored. */
+  /** Functions to call after the next save. They tell the code that has received an event that the event is stored. */
   let waiting: (() => void)[] = [];
 
   const me = () => store.get().myIdentity?.did ?? '';

@@ -44,7 +44,7 @@ export function createSentPosts(kv: Kv) {
 
     readersOf: async (post: Pick<PostRef, 'id'>): Promise<readonly Did[]> => readDids(await kv.get(keyOf(post))),
 
-    /** The storage changes that remove a post from the list, for use after all its readers were told of the deletion. */
+    /** The storage changes that remove a post from the list. Used after everybody who got the post was told of the deletion. */
     forgetting: (post: Pick<PostRef, 'id'>): KvChanges => [[keyOf(post), null]],
   };
 }

@@ -41,7 +41,7 @@ export function NotificationsSection({ children }: { children?: ReactNode }) {
       setError(await change());
       setStatus(await platformPush.getStatus());
     } catch (failure) {
-      // The code for notifications could not be loaded.
+      // This error means that the code for notifications could not be loaded.
       setError(errorMessageFor(failure, 'profile.saveFail'));
     }
     setBusy(false);

@@ -51,7 +51,7 @@ export function createAssistantLlmClient({ kv: store, fetch }: Deps = { kv, fetc
 
   const isConfigured = async (): Promise<boolean> => (await getApiKey()) !== '';
 
-  /** If this rejects, the error's message contains nothing private, so it may be logged. */
+  /** Has the cloud service answer a question. If this rejects, the error's message contains nothing private, so it may be logged. */
   async function generateAnswer(
     prompt: string,
     locale: Locale,

@@ -93,7 +93,7 @@ export function createStoredKey(kv: Kv, retired: Retired = buildSettings) {
         await kv.put(ENCRYPTED_KEY_RECORD, await encryptKey(key.trim()));
         removeLocal(AI_API_KEY_STORAGE_KEY);
       } catch {
-        // Errors are ignored, because the calling code reads the key again to find out whether it was stored.
+        // If the key could not be stored, no error is thrown. The calling code reads the key again to find out whether it was stored.
       }
     },
   };

@@ -74,7 +74,7 @@ export const emptyMeetingState: MeetingState = {
   activeBanners: {},
 };
 
-/** The new `screenSharingDid` when this participant shares no screen any more. */
+/** The participant whose screen is shown after `did` has stopped sharing theirs. Null if nobody else shares a screen. */
 export const withoutScreenOf = ({ screenSharingDid }: MeetingUi, did: Did): Pick<MeetingUi, 'screenSharingDid'> => ({
   screenSharingDid: sameDid(screenSharingDid, did) ? null : screenSharingDid,
 });

@@ -157,7 +157,7 @@ test('a member who waits in a meeting that its host has left is connected to a m
   await ada.meetings.startMeeting(TEAM, 'audio');
   await expect.poll(() => banner(ben)?.participantCount).toBe(1);
   ada.meetings.leaveMeeting();
-  // The banner stays, but shows no participants.
+  // After the host has left, the meeting's banner stays and shows that nobody is in the meeting.
   await expect.poll(() => [ada, ben].map((one) => banner(one)?.participantCount)).toEqual([0, 0]);
   await join(ben);
   ben.meetings.toggleMute();

@@ -33,11 +33,11 @@ async function ask(hasFigures: boolean): Promise<KeepAliveState | null> {
 export function useKeepAlive() {
   const [state, setState] = useState<KeepAliveState | null>(null);
   const hasFigures = useRef(false);
-  /** Requests are numbered, so that a late answer to an earlier request is ignored. */
+  /** The number of the latest request to the phone, and of the latest answer. A late answer to an earlier request is ignored. */
   const asked = useRef(0);
   const answered = useRef(0);
   const isSwitching = useRef(false);
-  /** The result of the user's last switch. It overrides the phone's answers until the given time. */
+  /** Whether the service runs since the user last turned it on or off. Until the given time, this overrides the phone's answers. */
   const switched = useRef({ isRunning: false, until: 0 });
 
   const refresh = useCallback(async () => {
@@ -64,7 +64,10 @@ export function useKeepAlive() {
     };
   }, [refresh]);
 
-  /** Turns the service on or off. Resolves to false if the phone refuses, and to null if the former switch is still in progress. */
+  /**
+   * Turns the background service on or off. Resolves to false if the phone refuses, and to null if the service is already being turned on
+   * or off.
+   */
   const switchTo = useCallback(
     async (isRunning: boolean): Promise<boolean | null> => {
       if (isSwitching.current) return null;

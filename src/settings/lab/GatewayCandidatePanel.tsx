@@ -88,7 +88,8 @@ function AddGateway({ onAddGateway, isTesting, testResult }: Props) {
         autoComplete="off"
         spellCheck={false}
         placeholder="https://gateway.example.com"
-        // Read-only instead of disabled, because a disabled field would lose the keyboard focus.
+        // While the gateway is being tested, the field is read-only. It is not disabled, because a disabled field would lose the keyboard
+        // focus.
         readOnly={isTesting}
         value={typed}
         onChange={setTyped}

@@ -55,7 +55,7 @@ export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
     return [...others.slice(0, at), stroke, ...others.slice(at)];
   }
 
-  /** A time later than that of all strokes on the board, even if another device's clock is ahead. */
+  /** The time for a new stroke. It is later than that of all strokes on the board, even if another device's clock is ahead. */
   const nextTime = () => Math.max(now(), clearedAt + 1, (elements.at(-1)?.createdAt ?? 0) + 1);
 
   function applyMessage(message: WhiteboardSyncMessage) {
