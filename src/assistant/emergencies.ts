@@ -27,7 +27,7 @@ const DEVICE_PATTERN =
 const DEVICE_PATTERN_ZH =
   '(?:屏幕|手机|电脑|按钮|按键|键盘|鼠标|软件|程序|系统|页面|网页|应用|遥控器|电视|服务器|文件|网络)';
 
-/** These phrases are removed from a question before it is searched for emergencies. */
+/** Harmless phrases that contain words of emergencies. They are removed from a question before it is searched for emergencies. */
 const HARMLESS_FIGURES_OF_SPEECH = anyOf([
   '\\bdying (?:to|for)\\b',
   '\\bto die for\\b',

@@ -251,7 +251,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       const isCrossing = ui()?.phase === 'outgoing';
       if (!sameDid(current.peerDid, peerDid) || (isCrossing && current.id > id))
         return void call.send({ action: 'busy' });
-      // A new call from the same person means that their former call is over, even if their page closed without saying so.
+      // If a person calls again, their former call is over, even if their page closed without sending a signal.
       if (!isCrossing) endByOtherSide(current);
     }
     store.together(() => {

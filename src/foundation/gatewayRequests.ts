@@ -26,7 +26,7 @@ export type GatewayRequests = {
       stunPort?: number;
     };
   };
-  /** The other gateways that serve the same people. */
+  /** The sibling gateways, which serve the same people as this gateway. */
   'GET /federation/nodes': { answer: { peer_gateways: readonly string[] } };
   'GET /api/features': { answer: { maintenance_mode: boolean; maintenance_notice: string } };
 

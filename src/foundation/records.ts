@@ -140,7 +140,7 @@ export type ChatMessage = {
   isUnread?: boolean;
   readByDids?: Did[];
   isEdited?: boolean;
-  /** The message was edited or unsent, and other people have not been told yet. */
+  /** The user has edited or unsent the message, and other people have not been told yet. */
   isChangeWaiting?: boolean;
   editedAt?: Time;
   editHistory?: EditRecord[];
@@ -166,7 +166,7 @@ export type ScheduledMessageRecord = {
   text: string;
   /** When the message will be sent, by the device's own clock, because the user chose the time by that clock. */
   scheduledForMs: Time;
-  /** The message that this one replies to. Its text is looked up when this one is sent. */
+  /** The message to which the scheduled message replies. Its text is looked up when the scheduled message is sent. */
   reply?: { msgId: MessageId; author: Did };
   /** Why the message could not be sent. It waits then until the user decides what to do. */
   refusedFor?: Refusal;
@@ -291,7 +291,7 @@ export type MovingAccount = {
   blocked?: unknown;
   requests?: unknown;
   self?: unknown;
-  /** Scheduled messages, if the former device will not send them any more. */
+  /** Scheduled messages. They are only sent along if the device from which the account moves will not send them any more. */
   scheduled?: unknown;
 };
 

@@ -18,7 +18,7 @@ export function safeFileName(name: string): string {
   const last = name.split(/[/\\]/).at(-1)!;
   const clean = last
     .replaceAll('\0', '')
-    // These marks reverse text, so "gpj.exe" would look like "exe.jpg".
+    // Remove marks that reverse text, because they would make "gpj.exe" look like "exe.jpg".
     .replace(/\p{Bidi_Control}/gu, '')
     .replace(/^\.+/, '')
     .replace(/[\r\n<>:"|?*]/g, '_')

@@ -44,7 +44,7 @@ export function createUpdateSteps({ apk, fetchNewBuild, reload }: Deps) {
     });
   }
 
-  /** The builds that were downloaded or are being downloaded, by name. */
+  /** The downloads of new versions of the app, running or finished, by the name of the build. */
   const builds = new Map<string, Promise<boolean>>();
   /** Downloads a build in a browser, which uses it when the page is loaded again. Resolves with false if that failed. */
   function fetchBuild(record: VersionRecord): Promise<boolean> {

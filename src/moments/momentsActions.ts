@@ -105,7 +105,10 @@ export function createMomentsActions(deps: Deps) {
     );
 
   type Recipients = Pick<OutboxEvent, 'to' | 'alerts' | 'isLast'>;
-  /** Stores an event in the outbox, which sends it. If the disk is full, this tells the user and resolves to false. */
+  /**
+   * Stores a like, a comment or its deletion in the outbox, which sends it to friends. If the disk is full, this tells the user and
+   * resolves to false.
+   */
   const tell = (post: MomentPost, word: CommentRef, event: NewMomentsEvent, whom: () => Recipients): Promise<boolean> =>
     wordsInTurn(async () => {
       const words = [deletedName(me().did, post, word)];
@@ -120,8 +123,8 @@ export function createMomentsActions(deps: Deps) {
     });
 
   /**
-   * Deletes a like or comment. It is hidden immediately, but only deleted after the event for other people was stored. If the page closes
-   * before that, the like or comment is shown again here, as on all other devices.
+   * Deletes a like or comment. It is hidden immediately, but only deleted after the message to the other people was stored. If the page
+   * closes before that, the like or comment is shown again here, as on all other devices.
    */
   async function deleteCommentOrLike(
     post: MomentPost,
@@ -131,8 +134,8 @@ export function createMomentsActions(deps: Deps) {
   ) {
     const { momentsStore } = services;
     const show = momentsStore.hide(post, word);
-    // The author of the post gets the event even if they are not a friend any more, because their device tells everybody else who has the
-    // post.
+    // The author of the post is told of the deletion even if they are not a friend any more, because their device tells everybody else who
+    // has the post.
     const people = isMine(post) ? friends() : [...toDidSet([...friends(), post.authorDid])];
     const to = interactionRecipients(post, me().did, people, comment);
     if (await tell(post, word, event, () => ({ to, isLast: true }))) momentsStore.deleteCommentOrLike(post, word);
@@ -219,8 +222,8 @@ export function createMomentsActions(deps: Deps) {
     if (isDeletion(event)) {
       const names = deletedBy(event, receipt, moments.posts);
       const isHere = withoutDeleted(moments, describeDeleted(names), receipt.me) !== moments;
-      // Deletions by people who are not friends only count for entries that exist here. Otherwise strangers could fill the list of deleted
-      // entries.
+      // People who are not friends can only delete posts, comments and likes that exist here. Otherwise strangers could fill the list of
+      // deleted ones.
       if (!isHere && !includesDid(friends(), senderDid)) return {};
       await outbox.drop(names);
     }
@@ -366,15 +369,18 @@ export function createMomentsActions(deps: Deps) {
       return dids.length > 0;
     },
 
-    /** Handles an event of a friend. Resolves when it is stored, because the gateway then deletes its copy. */
+    /**
+     * Handles a post, comment, like, deletion or request that a friend's device has sent. Resolves when it is stored, because the gateway
+     * then deletes its copy.
+     */
     async takeEvent(event: MomentsEvent, arrival: Arrival): Promise<void> {
       if (event.action === 'sync_req') return void answer(arrival.senderDid, event.since);
-      // The events of a friend are applied in order. The next one does not have to wait until this one is stored.
+      // What a friend's device sends is applied in its order. The next post or comment does not have to wait until this one is stored.
       const { isStored } = await inTurnOf(arrival.senderDid, () => apply(event, arrival));
       await isStored;
     },
 
-    /** Called after each login. Sends the events and uploads the photos that had to wait for a connection. */
+    /** Called after each login. Sends the posts, comments, likes and deletions and uploads the photos that had to wait for a connection. */
     async flush(): Promise<void> {
       tellDeletedInTurn();
       await outbox.flush();

@@ -67,7 +67,7 @@ export function createPassOn({ store, services, outbox, friends, now }: Deps) {
     }
   }
 
-  /** Creates the event that tells others about a deleted like or comment. Null if the post does not have that like or comment. */
+  /** Creates the message that tells friends of a deleted like or comment. Null if the post does not have that like or comment. */
   function deletionFor(event: MomentsEvent, by: Did, post: MomentPost) {
     const like = post.likes.find(({ did }) => sameDid(did, by));
     if (like && event.action === 'like' && !event.liked) {
@@ -84,8 +84,8 @@ export function createPassOn({ store, services, outbox, friends, now }: Deps) {
 
   return {
     /**
-     * Passes on a friend's deletion of a comment or like. Resolves when the event for the other friends is stored. The deletion may be
-     * applied on this device only then: if the page closes before, the friend's event arrives again and is passed on.
+     * Passes on a friend's deletion of a comment or like to the other friends. Resolves when this is stored in the outbox. Only then may
+     * the deletion be applied on this device: if the page closes before, the friend's deletion arrives again and is passed on.
      */
     async passOnDeletion(event: MomentsEvent, by: Did): Promise<void> {
       if (!('postId' in event)) return;
@@ -99,7 +99,7 @@ export function createPassOn({ store, services, outbox, friends, now }: Deps) {
       services.deliveryQueue.charge(by, to.length * COST_OF_PASSING_ON_DELETION_PER_RECIPIENT_MS);
     },
 
-    /** Collects a friend's new like or comment, to pass it on later. `posts` are the posts before this event was applied. */
+    /** Collects a friend's new like or comment, to pass it on later. `posts` are the posts without it. */
     said(event: MomentsEvent, posts: readonly MomentPost[]): void {
       if (event.action !== 'comment' && !(event.action === 'like' && event.liked)) return;
       const post = findPost(posts, { id: event.postId, authorDid: me() });

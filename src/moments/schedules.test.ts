@@ -22,7 +22,7 @@ type Person = {
   closeFeed(): void;
   seedHex: string;
   backups: string[];
-  /** The names of deleted posts, comments and likes in the copy of the account at the gateway. */
+  /** The ids of deleted posts, comments and likes in the copy of the account at the gateway. */
   copy: readonly string[];
   hasMoved?: boolean;
 };
@@ -36,7 +36,10 @@ type World = {
 const postsOf = ({ user }: Person): readonly MomentPost[] => user.store.get().moments.posts;
 const isOf = (did: Did) => (one: { authorDid: Did }) => one.authorDid === did;
 
-/** Synchronises the deleted entries with the account's copy, as apps do after each login and each deletion. */
+/**
+ * Synchronises the list of deleted posts, comments and likes with the account's copy at the gateway, as apps do after each login and each
+ * deletion.
+ */
 function syncAccount(person: Person): void {
   // The open page may have deleted something that the other tabs have not read yet.
   person.disk.records.settle();

@@ -34,7 +34,7 @@ export function createSentPosts(kv: Kv) {
         .catch((error) => console.warn('[Moments] not noted who gets a post', error));
     },
 
-    /** The ids of the noted posts, the oldest first. The oldest entries are dropped if there are too many. */
+    /** The ids of the posts whose recipients are stored, the oldest first. If there are too many, the oldest ones are deleted. */
     async ids(): Promise<string[]> {
       const keys = [...(await kv.getKeys(`${SENT_POSTS_KEY}:`))].sort();
       if (keys.length > MAX_POSTS_WITH_STORED_RECIPIENTS)

@@ -5,9 +5,9 @@ import type { Locale } from '../../foundation/translate';
 import type { CloudService } from '../cloudPort';
 
 type ServiceRow = {
-  /** The service's name in the app. */
+  /** The name of the cloud service, as users see it. */
   name: string;
-  /** The service's name in the log. */
+  /** The name of the cloud service in the log for developers. */
   logName: string;
   origin: string;
   path: string;

@@ -14,7 +14,9 @@ export type LinkState = 'connected' | 'unstable' | 'disconnected' | 'failed';
 
 export type PeerLinkOptions = {
   iceServers: readonly RTCIceServer[];
-  /** If both sides send an offer at the same moment, the side with this flag withdraws its own. It must be set on exactly one side. */
+  /**
+   * If both sides send an offer at the same moment, the side with this flag withdraws its offer. The flag must be set on exactly one side.
+   */
   withdrawsCrossingOffer: boolean;
   /** Adds a video track to the first offer, so that the user can show a picture later without a new offer. */
   sendsVideo?: boolean;
@@ -120,7 +122,7 @@ export function createPeerLink(options: PeerLinkOptions) {
         await sendLocalDescription(() => pc.createOffer({ iceRestart }), send);
       }, undefined),
 
-    /** Answers an offer. Resolves to false if this side sent an offer at the same moment, which counts instead. */
+    /** Answers an offer. Resolves to false if this side sent an offer at the same moment, and that one counts instead. */
     takeOffer: (sdp: string, send: SendDescription): Promise<boolean> =>
       enqueue(async () => {
         if (pc.signalingState === 'have-local-offer') {

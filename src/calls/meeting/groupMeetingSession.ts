@@ -63,7 +63,7 @@ export function createGroupMeetingSession({ signal, iceServers, myDid, ...handle
       throw new Error(`Exceeded maximum allowed remote peers (${MAX_MEETING_REMOTE_PEERS})`);
     const link = createPeerLink({
       iceServers,
-      // Each offer gets its own connection, so a connection never has an offer from both sides.
+      // Each offer gets a new connection, so it cannot happen that both sides have sent an offer on the same connection.
       withdrawsCrossingOffer: false,
       sendsVideo: true,
       videoLimits: MEETING_VIDEO_LIMITS,

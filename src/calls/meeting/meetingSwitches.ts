@@ -62,7 +62,8 @@ export function createMeetingSwitches({ store, current, change, refuse }: Deps) 
       }
       try {
         await session.startScreenShare();
-        // After a double click, this runs twice, and the first run has already told the other participants.
+        // After a double click on the button, this code runs twice. The first run has already told the other participants that the screen
+        // is shared.
         if (!ui()?.isScreenSharing) tellScreen(meeting, true);
       } catch (error) {
         const { name, message } = error instanceof Error ? error : { name: '', message: String(error) };

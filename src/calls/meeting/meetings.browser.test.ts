@@ -119,7 +119,7 @@ test('members who start a meeting at the same moment end up in the same one, eve
   await sees(eve, 'av', ...first);
   await sees(ada, 'a', ben, cal, dee, eve);
   expect(ui(ada)?.participants.map(({ mode }) => mode)).toEqual(['audio', 'audio', 'audio', 'audio', 'video']);
-  // Several members have started this meeting. When one of them ends it, it goes on for the others who started it.
+  // Several members have started this meeting. When one of them ends the meeting, it goes on for the others who started it.
   ada.meetings.endMeetingForEveryone();
   await sees(eve, 'av', ben, cal, dee);
   await expect.poll(() => banner(ada)?.participantCount).toBe(4);

@@ -36,7 +36,7 @@ export function createLiveRoom({ store }: { store: Store }) {
   let starting: AbortController | null = null;
 
   const getState = () => store.get().liveRoom;
-  /** Entering another room stops the microphone of the former one. */
+  /** Entering another live room closes the microphone of the one before. */
   function enter(room: LiveRoomState | null) {
     stopStream(getState()?.localStream);
     store.set('liveRoom', room);
@@ -126,7 +126,7 @@ export function createLiveRoom({ store }: { store: Store }) {
       Haptics.medium();
     },
 
-    /** Leaves the room when the account is closed, without vibration. */
+    /** Leaves the live room when the account is closed, without vibration. */
     end(): void {
       cancelStart();
       enter(null);

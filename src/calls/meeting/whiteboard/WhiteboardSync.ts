@@ -81,7 +81,7 @@ export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
 
     /**
      * The messages that bring the whole board to a member who has just connected. All strokes carry the user's own name, because members
-     * may not speak for others. Several members send the same strokes; the receiver drops duplicates by their ids.
+     * may not send strokes in the name of others. Several members send the same strokes, and the receiver discards duplicates by their ids.
      */
     getHistory(): WhiteboardSyncMessage[] {
       const { did: authorDid, name: authorName } = getMe();
