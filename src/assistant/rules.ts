@@ -178,7 +178,7 @@ const GREETINGS = {
 /** False if the text of a cloud service is empty, or would be shown as a contact card or a file. */
 const isPlainText = (text: string) => Boolean(plainTextOf({ text: encodeRichMessage({ body: text, id: 0 }) })?.trim());
 
-/** Added to answers about features that this app does not have. */
+/** A note that is added to answers about features that this app does not have. */
 const NOTE_THAT_APP_LACKS_FEATURE = '⚠️ 请注意：Halvex 目前没有这项功能，以上只是原理说明。';
 
 export const ANSWER_RULES: readonly Rule[] = [

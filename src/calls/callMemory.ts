@@ -42,7 +42,10 @@ export function createPendingCallAccept(now: () => number) {
   let last = '';
 
   return {
-    /** Returns false for an action that was handled before: the phone reports its last action again each time the app opens. */
+    /**
+     * Returns false for an action on a notification that was handled before: the phone reports its last action again each time the app
+     * opens.
+     */
     isNew(action: NotificationAction): boolean {
       const text = JSON.stringify([action.action, action.callerDid, action.callId]);
       const isRepeat = text === last;

@@ -127,7 +127,7 @@ test('a third caller gets a busy signal and cannot disturb the running call', as
       { kind: 'call', action, callId, sdp: 'v=0', candidate: {}, renegotiateType: 'offer' },
       { senderDid: cal.did, fromMe: false },
     );
-  // Ben, who is in the call, cannot disturb it by a second answer either.
+  // Ben takes part in the call. A second answer from him does not disturb it either.
   ada.calls.takeSignal({ kind: 'call', action: 'answer', callId, sdp: 'x' }, { senderDid: ben.did, fromMe: false });
   await new Promise((done) => setTimeout(done, 100));
   expect([ui(ada)?.phase, ui(ben)?.phase]).toEqual(['connected', 'connected']);
@@ -331,7 +331,7 @@ test('accepting a call on the phone’s notification only answers the caller tha
   await reaches(ada, 'connected');
   ada.calls.hangup();
 
-  // The phone reports its last action again each time the app opens.
+  // Each time the app opens, the phone reports again what the user last did on a notification.
   ada.calls.takeNotificationAction(accept);
   await reaches(cal, undefined);
   await cal.calls.startOutgoing(ada.did, 'audio');
@@ -396,7 +396,8 @@ test('another tab shows the message about a call if the tab of the call closed b
   saved.pop();
   another!.showLastCallMessage();
   tab!.log(ada.did, { reason: 'busy', mode: 'audio' });
-  // Each message about a call has its own copy. Saving the first message must not delete the copy of the second.
+  // The separate copy now is one of the second message. When the conversation with the first message is saved, that copy must not be
+  // deleted.
   saved.shift()!();
   third!.showLastCallMessage();
   expect([ben, cal].map((one) => one.rows(ada.did))).toEqual([['Voice call ended'], [expect.stringContaining('usy')]]);

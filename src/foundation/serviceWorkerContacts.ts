@@ -43,7 +43,7 @@ export async function syncLocaleToServiceWorker(locale: Locale = getLocale()): P
   }
 }
 
-/** Replaces all records of a store. Writes nothing if they have not changed, which is the usual case. */
+/** Replaces all records of one store of the service worker's database. Writes nothing if they have not changed, which is the usual case. */
 function replaceRecords(store: IDBObjectStore, wanted: ReadonlyMap<Did, unknown>, onChange: () => void): void {
   const [keys, values] = [store.getAllKeys(), store.getAll()];
   values.onsuccess = () => {

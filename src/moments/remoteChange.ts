@@ -149,7 +149,7 @@ export function deletedBy(event: Deletion, receipt: Receipt, posts: readonly Mom
   });
 }
 
-/** Takes only the sender's own posts from their answer to a request. */
+/** Accepts only the sender's own posts from their answer to a request for posts. */
 function takeAnswer({ posts }: EventOf<'sync_resp'>, receipt: Receipt): FeedChange {
   const theirs = posts.filter(
     ({ authorDid, visibility }) => sameDid(authorDid, receipt.sender.did) && visibility !== 'private',

@@ -22,7 +22,7 @@ export type PeerLinkOptions = {
   sendsVideo?: boolean;
   videoLimits?: VideoLimits;
   onCandidate(candidate: RTCIceCandidateInit): void;
-  /** Called with all tracks of the other side in a new stream each time a track is added. */
+  /** Called each time the other side adds a track, with a new stream that contains all of its tracks. */
   onRemoteStream(stream: MediaStream): void;
   onState(state: LinkState): void;
   /** Called when the other side closes the connection or its page. This is noticed before any signal arrives. */
