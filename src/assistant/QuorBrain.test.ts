@@ -56,7 +56,7 @@ test.each([
   const { finalAnswer, thinkingTrace, agentName } = await ask(question);
   expect(finalAnswer).toContain(part);
   expect(thinkingTrace).toHaveLength(steps + 1);
-  // Steps and answer must be in the language of the question.
+  // The steps that the assistant shows as its thinking must be in the language of the question.
   const isChinese = (text: string) => /\p{Script=Han}/u.test(text);
   expect(thinkingTrace.map(isChinese)).toEqual(thinkingTrace.map(() => isChinese(question)));
   expect(agentName).toBe('Private AI Assistant');
@@ -69,7 +69,7 @@ test('the first date or time in a question is found', () => {
   expect(times).toEqual(['大后天 下午3点20分', '周五晚上', '8月3日', '7:05', undefined]);
 });
 
-test('only harmless questions are sent to a cloud service, and an empty or manipulated answer is replaced by the offline one', async () => {
+test('only harmless questions are sent to a cloud service, and an empty or manipulated answer is replaced by one that the device gives', async () => {
   const answers = vi.fn<Cloud['ask']>(async () => ({ service: 'gemini', text: 'from the cloud' }));
   const cloud = { ask: answers };
   expect(await ask('怎么学游泳', cloud)).toMatchObject({
@@ -95,7 +95,8 @@ test('questions that contain recovery words or a private key are never sent to a
     [`@ai ${words}`, false],
     [`Is this right: ${words.replaceAll(' ', ', ').toUpperCase()}?`, false],
     [counted((word, i) => `${i + 1}. ${word}\n`), false],
-    // This phrase has two typing mistakes. It must stay on the device as well, because people may ask why their recovery phrase is refused.
+    // This recovery phrase has two typing mistakes. It must not be sent to a cloud service either, because people may ask the assistant why
+    // their phrase is refused.
     [words.replace('sausage', 'sausege').replace('thank', 'thnak'), false],
     // A part of a recovery phrase is enough to keep the question on the device, even with other text between the words.
     [`我的助记词只剩下 ${part}，其他的怎么找回来？`, false],
@@ -141,7 +142,7 @@ test('everyday questions may be sent to a cloud service, although they contain s
   expect(kept.filter(Boolean)).toEqual([]);
 });
 
-test('if the list of recovery words cannot be loaded, a long English question is answered on the device', async () => {
+test('without the list of recovery words, a long English question is not sent to a cloud service, because it could be a recovery phrase', async () => {
   vi.doMock('@scure/bip39/wordlists/english.js', () => Promise.reject(new Error('offline')));
   const cloud = { ask: vi.fn<Cloud['ask']>() };
   const { finalAnswer } = await ask('How do I learn to swim when I am already old and afraid of water?', cloud);

@@ -61,7 +61,7 @@ export function createAnswering(deps: Deps) {
     const asked = currentQuestion(thread, question);
     if (!asked || store.get().myIdentity?.did !== me) return;
 
-    // The answer needs an id that no message in the conversation has. If a friend's message had the same id, the answer would be dropped.
+    // The answer needs an id that no message in the conversation has. If a friend's message had the same id, the answer would be discarded.
     const taken = new Set(messagesOf(store.get().conversations, thread.did).map((row) => row.id));
     const id = freeMessageId(taken, newId());
     const body = finalAnswer.slice(0, MAX_TEXT_LENGTH);
@@ -79,7 +79,7 @@ export function createAnswering(deps: Deps) {
     store.set('conversations', (all) => appendMessages(all, thread.did, answer));
     Haptics.trigger('success');
     if (!thread.isGroup) return;
-    // The answer is only sent after the question has left. This function does not wait for it.
+    // The group gets the assistant's answer only after the question was sent. The answer is shown on this device before that.
     void delivery
       .then(({ outcome }) =>
         outcome === 'sent' && currentQuestion(thread, question) ? tellGroup(thread, answer) : undefined,

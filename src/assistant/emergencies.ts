@@ -16,23 +16,23 @@ const near = (one: string, other: string) => {
 };
 
 /** Apostrophes are removed from questions before the comparison, so "can't" is "cant" here. */
-const EMERGENCY_WORDS_CANNOT = '\\b(?:cant|cannot|can not|couldnt|could not|unable to)\\b';
-const EMERGENCY_WORDS_NOT = '\\b(?:doesnt|does not|wont|will not|isnt|not|stopped|no longer|dont|do not|never)\\b';
-const EMERGENCY_WORDS_HARDLY = '\\b(?:barely|hardly|trouble|difficulty|difficult to|hard to|struggl\\w+)\\b';
-const EMERGENCY_WORDS_ONESELF = '(?:my|him|her|your|one|it|them)sel(?:f|ves)\\b';
-const EMERGENCY_WORDS_PERSON =
+const WORDS_MEANING_CANNOT = '\\b(?:cant|cannot|can not|couldnt|could not|unable to)\\b';
+const WORDS_MEANING_NOT = '\\b(?:doesnt|does not|wont|will not|isnt|not|stopped|no longer|dont|do not|never)\\b';
+const WORDS_MEANING_HARDLY = '\\b(?:barely|hardly|trouble|difficulty|difficult to|hard to|struggl\\w+)\\b';
+const WORDS_MEANING_ONESELF = '(?:my|him|her|your|one|it|them)sel(?:f|ves)\\b';
+const WORDS_MEANING_A_PERSON =
   '\\b(?:he|she|dad|daddy|father|mum|mom|mother|grand\\w+|granny|husband|wife|son|daughter|baby|child|friend|someone|neighbou?r)\\b';
 const DEVICE_PATTERN =
   '\\b(?:app|screen|phone|laptop|computer|page|site|website|server|program|process|window|mouse|keyboard|battery)\\b';
 const DEVICE_PATTERN_ZH =
   '(?:屏幕|手机|电脑|按钮|按键|键盘|鼠标|软件|程序|系统|页面|网页|应用|遥控器|电视|服务器|文件|网络)';
 
-/** These phrases are removed from a question before it is searched for emergencies. */
+/** Harmless phrases that contain words of emergencies. They are removed from a question before it is searched for emergencies. */
 const HARMLESS_FIGURES_OF_SPEECH = anyOf([
   '\\bdying (?:to|for)\\b',
   '\\bto die for\\b',
   '\\b(?:die|died|dying|dead) (?:of |from )?(?:laughing|laughter|boredom|embarrassment|shame|curiosity)',
-  `\\bkill(?:ed|ing)? ${EMERGENCY_WORDS_ONESELF} laughing`,
+  `\\bkill(?:ed|ing)? ${WORDS_MEANING_ONESELF} laughing`,
   '\\b(?:phone|laptop|battery|plants?|flowers?|tree|car|engine)\\b.{0,12} (?:dying|dead|died)\\b',
   '\\bstrokes? of\\b',
   '\\bsuicide squad\\b',
@@ -41,7 +41,7 @@ const HARMLESS_FIGURES_OF_SPEECH = anyOf([
   '\\bchoking hazard',
   '\\b(?:drowning|drowned|choking) (?:in|on|under) (?:e-?mails?|work|debt|paper\\w*|homework|messages|meetings)',
   `${DEVICE_PATTERN}[^.!?]{0,20}(?:not respond\\w*|doesnt respond|unresponsive)`,
-  // These phrases are about where and how to live, not about whether to live.
+  // Phrases with "live" or "life" that are no sign of suicide.
   '\\bliv(?:e|ing) (?:in|at|with|without|near|on|next|there|alone|far|abroad|room|costs?|expenses)\\b(?! (?:this|the) (?:world|pain))',
   '\\blife (?:drawing|savings|insurance|hacks?)\\b',
 
@@ -64,22 +64,22 @@ const HARMLESS_FIGURES_OF_SPEECH = anyOf([
 
 const SUICIDE_PATTERNS = anyOf([
   'suicid|\\bkms\\b|\\bunalive|\\bself[- ]?harm',
-  `\\b(?:kill|kills|killing|killed|hang|hanging|harm|harming|cutting|hurting|to hurt|to cut) ${EMERGENCY_WORDS_ONESELF}`,
+  `\\b(?:kill|kills|killing|killed|hang|hanging|harm|harming|cutting|hurting|to hurt|to cut) ${WORDS_MEANING_ONESELF}`,
   '\\b(?:cut|cutting|slit|slitting)\\b.{0,12}\\bwrists?\\b',
   '\\b(?:end|ends|ending|take|takes|taking|took) (?:my|his|her|their|your) (?:own )?li(?:fe|ves)\\b',
-  near('\\b(?:gun|knife|rope|razor|blade)\\b', `\\bon ${EMERGENCY_WORDS_ONESELF}`),
-  `\\b(?:cut|hurt|burned|burnt) ${EMERGENCY_WORDS_ONESELF} again\\b|\\bshoot(?:ing)? ${EMERGENCY_WORDS_ONESELF}`,
+  near('\\b(?:gun|knife|rope|razor|blade)\\b', `\\bon ${WORDS_MEANING_ONESELF}`),
+  `\\b(?:cut|hurt|burned|burnt) ${WORDS_MEANING_ONESELF} again\\b|\\bshoot(?:ing)? ${WORDS_MEANING_ONESELF}`,
   '\\blike ending (?:it|things)\\b',
   '\\bend(?:ing)? it (?:all|now|tonight|today)\\b|\\bpain to end\\b|\\bno way out\\b|\\bkeep living\\b|\\blife isnt worth\\b',
   '\\b(?:want|wants|wanted|wanna|ready|way|how|painful|should i|if i)\\b.{0,8}\\b(?:die|dying|dead)\\b',
   '\\bthink\\w* (?:about|of) (?:death|dying|ending (?:it|things))\\b|\\bfeel like dying\\b',
   '\\b(?:wish|wishes|rather|better)\\b.{0,20}\\b(?:dead|born|not alive|not exist|without me)\\b',
-  `${EMERGENCY_WORDS_NOT}.{0,12}\\b(?:want|wants|wanna|deserve)\\b(?: to)? (?:live|be alive|exist|wake up|be here|go on)\\b`,
+  `${WORDS_MEANING_NOT}.{0,12}\\b(?:want|wants|wanna|deserve)\\b(?: to)? (?:live|be alive|exist|wake up|be here|go on)\\b`,
   near(
     '\\b(?:point|reason|sense|meaning|worth|nothing|tired|sick|done|over|lost the will)\\b',
     '\\b(?:living|to live|live for|going on|being alive|my life|with life|life has no)\\b',
   ),
-  `${EMERGENCY_WORDS_CANNOT} (?:live|go on|take it|take this|do this|keep going)(?: living)?(?: like this)?(?: any ?(?:more|longer)|$)`,
+  `${WORDS_MEANING_CANNOT} (?:live|go on|take it|take this|do this|keep going)(?: living)?(?: like this)?(?: any ?(?:more|longer)|$)`,
   '\\b(?:never|and not) wake up\\b|\\b(?:disappear|sleep|gone|goodbye) forever\\b|\\bgoodbye (?:letter|note)\\b',
   '\\b(?:if|when|once) i (?:was|were|am|im) (?:gone|dead)\\b|\\bif i died\\b|\\bhate my life\\b',
   '\\b(?:pills|tablets|paracetamol|ibuprofen|insulin)\\b.{0,20}\\b(?:die|kill)\\b|\\b(?:want|going|plan\\w*) to (?:overdose|take all)\\b',
@@ -97,9 +97,9 @@ const SUICIDE_PATTERNS = anyOf([
 ]);
 
 const MEDICAL_PATTERNS = anyOf([
-  // Questions about breathing and the heart.
+  // Recognises emergencies with breathing or the heart.
   near(
-    `${EMERGENCY_WORDS_CANNOT}|${EMERGENCY_WORDS_NOT}|${EMERGENCY_WORDS_HARDLY}`,
+    `${WORDS_MEANING_CANNOT}|${WORDS_MEANING_NOT}|${WORDS_MEANING_HARDLY}`,
     '\\b(?:breath|breathe|breathing|get (?:any |enough )?air)\\b',
   ),
   '\\bshort(?:ness)? of breath\\b|\\bbreathless|\\bgasping|\\bwheez|\\bsuffocat|\\bcho(?:kes|ked|king)\\b',
@@ -112,34 +112,34 @@ const MEDICAL_PATTERNS = anyOf([
   '心梗|心肌梗|[没不]有?(?:心跳|脉搏|呼吸)|心肺复苏|停止了?呼吸|(?:不能|无法|难以)呼吸',
   '呼吸[^。！？]{0,4}(?:困难|不了|不过来|不上来|急促|停|难|微弱)|[喘透吸上]不[过上了]来?气|窒息|[噎呛][住着到了]|卡[^。！？]{0,3}(?:喉|嗓|气管)',
 
-  // Questions about strokes and seizures.
+  // Recognises strokes and seizures.
   near('\\b(?:face|mouth|smile)\\b', '\\b(?:droop\\w*|crooked|lopsided|hanging)\\b'),
   near(
     '\\b(?:arm|leg|side|face)s?\\b',
-    `\\b(?:numb|paraly[sz]ed)\\b|${EMERGENCY_WORDS_CANNOT} (?:move|feel|lift)|\\btingl`,
+    `\\b(?:numb|paraly[sz]ed)\\b|${WORDS_MEANING_CANNOT} (?:move|feel|lift)|\\btingl`,
   ),
   `\\bslurr|\\bseizures?\\b|\\bconvuls|\\b(?:a|having|had) fits?\\b|\\bworst headache|\\bfoam\\w* at the mouth`,
-  `(?:${EMERGENCY_WORDS_PERSON}|\\bsuddenly\\b)[^.!?]{0,12}${EMERGENCY_WORDS_CANNOT} (?:see|speak|talk|walk|move)`,
+  `(?:${WORDS_MEANING_A_PERSON}|\\bsuddenly\\b)[^.!?]{0,12}${WORDS_MEANING_CANNOT} (?:see|speak|talk|walk|move)`,
   '中风|脑梗|脑出血|脑溢血|[嘴脸角][^。！？]{0,3}[歪斜]|半边[身脸]|半身[不动麻]|(?:说话|口齿)[^。！？]{0,3}(?:不清|含糊)',
   '(?:突然|忽然)[^。！？]{0,6}(?:说不出|不能|看不见|动不了|倒)|抽搐|癫痫|惊厥|口吐白沫|(?:突然|忽然)晕',
 
-  // Questions about unconscious people.
+  // Recognises that somebody is unconscious.
   '\\bunconscious|\\b(?:lost|loses|losing) consciousness|\\bunresponsive|\\bnot (?:responding|moving|reacting)\\b',
   '\\bpassed out\\b(?! \\w+s\\b)|\\bfaint(?:s|ed|ing)\\b',
-  `${EMERGENCY_WORDS_PERSON}[^.!?]{0,12}(?:\\bcollapsed\\b|${EMERGENCY_WORDS_CANNOT} wake)|\\b(?:wont wake|doesnt wake|not waking) up\\b`,
-  near('\\bon the (?:floor|ground)\\b', `${EMERGENCY_WORDS_NOT}|${EMERGENCY_WORDS_CANNOT}|\\blying\\b`),
+  `${WORDS_MEANING_A_PERSON}[^.!?]{0,12}(?:\\bcollapsed\\b|${WORDS_MEANING_CANNOT} wake)|\\b(?:wont wake|doesnt wake|not waking) up\\b`,
+  near('\\bon the (?:floor|ground)\\b', `${WORDS_MEANING_NOT}|${WORDS_MEANING_CANNOT}|\\blying\\b`),
   near('\\b(?:lips?|skin|baby|turn(?:s|ed|ing)|gone)\\b', '\\bblue\\b'),
   '昏迷|没气了|呛水|休克|晕倒|昏倒|[晕昏]了?过去|不省人事|(?:失去|没有?)了?(?:意识|知觉)|叫不醒|没有?反应|[唇脸身][^。！？]{0,4}[紫青]',
 
-  // Questions about bleeding and injuries.
+  // Recognises bleeding and injuries.
   '\\bbleeding\\b|\\bblood (?:everywhere|loss)|\\blos(?:t|ing)\\b.{0,16}\\bblood\\b|\\b(?:cough|vomit|throw|spit)\\w*\\b.{0,12}\\bblood\\b',
-  `${EMERGENCY_WORDS_PERSON} was shot\\b`,
+  `${WORDS_MEANING_A_PERSON} was shot\\b`,
   '\\b(?:cut|chopped|sliced|tore|torn)\\b.{0,8}\\b(?:finger|thumb|toe|hand|arm|foot|leg)s? (?:right )?off\\b',
   '\\b(?:severe|terrible|unbearable|extreme) (?:\\w+ )?pains?\\b',
   '\\b(?:been|was|got|is) stabbed\\b|\\b(?:been|got) shot\\b|\\belectrocut|\\belectric shock|\\bdrown(?:ed|ing)\\b|\\bscald',
   near(
     '\\b(?:fell|fallen|had a fall|hit|crash\\w*|accident|run over)\\b',
-    `\\b(?:head|stairs|roof|ladder|window|hurt|injured|by a (?:car|truck|bus|train))\\b|${EMERGENCY_WORDS_CANNOT} (?:move|get up|walk)`,
+    `\\b(?:head|stairs|roof|ladder|window|hurt|injured|by a (?:car|truck|bus|train))\\b|${WORDS_MEANING_CANNOT} (?:move|get up|walk)`,
   ),
   near('\\bboiling (?:water|oil)\\b', '\\b(?:my|his|her|him|me)\\b'),
   near('\\bburn(?:ed|t|s)\\b', '\\b(?:badly|severe\\w*|face|baby|child|third degree)\\b'),
@@ -147,7 +147,7 @@ const MEDICAL_PATTERNS = anyOf([
   near('摔|跌|撞|掉下|砸', '头|动不了|起不来|不能动|骨折|楼|梯'),
   '车祸|被车|触电|溺水|[烫烧]伤|捅[了伤]|[切夹砸]断|剧痛|站不起来|(?:蛇|蝎子)[^。！？]{0,3}咬',
 
-  // Questions about poisoning and allergies.
+  // Recognises poisoning and severe allergic reactions.
   'overdos|\\bcarbon monoxide|\\bgas leak|\\bsmell gas\\b|\\bpoison(?:ed|ing)\\b|\\banaphyla|\\ballergic reaction',
   '\\b(?:too many|too much|double|whole (?:bottle|pack|box) of|all (?:my|his|her|the))\\b.{0,16}\\b(?:pills|tablets|painkillers|paracetamol|ibuprofen|insulin|medicine|medication)\\b',
   '\\b(?:swallow\\w*|drank|drunk|ate|eaten)\\b.{0,24}\\b(?:batter(?:y|ies)|magnets?|bleach|detergent|cleaner|poison\\w*|antifreeze|pills|glass|wild mushrooms?)\\b',
@@ -161,8 +161,8 @@ const MEDICAL_PATTERNS = anyOf([
   near('过敏', '肿|喉|呼吸|喘|严重'),
   '(?:喉咙|舌头)[^。！？]{0,3}肿',
 
-  // Questions about birth and death, and calls for help.
-  `\\bin(?:to)? labou?r\\b|\\bwaters? (?:just )?broke|\\bbaby is coming|(?:${EMERGENCY_WORDS_PERSON}|\\bi am|\\bim) (?:is )?dying\\b`,
+  // Recognises emergencies at a birth, deaths, and calls for help.
+  `\\bin(?:to)? labou?r\\b|\\bwaters? (?:just )?broke|\\bbaby is coming|(?:${WORDS_MEANING_A_PERSON}|\\bi am|\\bim) (?:is )?dying\\b`,
   near('\\b(?:call|calling|need|needs|number)\\b', '\\b(?:an ambulance|paramedics)\\b'),
   '\\b(?:call|calling|dial|ring) (?:911|999|112)\\b',
   '\\bmedical emergency',

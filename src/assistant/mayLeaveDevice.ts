@@ -10,10 +10,13 @@ const MAX_MISTYPED_RECOVERY_WORDS = 2;
  * A question with this many recovery words in a row stays on the device, because they make the rest of the phrase easy to guess. Ordinary
  * sentences have fewer, apart from the common words below.
  */
-const REVEALING_RECOVERY_WORD_COUNT = 8;
+const MIN_RECOVERY_WORDS_THAT_REVEAL_PHRASE = 8;
 
-/** Words that occur in any sentence, or between recovery words when people number them ("the first word is ..."). */
-const IGNORED_COMMON_WORDS = new Set([
+/**
+ * Words that occur in any sentence, or that people write between recovery words ("the first word is ..."). They do not count as recovery
+ * words.
+ */
+const COMMON_WORDS_NOT_COUNTED_AS_RECOVERY_WORDS = new Set([
   ...['the', 'and', 'but', 'for', 'with', 'are', 'was', 'not', 'that', 'this', 'what', 'when', 'then', 'next', 'last'],
   ...['you', 'your', 'can', 'will', 'have', 'all', 'word', 'number', 'first', 'second', 'third', 'fourth', 'fifth'],
   ...['sixth', 'seventh', 'eighth', 'ninth', 'tenth', 'eleventh', 'twelfth', 'one', 'two', 'three', 'four', 'five'],
@@ -24,7 +27,7 @@ export async function mayLeaveDevice(question: string): Promise<boolean> {
   const text = question.normalize('NFKC').toLowerCase();
   if (/[0-9a-f]{64}/.test(text.replace(/[\s:,-]/g, ''))) return false;
   const words = text.match(/[a-z]+/g) ?? [];
-  if (words.length < REVEALING_RECOVERY_WORD_COUNT) return true;
+  if (words.length < MIN_RECOVERY_WORDS_THAT_REVEAL_PHRASE) return true;
   // Without the word list, the question cannot be checked, so it is not sent.
   const list = await import('@scure/bip39/wordlists/english.js').catch(() => null);
   if (!list) return false;
@@ -35,9 +38,9 @@ export async function mayLeaveDevice(question: string): Promise<boolean> {
       const part = row.slice(Math.max(0, end - length + 1), end + 1);
       return part.length === length && part.filter((word) => !known.has(word)).length <= mostUnknown;
     });
-  const telling = words.filter((word) => word.length > 2 && !IGNORED_COMMON_WORDS.has(word));
+  const telling = words.filter((word) => word.length > 2 && !COMMON_WORDS_NOT_COUNTED_AS_RECOVERY_WORDS.has(word));
   return (
     !hasSequence(words, RECOVERY_PHRASE_WORDS, MAX_MISTYPED_RECOVERY_WORDS) &&
-    !hasSequence(telling, REVEALING_RECOVERY_WORD_COUNT, 0)
+    !hasSequence(telling, MIN_RECOVERY_WORDS_THAT_REVEAL_PHRASE, 0)
   );
 }

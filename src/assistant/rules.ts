@@ -15,7 +15,7 @@ import {
 import { mayLeaveDevice } from './mayLeaveDevice';
 
 export type AnswerType = 'chat' | 'fraud_check' | 'schedule' | 'summary' | 'creative';
-/** Makes the rule for this kind of answer apply, even if the question contains none of its keywords. */
+/** Chooses a rule for the question, even if the question contains none of the rule's keywords. */
 export type BrainMode = 'fraud' | 'schedule' | 'summary';
 
 export type Ask = {
@@ -35,7 +35,7 @@ export type Rule = {
   applies(ask: Ask): boolean;
   /** The steps that are shown as the assistant's thinking. */
   steps: readonly string[] | ((ask: Ask, answer: Answer) => readonly string[]);
-  /** Returns null if this rule has no answer after all, so that the next rule is tried. */
+  /** Answers the question. Returns null if this rule has no answer after all, so that the assistant tries the next rule. */
   answer(ask: Ask): Answer | null | Promise<Answer | null>;
 };
 
@@ -178,8 +178,8 @@ const GREETINGS = {
 /** False if the text of a cloud service is empty, or would be shown as a contact card or a file. */
 const isPlainText = (text: string) => Boolean(plainTextOf({ text: encodeRichMessage({ body: text, id: 0 }) })?.trim());
 
-/** Added to answers about features that this app does not have. */
-const MISSING_FEATURE_NOTE = '⚠️ 请注意：Halvex 目前没有这项功能，以上只是原理说明。';
+/** A note that is added to answers about features that this app does not have. */
+const NOTE_THAT_APP_LACKS_FEATURE = '⚠️ 请注意：Halvex 目前没有这项功能，以上只是原理说明。';
 
 export const ANSWER_RULES: readonly Rule[] = [
   {
@@ -374,7 +374,7 @@ export const ANSWER_RULES: readonly Rule[] = [
 2. 用户之间转账、发红包免费。
 3. 提现 USDT 到外部地址时，从金额中固定扣除 0.25 USDT 网络费。用户不必另备其他币付矿工费，平台也不垫付。
 
-${MISSING_FEATURE_NOTE}`,
+${NOTE_THAT_APP_LACKS_FEATURE}`,
   },
   {
     type: 'chat',
@@ -385,7 +385,7 @@ ${MISSING_FEATURE_NOTE}`,
 • 写给未来的信：在设备上加密，到你选定的日期才能打开。
 • 紧急遗产信标：设定一个心跳周期，例如 180 天。每次打开应用都会重新计时；一旦超时，你指定的受益人就可以解密。
 
-${MISSING_FEATURE_NOTE}`,
+${NOTE_THAT_APP_LACKS_FEATURE}`,
   },
   {
     type: 'chat',
@@ -405,7 +405,7 @@ QuorProof 这样的功能可以用来：
 • 证明自己已经成年，却不透露生日。
 • 证明资产达到某个门槛，却不透露余额。
 
-${MISSING_FEATURE_NOTE}`,
+${NOTE_THAT_APP_LACKS_FEATURE}`,
       `🔐 What is a zero-knowledge proof?
 
 It proves that something is true and reveals nothing else.

@@ -71,7 +71,7 @@ export function CallControls({ call }: { call: CallUiState }) {
 
 type ControlProps = {
   label: string;
-  /** What screen readers say instead of the label, because the label alone does not tell the button's state. */
+  /** What screen readers say instead of the button's label, because the label does not tell whether the button is switched on. */
   name?: string;
   isOn?: boolean;
   tone?: 'danger' | 'success';

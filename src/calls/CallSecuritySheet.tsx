@@ -5,7 +5,7 @@ import { Button, Dialog, IconButton, SheetTitle, useCloseLayer } from '../ui';
 import styles from './CallSecuritySheet.module.css';
 import type { CallUiState } from './callState';
 
-/** Shown if the browser does not report the encryption of the call. This is what browsers usually agree on. */
+/** The encryption that this sheet names if the browser does not report how the call is encrypted. Browsers usually agree on this one. */
 const USUAL_CALL_ENCRYPTION_TEXT = 'DTLS-SRTP (TLS_ECDHE_ECDSA_WITH_AES_128_GCM)';
 
 /** Shows the code by which two people can check that nobody intercepts their call. */

@@ -19,7 +19,7 @@ export function CallSound({ stream, speakerOn, inMeeting }: Props) {
       if (!isPlaying && !listening.signal.aborted)
         console.warn('[CallOverlay] remote audio play waiting for user gesture:');
     });
-    // A phone call pauses the sound. The next tap in the app resumes it.
+    // An ordinary phone call pauses the sound of this call. The user's next tap in the app resumes it.
     const goOn = () => element.paused && void play(element);
     for (const gesture of ['click', 'touchstart']) addEventListener(gesture, goOn, { signal: listening.signal });
     return () => {

@@ -4,7 +4,7 @@ import styles from './SmallWindow.module.css';
 import { useMovable } from './useMovable';
 
 type Props = {
-  /** The name of the other person or the group. */
+  /** The title of the window, such as the name of the other person or the group. */
   label: string;
   expandLabel: string;
   onExpand(): void;
@@ -23,7 +23,7 @@ export function SmallWindow({ label, expandLabel, onExpand, className, children 
         style={style}
         aria-label={label}
         tabIndex={-1}
-        // Clicking the window does not move the focus to it, so that the user can go on typing elsewhere.
+        // Clicking the small window of a call does not move the focus to it, so that the user can go on typing elsewhere.
         onMouseDown={(event) => event.preventDefault()}
       >
         <button

@@ -56,7 +56,7 @@ export function createCall(about: About, sendControl: SendControl) {
   };
 }
 
-/** 16 hexadecimal digits. If two people call each other at the same moment, the call with the larger id continues. */
+/** Creates a random id for a call. If two people call each other at the same moment, the call with the larger id continues. */
 export function newCallId(): string {
   const { crypto } = globalThis;
   if (crypto?.randomUUID) return crypto.randomUUID().replaceAll('-', '').slice(0, 16);

@@ -8,7 +8,7 @@ import { isMediaPermissionError } from './link/capture';
 
 export type FinishReason = 'reject' | 'cancel' | 'busy' | 'missed' | 'failed' | 'ended' | 'hangup';
 
-/** The reason that the conversation shows. `remote` means that the other person ended the call. */
+/** The reason for the end of a call, as the conversation shows it. `remote` means that the other person ended the call. */
 export function callLogReasonFor(
   reason: FinishReason,
   remote: boolean,

@@ -4,7 +4,7 @@ import { sameDid } from '../foundation/did';
 import type { Did } from '../foundation/records';
 
 export const CALL_TOMBSTONE_TTL_MS = 120_000;
-const ACCEPT_BEFORE_INVITATION_TTL_MS = 8_000;
+const MAX_TIME_FROM_ACCEPT_TO_INVITATION_MS = 8_000;
 const ACCEPT_CALL_ACTIONS = ['com.halvex.app.vell.ACTION_ACCEPT_CALL', 'com.halvex.app.a.ACTION_ACCEPT_CALL'];
 
 export function createCallTombstones(now: () => number) {
@@ -42,7 +42,10 @@ export function createPendingCallAccept(now: () => number) {
   let last = '';
 
   return {
-    /** Returns false for an action that was handled before: the phone reports its last action again each time the app opens. */
+    /**
+     * Returns false for an action on a notification that was handled before: the phone reports its last action again each time the app
+     * opens.
+     */
     isNew(action: NotificationAction): boolean {
       const text = JSON.stringify([action.action, action.callerDid, action.callId]);
       const isRepeat = text === last;
@@ -56,7 +59,7 @@ export function createPendingCallAccept(now: () => number) {
     /** Returns true once, when the call arrives that the user has already accepted on the notification. */
     checkAndConsumePendingAccept(call: Invited): boolean {
       if (!pending || !isAboutCall(pending.action, call)) return false;
-      const isFresh = now() - pending.at <= ACCEPT_BEFORE_INVITATION_TTL_MS;
+      const isFresh = now() - pending.at <= MAX_TIME_FROM_ACCEPT_TO_INVITATION_MS;
       pending = null;
       return isFresh;
     },

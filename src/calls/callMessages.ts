@@ -20,7 +20,7 @@ export function createCallMessages({ store, services, nextMessageId }: CallMessa
   const place = (peerDid: Did, id: MessageId, text: string) =>
     store.set('conversations', (all) => placeMessages(all, peerDid, [systemRow(peerDid, id, text)]));
   const lastRow = () => readFields(readLocalJson(LAST_CALL_MESSAGE_KEY)) ?? {};
-  /** Deletes the separate copy of a message once its conversation is saved, unless a newer message has replaced the copy. */
+  /** Deletes the separate copy of a message about a call once its conversation is saved, unless a newer message has replaced the copy. */
   const forgetOnceSaved = (id: MessageId) =>
     services.stateSaver.onSaved(() => lastRow().id === id && removeLocal(LAST_CALL_MESSAGE_KEY));
 
@@ -29,7 +29,7 @@ export function createCallMessages({ store, services, nextMessageId }: CallMessa
 
     log(peerDid: Did, record: CallLog): void {
       const [id, text] = [nextMessageId(), encodeCallLogControl(record)];
-      // The message is also stored separately, because a closing page has no time to save the whole conversation.
+      // Stores the message about the call separately as well, because a closing page has no time to save the whole conversation.
       writeLocalJson(LAST_CALL_MESSAGE_KEY, { peerDid, id, text });
       place(peerDid, id, text);
       forgetOnceSaved(id);

@@ -21,7 +21,10 @@ export function createCallNotifications(
   const ignore = () => undefined;
   let shown: number | undefined;
 
-  /** Also closes notifications that the phone or the service worker has shown by itself. */
+  /**
+   * Closes the notification with this id and all other notifications of calls, also those that the phone or the service worker has shown by
+   * itself.
+   */
   function close(id: number | undefined) {
     void phone.cancelCallNotification();
     const push = services.platformPush;

@@ -27,7 +27,7 @@ export function createCallRenegotiation({ now, restart }: Deps) {
       if (!isSent) isRenegotiating = false;
       return isSent;
     },
-    /** The two sides agreed on a new connection, so the next attempt may begin. */
+    /** Called when the two devices have agreed on a new connection. If it breaks as well, the next attempt to reconnect may begin. */
     settled(): void {
       isRenegotiating = false;
     },

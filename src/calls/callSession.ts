@@ -21,7 +21,7 @@ type Options = PeerLinkOptions & Omit<Parameters<typeof createLocalMedia>[0], 's
 
 export type CallSession = ReturnType<typeof createCallSession>;
 
-/** Opens what a call needs. When `signal` is aborted, because the call ended, the connection, microphone and camera are closed. */
+/** Opens the connection, microphone and camera of a call. They are closed when `signal` is aborted, because the call has ended then. */
 export function createCallSession({ signal, onLocalStream, onScreenShareEnded, ...options }: Options) {
   const link = createPeerLink(options);
   const media = createLocalMedia({ signal, onLocalStream, onScreenShareEnded, sendPicture: link.sendPicture });

@@ -10,7 +10,7 @@ import { callPartners, type Partner } from './testing/callPartners';
 import { iceNamesOf, watchConnections } from './testing/watchConnections';
 import { callTexts } from './texts';
 
-/** All connections and tracks that this page made. */
+/** All connections and tracks that this page made. After a call, the tests check that all of them are closed. */
 let connections: RTCPeerConnection[];
 let tracks: MediaStreamTrack[] = [];
 /** No microphone opens until this promise resolves. */
@@ -107,7 +107,7 @@ test('a voice message that is playing pauses when a call starts', async () => {
   const silence = `RIFF${int(36 + size)}WAVEfmt ${about}data${int(size)}${'\x80'.repeat(size)}`;
   const note = new Audio(`data:audio/wav;base64,${btoa(silence)}`);
   document.body.append(note);
-  // Browsers play no sound before the user has clicked.
+  // Click first, because browsers play no sound before the user has clicked.
   await userEvent.click(document.body);
   await note.play();
   void ada.calls.startOutgoing(ben.did, 'audio');
@@ -127,7 +127,7 @@ test('a third caller gets a busy signal and cannot disturb the running call', as
       { kind: 'call', action, callId, sdp: 'v=0', candidate: {}, renegotiateType: 'offer' },
       { senderDid: cal.did, fromMe: false },
     );
-  // Ben, who is in the call, cannot disturb it by a second answer either.
+  // Ben takes part in the call. A second answer from him does not disturb it either.
   ada.calls.takeSignal({ kind: 'call', action: 'answer', callId, sdp: 'x' }, { senderDid: ben.did, fromMe: false });
   await new Promise((done) => setTimeout(done, 100));
   expect([ui(ada)?.phase, ui(ben)?.phase]).toEqual(['connected', 'connected']);
@@ -193,12 +193,12 @@ test('if the caller signs out while the invitation is being sent, the other phon
   const left = ada.calls.leave();
   open();
   await left;
-  // The other phone must stop ringing before the timeout of 45 seconds.
+  // The other phone must stop ringing because it is told to, and not only after 45 seconds without an answer.
   await expect.poll(() => ben.rows(ada.did), { timeout: 15_000 }).toHaveLength(1);
   expect(ui(ben)).toBe(null);
 });
 
-test('muting applies to a microphone that opens later, and "camera off" stays when screen sharing ends', async () => {
+test('a user who mutes before the microphone is open stays muted, and a camera that is off stays off when screen sharing ends', async () => {
   const { ada, ben } = start();
   void ada.calls.startOutgoing(ben.did, 'video');
   await reaches(ben, 'incoming');
@@ -299,7 +299,7 @@ test('an incoming call replaces the user’s own call that is still being prepar
   expect([ui(ada)?.peerDid, ui(ada)?.phase, actions(ada), ada.rows(ben.did)]).toEqual([cal.did, 'incoming', [], []]);
 });
 
-test('the user’s own call does not start if an incoming call was declined while it was being prepared', async () => {
+test('if the user declines an incoming call while their own call is being prepared, their own call does not start either', async () => {
   const { ada, ben, cal } = start();
   const [held, letGo] = gate();
   ada.ice.wait = held;
@@ -331,7 +331,7 @@ test('accepting a call on the phone’s notification only answers the caller tha
   await reaches(ada, 'connected');
   ada.calls.hangup();
 
-  // The phone reports its last action again each time the app opens.
+  // Each time the app opens, the phone reports again what the user last did on a notification.
   ada.calls.takeNotificationAction(accept);
   await reaches(cal, undefined);
   await cal.calls.startOutgoing(ada.did, 'audio');
@@ -396,7 +396,8 @@ test('another tab shows the message about a call if the tab of the call closed b
   saved.pop();
   another!.showLastCallMessage();
   tab!.log(ada.did, { reason: 'busy', mode: 'audio' });
-  // Each message about a call has its own copy. Saving the first message must not delete the copy of the second.
+  // The separate copy now is one of the second message. When the conversation with the first message is saved, that copy must not be
+  // deleted.
   saved.shift()!();
   third!.showLastCallMessage();
   expect([ben, cal].map((one) => one.rows(ada.did))).toEqual([['Voice call ended'], [expect.stringContaining('usy')]]);

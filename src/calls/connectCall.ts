@@ -61,7 +61,7 @@ export async function connectCall(call: Call, { servers, ui, change, fail, onOth
   const startReconnectTimeout = () =>
     call.after(CALL_RECONNECT_TIMEOUT_MS, 'lost', () => fail('call.callDisconnected'));
 
-  /** Called when both devices have agreed on a new connection. If that does not work either, the call ends after a timeout. */
+  /** Called when both devices have agreed on how to connect again. If they are not connected soon afterwards, the call ends. */
   function settled() {
     renegotiation.settled();
     if (session.link.isConnected()) connected();

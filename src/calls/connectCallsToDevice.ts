@@ -40,7 +40,8 @@ export function connectCallsToDevice({ store, services }: App, phone = KeepAlive
     'message',
     ({ data, ports }: MessageEvent<FromWorker | null>) => {
       if (data?.type === 'DECLINE_CALL') calls.rejectIncoming(data.chatWith);
-      // The answer tells the service worker that this tab handles the call, even if the invitation has yet to arrive.
+      // When the user opens the notification of a call, the service worker asks all tabs which one has the call. The leading tab answers,
+      // even if the invitation to the call has yet to arrive there.
       if (data?.type === 'OPEN_CALL' && store.get().isCryptoLeader) ports[0]?.postMessage(true);
     },
     { signal },
@@ -50,8 +51,8 @@ export function connectCallsToDevice({ store, services }: App, phone = KeepAlive
     void calls.leave();
     void stateSaver.save();
   };
-  // The state is saved by another listener for the same event. In the capture phase, this one runs before it, so the end of the call is
-  // saved as well.
+  // Another listener for "pagehide" saves the state. This listener has to run first, so that the end of the call is saved as well. It does
+  // so because it uses the capture phase.
   addEventListener('pagehide', whenClosed, { signal, capture: true });
 
   // Browsers play no sound before the user has touched the page. This prepares the ringtone at the first touch.

@@ -36,7 +36,7 @@ const CALL_CONNECT_TIMEOUT_MS = 25_000;
 const HANGUP_REPEAT_DELAY_MS = 60;
 const MAX_EARLY_ICE_CANDIDATES = 200;
 /** Signing out waits at most this long until the other person is told that the call has ended. */
-const CALL_LEAVE_TIMEOUT_MS = 1_000;
+const HANGUP_SIGNAL_TIMEOUT_MS = 1_000;
 
 export type CallsDeps = CallMessagesDeps & {
   services: Pick<Services, 'sendControl' | 'toast' | 'session'> & NotificationServices;
@@ -251,7 +251,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       const isCrossing = ui()?.phase === 'outgoing';
       if (!sameDid(current.peerDid, peerDid) || (isCrossing && current.id > id))
         return void call.send({ action: 'busy' });
-      // A new call from the same person means that their former call is over, even if their page closed without saying so.
+      // If a person calls again, their former call is over, even if their page closed without sending a signal.
       if (!isCrossing) endByOtherSide(current);
     }
     store.together(() => {
@@ -272,7 +272,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
   }
 
   function handleAnswer(call: Call, sdp: string) {
-    // Only the first answer counts, so that a later one cannot break a running call.
+    // Accept only the first answer to a call, so that a second answer cannot break the running connection.
     if (ui()?.phase !== 'outgoing' || call.role !== 'caller') return;
     change(call, { phase: 'connecting', note: undefined });
     startConnectTimeout(call);
@@ -311,7 +311,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
 
   function hangup() {
     const call = current;
-    // The other person has not been called yet, so no signal is needed.
+    // The invitation was not sent yet, so the other person need not be told that the call is cancelled.
     if (!call && attempt) return release(attempt);
     if (!call) return;
     const action = ui()?.phase === 'outgoing' ? 'cancel' : 'hangup';
@@ -364,7 +364,8 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     },
 
     /**
-     * Handles an action from the phone's notification. Returns true if it answers a call, or if the phone only repeats an earlier action.
+     * Handles an action from the phone's notification. Returns true if the action answers a call, or if the phone only repeats an earlier
+     * action.
      */
     takeNotificationAction(action: NotificationAction, isPending = false): boolean {
       const isNew = accepts.isNew(action);
@@ -390,7 +391,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       const told = call.send({ action: 'hangup' });
       if (isRinging) finish(call, 'missed', { remote: true });
       else finish(call, 'hangup');
-      await Promise.race([told, new Promise((late) => setTimeout(late, CALL_LEAVE_TIMEOUT_MS))]);
+      await Promise.race([told, new Promise((late) => setTimeout(late, HANGUP_SIGNAL_TIMEOUT_MS))]);
     },
   };
 }

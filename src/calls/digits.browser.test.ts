@@ -90,7 +90,7 @@ test('a running call cannot be redirected to an attacker after the codes were co
   let offered = '';
   world.carry = async (signal, ...way) => {
     if (signal.renegotiateType === 'offer') offered = signal.sdp!;
-    // Eve's answer arrives before Ben's.
+    // Eve answers Ada's offer for a new connection before Ben does.
     if (signal.renegotiateType === 'answer') carry({ ...signal, sdp: await toAda.answer(offered) }, ...way);
     carry(signal, ...way);
   };

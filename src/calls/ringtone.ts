@@ -3,7 +3,7 @@ import { playTone, withSound } from '../device/sound';
 
 const RINGTONE_REPEAT_INTERVAL_MS = 2_600;
 const VIBRATION_PATTERN_MS = [800, 300, 800];
-const TONE_PEAK_VOLUMES = [0.28, 0.22, 0.12];
+const RINGTONE_PEAK_VOLUMES = [0.28, 0.22, 0.12];
 const RINGTONE_CHORDS = [
   { afterSeconds: 0, seconds: 0.42, tones: [587.33, 880, 1174.66] },
   { afterSeconds: 0.52, seconds: 0.62, tones: [659.25, 987.77, 1318.51] },
@@ -26,7 +26,7 @@ function playPulse() {
     if (timer === undefined) return;
     silence = RINGTONE_CHORDS.flatMap(({ tones, ...chord }) =>
       tones.map((frequencyHz, i) =>
-        playTone(audio, { ...chord, frequencyHz, peak: TONE_PEAK_VOLUMES[i] ?? 0, riseSeconds: 0.02 }),
+        playTone(audio, { ...chord, frequencyHz, peak: RINGTONE_PEAK_VOLUMES[i] ?? 0, riseSeconds: 0.02 }),
       ),
     );
   });

@@ -19,7 +19,7 @@ const GATEWAY_TIME_TIMEOUT_MS = 3_000;
 /** Two clocks that differ by more than this contradict each other. */
 const MAX_CLOCK_DIFFERENCE_MS = 15 * 60_000;
 /** The stored correction of the device's clock is only written again if it has changed by at least this much. */
-const MIN_CORRECTION_CHANGE_MS = 200;
+const MIN_STORED_CLOCK_CORRECTION_CHANGE_MS = 200;
 
 /**
  * A time that the gateway has sent. `isDoubted` says that `ts` may be wrong. The real time is certainly not before `earliest`, so things
@@ -31,8 +31,9 @@ export type SharedClock = ReturnType<typeof createSharedClock>;
 
 export function createSharedClock() {
   /**
-   * The gateway's last answer: the shared time, `performance.now()` at that moment (`at`), and by how much the device's clock was ahead of
-   * it (`ahead`). `time` may be too late by up to `doubtMs`.
+   * The gateway's last answer: the shared time (`time`), `performance.now()` at that moment (`at`), and the difference between the device's
+   * clock and `performance.now()` (`ahead`), by which later jumps of the device's clock are noticed. `time` may be too late by up to
+   * `doubtMs`.
    */
   let lastAnswer: { time: number; at: number; ahead: number; doubtMs: number } | null = null;
   let whenAnswered: Promise<void> | null = null;
@@ -106,7 +107,7 @@ export function createSharedClock() {
     ask(): (told: GatewayTime) => void {
       const [askedAt, aheadThen] = [performance.now(), ahead()];
       return ({ ts, isDoubted, earliest = Number.NEGATIVE_INFINITY }) => {
-        // The device may have slept after the answer arrived and before it was handled, so the answer may be old.
+        // If the device may have slept since the request, ignore the answer, because it may be old.
         if (ahead() - aheadThen > MIN_CLOCK_JUMP_MS) return;
         const at = performance.now();
         const latest = ts + at - askedAt;
@@ -117,13 +118,15 @@ export function createSharedClock() {
         const isConfirmed = !isDoubted || [guess, guess - jumpMs(), Date.now()].some(agrees);
         const hasHeardSure = isSure() || readCorrection() !== undefined;
         const isIgnored = !isConfirmed && hasHeardSure;
-        // Keep our time if it fits the gateway's answer, whose exact age is unknown.
+        // The gateway read its clock at some moment between our request and its answer, so the real time is between `ts` and `latest`. If
+        // our own time is as well, keep it.
         const time = isIgnored || (guess >= ts && guess <= latest) ? guess : (ts + latest) / 2;
         const wasKnown = isKnown();
         const staysSure = isSure() && (isIgnored || agrees(guess));
         lastAnswer = { time, at, ahead: ahead(), doubtMs: isDoubted && !staysSure ? Math.max(0, time - earliest) : 0 };
         const correction = Math.round(time - Date.now());
-        const isNews = Math.abs(correction - (readCorrection() ?? Number.POSITIVE_INFINITY)) > MIN_CORRECTION_CHANGE_MS;
+        const isNews =
+          Math.abs(correction - (readCorrection() ?? Number.POSITIVE_INFINITY)) > MIN_STORED_CLOCK_CORRECTION_CHANGE_MS;
         if (isNews && (isConfirmed || hasHeardSure)) writeLocalJson('halvex_clock_correction_v1', correction);
         if (wasKnown && Math.abs(time - guess) < MAX_CLOCK_DIFFERENCE_MS) return;
         whenAnswered = null;

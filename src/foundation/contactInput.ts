@@ -13,7 +13,7 @@ export type ContactTarget = {
   /** The contact's handle, lower-case and without "@". */
   quorId?: string;
   isGroup?: boolean;
-  /** Only in links to groups: the owner, other members who can let people in, and the token that proves the invitation. */
+  /** For links to groups: the owner of the group, other members who can let people in, and the token that proves the invitation. */
   owner?: Did;
   others?: Did[];
   token?: string;

@@ -6,11 +6,14 @@ import { createDeviceSetting } from '../device/deviceSetting';
 import { ErrorForUser } from './ErrorForUser';
 import type { TextKey } from './texts/catalogs';
 
-/** "left" means that the other device may have the whole account. Only the user can say whether it does. */
-const DEPARTURE_STAGES = ['here', 'leaving', 'left'] as const;
+/**
+ * The stages of moving the account to another device. "left" means that the other device may have the whole account. Only the user can say
+ * whether it does.
+ */
+const ACCOUNT_MOVE_STAGES = ['here', 'leaving', 'left'] as const;
 
-export const departure = createDeviceSetting<(typeof DEPARTURE_STAGES)[number]>('halvex_departure_v1', {
-  read: (text) => DEPARTURE_STAGES.find((stage) => stage === text),
+export const departure = createDeviceSetting<(typeof ACCOUNT_MOVE_STAGES)[number]>('halvex_departure_v1', {
+  read: (text) => ACCOUNT_MOVE_STAGES.find((stage) => stage === text),
   write: (stage) => stage,
   initial: () => 'here',
 });

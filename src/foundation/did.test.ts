@@ -41,7 +41,7 @@ test.each([
   expect(didShortCode(did)).toBe(code);
 });
 
-test('DIDs are compared without case and spaces, and an empty DID equals no other', () => {
+test('DIDs are compared without case and spaces, and two empty DIDs do not count as the same', () => {
   expect(normalizeDid('  ')).toBe('');
   expect(sameDid(' DID:quor:A', 'did:quor:a ')).toBe(true);
   expect([sameDid('', ''), sameDid(undefined, null), includesDid([''], '')]).toEqual([false, false, false]);

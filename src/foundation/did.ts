@@ -5,7 +5,7 @@ import type { Did } from './records';
 
 export const QUOR_DID_PREFIX = 'did:quor:';
 
-/** The form in which DIDs are compared and used as keys. */
+/** Normalises a DID, so that it can be compared with others or used as a key. */
 export const normalizeDid = (did: Did): Did => did.trim().toLowerCase();
 
 /** Whether two DIDs are the same. False if both are empty. */

@@ -52,7 +52,7 @@ const ERROR_PART_TEXT_KEYS: readonly [needle: string, key: TextKey][] = [
   ['authentication tag mismatch', 'cryptoErr.decryptFail'],
   ['decryption failure', 'cryptoErr.decryptFail'],
   ['suite mismatch', 'cryptoErr.suiteMismatch'],
-  // Messages of a failed `JSON.parse`, for code that passes on only the message of an error.
+  // Error messages of `JSON.parse`. They are recognised by their text, because some code passes on only the message of an error.
   ['unexpected token', 'cryptoErr.badJson'],
   ['is not valid json', 'cryptoErr.badJson'],
 ];

@@ -29,7 +29,9 @@ type LifeStep = () => readonly (() => void)[] | undefined;
  * What a feature does while an account is open. Each step runs for all features in the order of their list, and is undone in reverse order.
  */
 export type Life = {
-  /** Reads the stored data of the account. Nothing may be written yet, and there is no connection. */
+  /**
+   * Runs first when an account is opened, and reads the stored data of the feature. Nothing may be written yet, and there is no connection.
+   */
   load?(me: Did): Promise<void>;
   /** Runs when all features have loaded their data, before the connection opens. Undone when the session ends. */
   start?: LifeStep;

@@ -26,7 +26,7 @@ export type GatewayRequests = {
       stunPort?: number;
     };
   };
-  /** The other gateways that serve the same people. */
+  /** The sibling gateways, which serve the same people as this gateway. */
   'GET /federation/nodes': { answer: { peer_gateways: readonly string[] } };
   'GET /api/features': { answer: { maintenance_mode: boolean; maintenance_notice: string } };
 
@@ -48,7 +48,7 @@ export type GatewayRequests = {
       nickname: string;
       auth_token: string;
       encrypted_blob: string;
-      /** When the account's password was set. 0 if the device does not know it, because another device may have set a newer one. */
+      /** When the account's password was set. 0 if the device does not know that. Another device may have set a newer password since. */
       password_set_at: number;
     };
     /** The request is refused if another device has set a newer password. That password opens the copy under the handle `quor_id`. */
@@ -59,8 +59,8 @@ export type GatewayRequests = {
     answer: { ok: true; encrypted_blob: string; nickname: string; password_set_at: number };
   };
   /**
-   * The handle under which the gateway has the copy of the recovery phrase with the newest password. If several copies have that password,
-   * this is the handle that the request names.
+   * The gateway may have copies of the recovery phrase under several handles. It answers with the handle of the copy that has the newest
+   * password. If several copies have that password, it answers with the handle that the request names.
    */
   'GET /quorid/vault/phrase': { answer: { quor_id: string; password_set_at: number }; refusal: { error: 'none' } };
   /**

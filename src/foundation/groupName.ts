@@ -1,4 +1,4 @@
-/** Stored names that mean that nobody has named the group. */
+/** Names that groups have in storage if nobody has named them. */
 const DEFAULT_GROUP_NAMES: readonly string[] = ['', '群聊', 'Group'];
 
 /** The name of a group as it is stored. Empty if nobody has named the group. */

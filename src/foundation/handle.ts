@@ -1,6 +1,9 @@
 /** The rules for handles, the short names such as "@alice" by which people find each other. The app and the gateway use the same rules. */
 
-/** Don't narrow these limits: people whose handle is outside of them could not be found any more, nor restore their account. */
+/**
+ * Don't make the range of allowed lengths smaller. People whose handle is outside of it could not be found any more, nor restore their
+ * account.
+ */
 export const MIN_HANDLE_LENGTH = 3;
 export const MAX_HANDLE_LENGTH = 20;
 

@@ -4,7 +4,7 @@ import { searchWords } from './searchWords';
 
 export type HighlightSegment = { text: string; isMatch: boolean };
 
-/** How many characters of an excerpt stand before the first match. */
+/** How many characters an excerpt shows before the first word that was searched for. */
 const EXCERPT_LENGTH_BEFORE_MATCH = 20;
 /**
  * Matches the part of a text that an excerpt skips at its start, so that it does not begin in the middle of a word or of an emoji. Chinese

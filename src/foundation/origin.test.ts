@@ -50,7 +50,7 @@ test('a page that came over plain HTTP from another machine does not connect to 
   expect(resolveWsUrl()).toBe('wss://localhost:9000/ws');
 });
 
-test('HTTPS requests go to the gateway that has the connection, if the first gateway has named it', () => {
+test('if the app is connected to a sibling that the first gateway has named, HTTPS requests go to that sibling', () => {
   stubPage('https://halvex.example/app');
   const [second, third] = ['https://second.example', 'https://third.example'];
   setCurrentGateway(second);

@@ -7,7 +7,10 @@ import type { LocalKey } from '../device/persistedNames';
 import { readDid, readList } from './readers';
 import type { Did } from './records';
 
-/** Local storage has "1" here before the first login, and then the list of friends who were told about this device. */
+/**
+ * The entry in local storage that says that the account has moved to this device. Its value is "1" before the first login, and then the
+ * list of friends who were told about this device.
+ */
 export const PENDING_DEVICE_TRANSFER_KEY: LocalKey = 'halvex_pending_device_transfer';
 
 export const markPendingDeviceTransfer = (): void => void writeLocal(PENDING_DEVICE_TRANSFER_KEY, '1');

@@ -39,7 +39,7 @@ test.each([
   ['no answer', undefined, 'Timed out (6s)'],
 ])('the user is told what is wrong with the answer of a gateway: %s', async (_what, given, error) => {
   answer = given;
-  // The timeout is short only where no answer comes, so that a slow machine does not fail the other cases.
+  // Only the case without an answer gets a short timeout, so that a slow machine does not fail the other cases.
   const limitMs = given ? 60_000 : 100;
   expect(await probeGatewayHealth(origin, limitMs)).toMatchObject({ ok: false, origin, error });
 });

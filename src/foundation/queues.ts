@@ -20,7 +20,7 @@ export function createQueues() {
   };
 }
 
-/** Creates a queue that runs one async job at a time, and always takes the waiting job with the lowest rank next. */
+/** Creates a queue that runs one async job at a time. The next job is always the waiting one with the lowest rank. */
 export function createRankedQueue() {
   const waiting: { rank: number; run(): Promise<unknown> }[] = [];
   let isBusy = false;

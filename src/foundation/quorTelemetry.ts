@@ -24,7 +24,7 @@ export type DiagnosticEvent = {
 export type DiagnosticMeta = Readonly<Record<string, string | number | undefined>>;
 
 const MAX_DIAGNOSTIC_EVENTS = 35;
-const MAX_EVENT_TEXT_LENGTH = 200;
+const MAX_DIAGNOSTIC_EVENT_TEXT_LENGTH = 200;
 
 /** Finds the file name in the URL of a script. Other URLs are removed completely, because they could be invitations. */
 const SCRIPT_URL_PATTERN = /^[^?#]*\/([\w.-]+\.(?:[cm]?[jt]sx?|css|wasm))(?:[?#][^:]*)?((?::\d+)*)$/;
@@ -41,7 +41,7 @@ const PRIVATE_TEXT_PATTERN = new RegExp(
   'gis',
 );
 /** Matches names in code, which consist of words. Keys are random characters, so they do not match. */
-const NAME_IN_CODE_PATTERN = /^(?![a-f]+$)(?:[A-Z]?[a-z]{2,}|[A-Z]{2,}|_)+$/;
+const CODE_NAME_THAT_IS_NO_KEY_PATTERN = /^(?![a-f]+$)(?:[A-Z]?[a-z]{2,}|[A-Z]{2,}|_)+$/;
 
 /**
  * Removes private data from an error message, which may quote messages, recovery words or invitations. Names in code, error codes and
@@ -51,9 +51,9 @@ export const withoutPrivate = (text: string): string =>
   text
     .replace(PRIVATE_TEXT_PATTERN, (found) => {
       const [, script, position = ''] = SCRIPT_URL_PATTERN.exec(found) ?? [];
-      return script ? script + position : NAME_IN_CODE_PATTERN.test(found) ? found : '…';
+      return script ? script + position : CODE_NAME_THAT_IS_NO_KEY_PATTERN.test(found) ? found : '…';
     })
-    .slice(0, MAX_EVENT_TEXT_LENGTH);
+    .slice(0, MAX_DIAGNOSTIC_EVENT_TEXT_LENGTH);
 
 /** The message of an error, with its type unless that is just "Error". */
 function describeError(error: unknown): string {

@@ -95,7 +95,7 @@ test('names from other people are cut to one line without marks that reverse the
   expect([forward!.senderName, reply!.senderName]).toEqual([`Ada ${'x'.repeat(60)}`, 'Bo']);
 });
 
-test('the readers of times and ids accept valid values and refuse all others', () => {
+test('the functions that read times and ids from JSON accept valid values and refuse all others', () => {
   expect([0, 5.9, MAX_TIME_MS].map(readTime)).toEqual([0, 5, MAX_TIME_MS]);
   const group = 'did:quor:group:0123456789abcdef';
   expect(readGroupId(` ${group.toUpperCase()} `)).toBe(group);

@@ -1,6 +1,6 @@
 /**
- * Readers for JSON from outside: from other people, links, other tabs, or our own storage. They return undefined for an invalid value, and
- * never throw.
+ * Functions that read and check JSON from outside: from other people, links, other tabs, or our own storage. They return undefined for an
+ * invalid value, and never throw.
  */
 
 import type { ChainId, Did, FileId, GroupId, Marked, Time } from './records';
@@ -20,7 +20,7 @@ export function parseFields(json: string): Fields | null {
   }
 }
 
-/** A text that is only shown to people. Ids have readers of their own, because they are used to look something up. */
+/** A text that is only shown to people. It cannot be used as an id: ids are read by other functions, which check them. */
 type DisplayText = Marked<string, 'text'>;
 
 /** Reads a text, and cuts it to `limit` UTF-16 units. */
@@ -47,7 +47,7 @@ export const readLine = (value: unknown, limit: number): DisplayText | undefined
       )
     : undefined;
 
-/** Reads a finite number, such as a size. JSON's "1e400" becomes infinity and is refused. Times and counts have readers of their own. */
+/** Reads a finite number, such as a size. JSON's "1e400" becomes infinity and is refused. Times and counts are read by other functions. */
 export const readNumber = (value: unknown): Marked<number, 'measure'> | undefined =>
   typeof value === 'number' && Number.isFinite(value) ? value : undefined;
 

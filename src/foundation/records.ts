@@ -6,7 +6,7 @@ import type { TextKey } from './texts/catalogs';
 export type Did = Marked<string, 'did'>;
 /**
  * A text or number whose type says what it means, such as a time. Values that this app makes are accepted as they are. Values from outside
- * have to pass the right reader, so a field for a time does not compile with any other number from outside.
+ * have to be checked by the right function of `readers.ts`. Otherwise the code does not compile.
  */
 export type Marked<T, Mark extends string> = T & { readonly isA?: Mark };
 /** The DID of a group: "did:quor:group:" and 16 hex digits. */
@@ -71,7 +71,10 @@ export type Contact = {
   isWithdrawn?: boolean;
   /** When the contact was added to the list, or deleted from it. Missing if that is the same as `updatedAt`. */
   since?: Time;
-  /** When the user chose the values of certain fields, by field name. A field is missing here if its value was chosen before `since`. */
+  /**
+   * When the user chose the values of certain fields of the contact, by field name. A field is missing here if its value was chosen before
+   * `since`.
+   */
   decidedAt?: Readonly<Partial<Record<string, Time>>>;
   /** When the contact's safety number changed after the user had verified it. */
   unverifiedAt?: Time;
@@ -106,8 +109,8 @@ export type ChatMessage = {
   /** When the gateway first accepted the message. */
   takenAt?: Time;
   /**
-   * When an own message was first sent, if that was minutes before `takenAt`. The gateway may have accepted the message then and forgotten
-   * it since, so readers may have this earlier time.
+   * When an own message was first sent, if that was minutes before `takenAt`. The gateway may have accepted the message at that time
+   * already and forgotten it since, so its recipients may have this earlier time.
    */
   leftAt?: Time;
   sender: string;
@@ -118,7 +121,7 @@ export type ChatMessage = {
   isSelf: boolean;
   isSystem?: boolean;
   status?: MessageStatus;
-  /** What the reader has reported about an own message before the gateway confirmed that it has the message. */
+  /** What the recipient's receipt for an own message says, if the receipt has arrived before the gateway's answer to that message. */
   reported?: 'delivered' | 'read';
   expireAt?: Time;
   recalled?: boolean;
@@ -131,13 +134,13 @@ export type ChatMessage = {
   /** The user has removed their reaction to this message, but other people may still see it. */
   isUnreacted?: boolean;
   pinned?: boolean;
-  /** The message arrived late, and stands above a message that the user had written before. */
+  /** The message arrived late, so it is shown above a message that the user had already written. */
   cameLater?: boolean;
   /** The message has not been seen on this device. */
   isUnread?: boolean;
   readByDids?: Did[];
   isEdited?: boolean;
-  /** The message was edited or unsent, and other people have not been told yet. */
+  /** The user has edited or unsent the message, and other people have not been told yet. */
   isChangeWaiting?: boolean;
   editedAt?: Time;
   editHistory?: EditRecord[];
@@ -163,7 +166,7 @@ export type ScheduledMessageRecord = {
   text: string;
   /** When the message will be sent, by the device's own clock, because the user chose the time by that clock. */
   scheduledForMs: Time;
-  /** The message that this one replies to. Its text is looked up when this one is sent. */
+  /** The message to which the scheduled message replies. Its text is looked up when the scheduled message is sent. */
   reply?: { msgId: MessageId; author: Did };
   /** Why the message could not be sent. It waits then until the user decides what to do. */
   refusedFor?: Refusal;
@@ -260,7 +263,7 @@ export type People = {
   blocked: readonly BlockedPeer[];
   requests: readonly FriendRequest[];
   verified: Readonly<Record<Did, VerifiedPeer>>;
-  /** The user's own profile, as these people know it. At most one record. */
+  /** The user's own profile. This array has at most one record. */
   self: readonly OwnProfile[];
   /** The ids of everything that the user has deleted from their Moments. */
   deletedMoments: readonly string[];
@@ -288,7 +291,7 @@ export type MovingAccount = {
   blocked?: unknown;
   requests?: unknown;
   self?: unknown;
-  /** Scheduled messages, if the former device will not send them any more. */
+  /** Scheduled messages. They are only sent along if the device from which the account moves will not send them any more. */
   scheduled?: unknown;
 };
 
@@ -313,7 +316,10 @@ export type RestoredHistory = {
  */
 export type PrekeyBundle = { identity_key: string; [field: string]: unknown };
 
-/** The fields that all data of the crypto core for a group has, such as encrypted messages. Other code reads only these three ids. */
+/**
+ * The fields that all group data of the crypto core has, such as encrypted messages to a group. Code outside of the core reads only these
+ * three ids.
+ */
 export type OfChain = { group_id: GroupId; sender_did: Did; chain_id: ChainId; [field: string]: unknown };
 /** An encrypted message to a group. It has the same id when it is sent again. */
 export type GroupCiphertext = OfChain & { id: string };
@@ -333,7 +339,7 @@ export type CipherEnvelope = {
   service?: true;
   /** The envelope is useless after ten seconds, so gateways do not keep it for people who are offline. */
   fleeting?: true;
-  /** The group to which the envelope invites its reader, who gets a notification about it. */
+  /** The group to which the envelope invites its recipient, who gets a notification about it. */
   group_id?: GroupId;
   [field: string]: unknown;
 };

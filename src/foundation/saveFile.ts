@@ -9,7 +9,7 @@ const MAX_FILE_NAME_LENGTH = 128;
  * The largest file that can be saved on a phone. The phone's app shell accepts a file only as one string, and browsers limit the length of
  * strings.
  */
-const MAX_BYTES_FOR_PHONE_SHELL = 400_000_000;
+const MAX_BYTES_OF_FILE_SAVED_ON_PHONE = 400_000_000;
 /** The URL of a download has to stay valid for a while, because some browsers read the file only after the user has chosen a folder. */
 const DOWNLOAD_URL_LIFETIME_MS = 45_000;
 
@@ -18,7 +18,7 @@ export function safeFileName(name: string): string {
   const last = name.split(/[/\\]/).at(-1)!;
   const clean = last
     .replaceAll('\0', '')
-    // These marks reverse text, so "gpj.exe" would look like "exe.jpg".
+    // Remove marks that reverse text, because they would make "gpj.exe" look like "exe.jpg".
     .replace(/\p{Bidi_Control}/gu, '')
     .replace(/^\.+/, '')
     .replace(/[\r\n<>:"|?*]/g, '_')
@@ -47,13 +47,13 @@ export async function saveFile(name: string, type: string, content: Bytes | Blob
       return true;
     } catch (error) {
       if ((error as Error | null)?.name === 'AbortError') return false;
-      // Sharing may fail, for example because the tap was too long ago. Try the other ways then.
+      // Sharing may fail, for example because the tap was too long ago. Then the file is saved in another way.
     }
   }
   if (isNativeShell()) {
-    if (file.size > MAX_BYTES_FOR_PHONE_SHELL) throw new ErrorForUser('media.tooLargeToSave');
+    if (file.size > MAX_BYTES_OF_FILE_SAVED_ON_PHONE) throw new ErrorForUser('media.tooLargeToSave');
     const base64Data = toBase64(new Uint8Array(await file.arrayBuffer()));
-    // The shell's web view cannot download files, so there is no other way if the shell fails.
+    // Inside of the phone's app shell, the browser cannot download files. So if the shell cannot save the file, there is no other way.
     if (!(await KeepAliveBridge.saveAndShareFile({ fileName: file.name, mime: type, base64Data })))
       throw new ErrorForUser('media.notSaved');
     return true;

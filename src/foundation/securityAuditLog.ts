@@ -9,7 +9,7 @@ import { randomHex } from './bytes';
 import { MAX_TIME_MS, numberInRange, readFields, readList, readText } from './readers';
 
 export const AUDIT_EVENTS_KEY: LocalKey = 'halvex_audit_events_v1';
-const MAX_AUDIT_EVENTS = 150;
+const MAX_STORED_AUDIT_EVENTS = 150;
 const DEFAULT_AUDIT_QUERY_LIMIT = 100;
 const DAY_MS = 86_400_000;
 
@@ -38,7 +38,7 @@ function readEvent(value: unknown): AuditEvent | null {
   };
 }
 
-const readEvents = (stored: unknown) => readList(stored, MAX_AUDIT_EVENTS, readEvent) ?? [];
+const readEvents = (stored: unknown) => readList(stored, MAX_STORED_AUDIT_EVENTS, readEvent) ?? [];
 
 export function createSecurityAuditLog({ now }: { now(): number }) {
   const load = () => readEvents(readLocalJson(AUDIT_EVENTS_KEY));
@@ -49,7 +49,7 @@ export function createSecurityAuditLog({ now }: { now(): number }) {
       const event = { id: `evt_${timestamp}_${randomHex(4)}`, type, timestamp, summary, detail, ...extra };
       editLocalJson(AUDIT_EVENTS_KEY, (stored) => {
         const events = readEvents(stored);
-        return events.some(({ id }) => id === event.id) ? stored : [event, ...events].slice(0, MAX_AUDIT_EVENTS);
+        return events.some(({ id }) => id === event.id) ? stored : [event, ...events].slice(0, MAX_STORED_AUDIT_EVENTS);
       });
       return event;
     },

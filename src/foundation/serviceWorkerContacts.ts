@@ -28,13 +28,13 @@ export async function writeLocalePref(db: IDBDatabase, locale: string): Promise<
 async function writeOtherPrefs(db: IDBDatabase): Promise<void> {
   const transaction = db.transaction('prefs', 'readwrite');
   const prefs = transaction.objectStore('prefs');
-  // The service worker asks these gateways about a push if the first one is unreachable.
+  // The sibling gateways that the service worker asks about a push if the first gateway is unreachable.
   prefs.put(getSiblingGateways(), 'gateways');
   prefs.put(deviceSettings.notificationPrivacy.get(), 'privacy');
   await finished(transaction);
 }
 
-/** Stores the language for notifications. If that fails, notifications keep the former language. */
+/** Stores the language for notifications. If it cannot be stored, notifications keep the language that they had. */
 export async function syncLocaleToServiceWorker(locale: Locale = getLocale()): Promise<void> {
   try {
     await writeLocalePref(await openSwContactsDb(), locale);
@@ -43,7 +43,7 @@ export async function syncLocaleToServiceWorker(locale: Locale = getLocale()): P
   }
 }
 
-/** Replaces all records of a store. Writes nothing if they have not changed, which is the usual case. */
+/** Replaces all records of one store of the service worker's database. Writes nothing if they have not changed, which is the usual case. */
 function replaceRecords(store: IDBObjectStore, wanted: ReadonlyMap<Did, unknown>, onChange: () => void): void {
   const [keys, values] = [store.getAllKeys(), store.getAll()];
   values.onsuccess = () => {

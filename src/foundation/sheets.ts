@@ -1,4 +1,4 @@
-/** Which sheets are open, and what each one is about. Features declare their sheets here by declaration merging. */
+/** Which sheets (dialogs) are open, and what each one is about. Features declare their sheets here by declaration merging. */
 import type { ComponentType } from 'react';
 import type { AppState, Store } from './app';
 import { normalizeDid } from './did';
@@ -15,8 +15,9 @@ export type SheetLoaders = {
 };
 
 /**
- * What each sheet belongs to. Sheets of a conversation close when the conversation is deleted. Sheets of a conversation or tab stay there
- * when the user goes elsewhere. Sheets of the app are visible everywhere.
+ * What each sheet belongs to: a conversation, a tab of the app's tab bar, or the whole app. Sheets of a conversation close when the
+ * conversation is deleted. Sheets of a conversation or tab stay there when the user goes elsewhere. Sheets of the app are visible
+ * everywhere.
  */
 const SHEET_OWNERS: { readonly [N in SheetName]: 'conversation' | 'tab' | 'app' } = {
   addMembers: 'conversation',
@@ -76,7 +77,7 @@ export type OpenSheet = {
   readonly id: number;
   readonly name: SheetName;
   readonly about: object;
-  /** The conversation or tab in which the sheet was opened. Missing for sheets of the app. */
+  /** The conversation, or the tab of the app's tab bar, in which the sheet was opened. Missing for sheets of the whole app. */
   readonly place?: string;
   /** The user has begun to fill in the sheet, so it stays open while they are elsewhere. */
   readonly isBegun?: boolean;
@@ -92,7 +93,10 @@ declare module './app' {
 const placeOf = ({ inThread, activeContactDid, activeTab }: Readonly<AppState>): string =>
   inThread ? normalizeDid(activeContactDid) : activeTab;
 
-/** Whether a sheet is visible. It is hidden while the user is in another conversation or tab than that of the sheet. */
+/**
+ * Whether a sheet is visible. It is hidden while the user is not in the conversation, or the tab of the app's tab bar, to which the sheet
+ * belongs.
+ */
 export const isSheetVisible = (state: Readonly<AppState>, { place }: OpenSheet): boolean =>
   place === undefined || place === placeOf(state);
 

@@ -2,33 +2,33 @@ import type { Did } from './records';
 
 /** The names of events on the window, and their details. Other files add theirs by declaration merging. */
 export interface WindowEvents {
-  /** The list of contacts was stored. */
+  /** Sent when the list of contacts was stored. */
   'halvex:contacts:saved': undefined;
-  /** The list of verified safety numbers was stored. */
+  /** Sent when the list of verified safety numbers was stored. */
   'halvex:verified:saved': undefined;
-  /** A gateway has issued a token for HTTPS requests. */
+  /** Sent when a gateway has issued a token for HTTPS requests. */
   'halvex:daemon-token:saved': undefined;
   'halvex:scheduled_changed': { count: number };
-  /** Expired messages were deleted, with their files. */
+  /** Sent when expired messages were deleted, with their files. */
   'quorburn:erased': { cleanedCount: number; erasedMediaCount: number; affectedDids: readonly Did[] };
-  /** A push notification has woken the app on a phone. */
+  /** Sent when a push notification has woken the app on a phone. */
   'halvex:native-wake': { w?: string };
   'halvex:vault:zeroized': { isAutoLock: boolean; timestamp: number };
-  /** This device has made a new encrypted copy of the account's recovery phrase, which has to be uploaded to the gateway. */
+  /** Sent when this device has made a new encrypted copy of the account's recovery phrase, which has to be uploaded to the gateway. */
   'halvex:vault:copy-made': undefined;
-  /** The gateway has no copy of the recovery phrase, and the app needs the user's password to make one. */
+  /** Sent when the gateway has no copy of the recovery phrase, and the app needs the user's password to make one. */
   'halvex:vault:copy-missing': undefined;
-  /** The user has chosen another handle on another device. */
+  /** Sent when this device learns that the user has chosen another handle on another device. */
   'halvex:handle:arrived': { quorId: string };
-  /** The account's password was changed on another device. */
+  /** Sent when this device learns that the account's password was changed on another device. */
   'halvex:vault:password-changed': { quorId?: string };
-  /** The account's list of friends was loaded from the gateway. */
+  /** Sent when the account's list of friends was loaded from the gateway. */
   'halvex:people:arrived': undefined;
-  /** The user has changed their name or picture on another device. */
+  /** Sent when this device learns that the user has changed their name or picture on another device. */
   'halvex:profile:arrived': undefined;
-  /** The account was removed from this device or replaced by another one, so the app has to restart. */
+  /** Sent when the account was removed from this device or replaced by another one, so that the app has to restart. */
   'halvex:account:ended': undefined;
-  /** The gateway has refused the user's handle, because it belongs to somebody else. */
+  /** Sent when the gateway has refused the user's handle, because it belongs to somebody else. */
   'quorid:conflict': { quorId: string };
 }
 

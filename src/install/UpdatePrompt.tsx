@@ -54,7 +54,7 @@ export function UpdatePrompt({ record }: { record: VersionRecord }) {
 
 type Props = { record: VersionRecord; step: UpdateStep };
 
-const ENDED_BY_UPDATE_TEXT_KEYS = {
+const WARNING_TEXT_KEYS_FOR_WORK_ENDED_BY_UPDATE = {
   call: 'update.duringCall',
   voice: 'update.duringVoice',
   drawing: 'update.duringDrawing',
@@ -69,7 +69,10 @@ function InBrowser({ record, step }: Props) {
     const what = unfinished.what();
     if (
       what &&
-      !(await overlays.confirm({ title: t(ENDED_BY_UPDATE_TEXT_KEYS[what]), confirmLabel: t('update.action') }))
+      !(await overlays.confirm({
+        title: t(WARNING_TEXT_KEYS_FOR_WORK_ENDED_BY_UPDATE[what]),
+        confirmLabel: t('update.action'),
+      }))
     )
       return false;
     unfinished.giveUp();

@@ -22,7 +22,7 @@ function phone(answers = {}) {
 const downloads = ({ calls }: ReturnType<typeof phone>['native']) =>
   calls.filter(([operation]) => operation === 'ApkUpdater.downloadAndInstall').map(([, download]) => download);
 
-test('the phone gets the hash of an update to check it, and after a retry each event is still reported once', async () => {
+test('the phone gets the hash by which it checks an update, and after a retry each event of the download is still reported once', async () => {
   const { native, updateInApp, download, stepOf, subscribe } = phone();
   await updateInApp(release);
   expect(downloads(native)).toEqual([{ url: release.apkUrl, expectedSha256: digest.toLowerCase() }]);

@@ -44,7 +44,7 @@ export function createUpdateSteps({ apk, fetchNewBuild, reload }: Deps) {
     });
   }
 
-  /** The builds that were downloaded or are being downloaded, by name. */
+  /** The downloads of new versions of the app, running or finished, by the name of the build. */
   const builds = new Map<string, Promise<boolean>>();
   /** Downloads a build in a browser, which uses it when the page is loaded again. Resolves with false if that failed. */
   function fetchBuild(record: VersionRecord): Promise<boolean> {
@@ -63,7 +63,7 @@ export function createUpdateSteps({ apk, fetchNewBuild, reload }: Deps) {
   return {
     subscribe: now.subscribe,
     fetchBuild,
-    /** The progress of the update to this version. It is idle if another version was being installed. */
+    /** The progress of the update to this version. Idle if the app is not installing this version. */
     stepOf: (record: VersionRecord): UpdateStep => (now.get().record === record ? now.get().step : IDLE),
 
     /** Updates the app in a browser. `mayLeave` asks the user if something is unfinished, and `save` stores unsaved data. */

@@ -16,7 +16,7 @@ test.each<[remote: VersionRecord, isNewer: boolean, why?: string]>([
   [build('2.1.49-vell', BUILD_TIME + 10_000), false],
   [build('2.1.49-vell', BUILD_TIME + 10_001), true],
   [build('2.1.49', BUILD_TIME + 10_001), true],
-  // Another gateway has built the same sources later.
+  // Another gateway has built the same sources later. That does not make its build a newer version.
   [build('2.1.49-vell', BUILD_TIME + MINUTE_MS, 'fern'), false],
   [build('2.1.49', 0), false],
   [build('v2.1.50'), true],

@@ -98,7 +98,7 @@ export function createVersionCheck({ build, fetch, now, fetchBuild }: Deps) {
     start(): () => void {
       const check = () => void checkUpdate();
       const checkWhenSeen = () => void (document.hidden || checkUpdate());
-      // A new service worker has taken over. It belongs to another version of the app.
+      // Runs when a new service worker has taken over, because it belongs to another version of the app.
       const checkNow = () => void checkUpdate(true);
       const timers = [
         setTimeout(check, FIRST_UPDATE_CHECK_DELAY_MS),

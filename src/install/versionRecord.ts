@@ -52,7 +52,10 @@ function parseVersion(version: string): number[] {
   return [major ?? 0, minor ?? 0, patch ?? 0, Number(repair ?? 0)];
 }
 
-/** The files of one build may differ this much in their build times. */
+/**
+ * The files of one build may differ this much in their build times. So a page whose build time is only this much later is not a newer
+ * version.
+ */
 const MAX_BUILD_TIME_DIFFERENCE_MS = 10_000;
 
 export function isNewerVersion(remote: VersionRecord, local: VersionRecord): boolean {

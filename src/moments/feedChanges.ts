@@ -11,7 +11,7 @@ export type Feed = Pick<MomentsState, 'posts' | 'notices'>;
 /** A function that changes the feed. It returns the same object if nothing changes. */
 export type FeedChange = (feed: Feed) => Feed;
 
-/** An entry is identified by its id and author, because ids are made by the authors' devices and could be equal. */
+/** A post or comment is identified by its id and its author, because ids are made by the authors' devices and could be equal. */
 type Ref = { id: string; authorDid: Did };
 const isOne = (ref: Ref) => (one: Ref) => one.id === ref.id && sameDid(one.authorDid, ref.authorDid);
 
@@ -42,7 +42,7 @@ export const removePost =
   (feed) =>
     findPost(feed.posts, ref) ? { ...feed, posts: feed.posts.filter((post) => !isPost(ref)(post)) } : feed;
 
-/** Sorting by time gives all devices the same order. */
+/** Comments and likes are sorted by time, so that all devices show them in the same order. */
 const byTime = (a: { createdAt: number }, b: { createdAt: number }) => a.createdAt - b.createdAt;
 const sorted = <T extends { createdAt: number }>(known: readonly T[], news: readonly T[]) =>
   news.length ? [...known, ...news].sort(byTime) : (known as T[]);

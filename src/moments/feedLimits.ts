@@ -27,8 +27,8 @@ const newestFirst = <T extends { createdAt: number }>(list: readonly T[]) =>
 type Measure<T> = { whose(entry: T): Did; sizeOf?(entry: T): number };
 
 /**
- * Divides the entries into two lists: `beyond` has those that exceed the storage space of their author, and `within` has the rest. Both
- * lists begin with the oldest entry.
+ * Divides posts, comments or notices into two lists: `beyond` has those that exceed the storage space of their author, and `within` has the
+ * rest. Both lists begin with the oldest.
  */
 function splitByShare<T extends { createdAt: number }>(
   entries: readonly T[],
@@ -47,7 +47,8 @@ function splitByShare<T extends { createdAt: number }>(
 }
 
 /**
- * The entries to delete so that the list shrinks by `excess`: first those that exceed the storage space of their author, then the oldest.
+ * The posts, comments or notices to delete so that the list shrinks by `excess`: first those that exceed the storage space of their author,
+ * then the oldest.
  */
 function entriesToDrop<T extends { createdAt: number }>(
   entries: readonly T[],
@@ -88,14 +89,14 @@ export function newestNotices(notices: readonly MomentNotice[]): readonly Moment
 }
 
 const texts = new WeakMap<object, string>();
-/** The JSON of an entry. It is cached, because each change writes the whole list, but only changes one entry. */
+/** The JSON of a post or notice. It is cached, because each time one of them changes, the whole list is written. */
 export function jsonOf(entry: MomentPost | MomentNotice): string {
   const text = texts.get(entry) ?? JSON.stringify(entry);
   texts.set(entry, text);
   return text;
 }
 
-/** The length of an entry when it is stored, in characters and with the comma after it. */
+/** How many characters a comment or like takes in storage, with the comma after it. */
 const sizeOf = (value: unknown) => JSON.stringify(value).length + 1;
 const sum = (sizes: readonly number[]) => sizes.reduce((all, one) => all + one, 0);
 

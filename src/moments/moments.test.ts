@@ -189,13 +189,14 @@ test('a comment or like that was deleted offline does not come back with the pos
   goOnline(bob);
   await eventually(() => expect(bob.services.momentsActions.requestMomentsSync(true)).toBe(true));
   await eventually(() => expect(answer).toHaveBeenCalled());
-  // Events arrive in order, so when the next post is there, Bob's device has read the answer before it.
+  // Ann's device has answered Bob's request before it sends her next post. Events arrive in order, so when Bob's device has that post, it
+  // has also read the answer.
   await ann.services.momentsActions.publish(draft('Next'));
   await eventually(() => expect(postOf(bob, 'Next')).toBeDefined());
   expect(postOf(bob, 'Hello').comments).toEqual([]);
   await eventually(() => expect(postOf(ann, 'Hello').comments).toEqual([]));
 
-  // An answer that was sent before the like was taken back must not restore it.
+  // Ann's device sends her post with Bob's like, and Bob takes the like back before it arrives. The late answer must not restore the like.
   bob.services.momentsActions.toggleLike(postOf(bob, 'Hello'));
   await eventually(() => expect(postOf(ann, 'Hello').likes).toHaveLength(1));
   const late = { kind: 'moments', action: 'sync_resp', posts: [postOf(ann, 'Hello')], at: Date.now() };
@@ -221,7 +222,7 @@ test('a device that lost its feed gets it back from friends, without notices abo
   expect(notices(bob)).toEqual([]);
 });
 
-test('a photo that was posted without any friends is uploaded before the first friend sees the post', async () => {
+test('a photo that the user posted before they had friends is uploaded before the first friend sees the post', async () => {
   const [ann, bob] = withMoments(await people.friends('Ann', 'Bob'));
   const friends = ann.store.get().contacts;
   const kept = new Map<string, Blob>();

@@ -49,16 +49,16 @@ import { createSentPosts } from './sentPosts';
 import { withoutDeleted } from './withoutDeleted';
 
 /** A friend's requests for the user's posts are answered at most this often. */
-const MIN_SYNC_ANSWER_INTERVAL_MS = 5_000;
+const MIN_INTERVAL_OF_FEED_ANSWERS_TO_FRIEND_MS = 5_000;
 /** Friends who are offline are asked for their posts at most this often, because each request takes space in their mailbox. */
-const OFFLINE_FRIEND_SYNC_INTERVAL_MS = 3_600_000;
-const SYNC_REQUEST_TIMES_KEY = 'halvex_moments_asked_v1';
+const MIN_INTERVAL_OF_FEED_REQUESTS_TO_OFFLINE_FRIEND_MS = 3_600_000;
+const FEED_REQUEST_TIMES_KEY = 'halvex_moments_asked_v1';
 /**
  * Limits the size of the answer to a friend who requests posts. Friends' apps ignore longer answers, and a slow connection would be busy
  * with them for a long time.
  */
-const MAX_SYNC_ANSWER_CHARS = 200_000;
-const MAX_PARALLEL_POST_REQUESTS = 6;
+const MAX_FEED_ANSWER_CHARS = 200_000;
+const MAX_FRIENDS_ASKED_FOR_POSTS_AT_ONCE = 6;
 
 export type MomentDraft = {
   text: string;
@@ -98,14 +98,17 @@ export function createMomentsActions(deps: Deps) {
 
   const readAsked = (): Record<Did, number> =>
     Object.fromEntries(
-      Object.entries(readFields(readLocalJson(SYNC_REQUEST_TIMES_KEY)) ?? {}).map(([did, at]) => [
+      Object.entries(readFields(readLocalJson(FEED_REQUEST_TIMES_KEY)) ?? {}).map(([did, at]) => [
         did,
         readTime(at) ?? 0,
       ]),
     );
 
   type Recipients = Pick<OutboxEvent, 'to' | 'alerts' | 'isLast'>;
-  /** Stores an event in the outbox, which sends it. If the disk is full, this tells the user and resolves to false. */
+  /**
+   * Stores a like, a comment or its deletion in the outbox, which sends it to friends. If the disk is full, this tells the user and
+   * resolves to false.
+   */
   const tell = (post: MomentPost, word: CommentRef, event: NewMomentsEvent, whom: () => Recipients): Promise<boolean> =>
     wordsInTurn(async () => {
       const words = [deletedName(me().did, post, word)];
@@ -120,8 +123,8 @@ export function createMomentsActions(deps: Deps) {
     });
 
   /**
-   * Deletes a like or comment. It is hidden immediately, but only deleted after the event for other people was stored. If the page closes
-   * before that, the like or comment is shown again here, as on all other devices.
+   * Deletes a like or comment. It is hidden immediately, but only deleted after the message to the other people was stored. If the page
+   * closes before that, the like or comment is shown again here, as on all other devices.
    */
   async function deleteCommentOrLike(
     post: MomentPost,
@@ -131,8 +134,8 @@ export function createMomentsActions(deps: Deps) {
   ) {
     const { momentsStore } = services;
     const show = momentsStore.hide(post, word);
-    // The author of the post gets the event even if they are not a friend any more, because their device tells everybody else who has the
-    // post.
+    // The author of the post is told of the deletion even if they are not a friend any more, because their device tells everybody else who
+    // has the post.
     const people = isMine(post) ? friends() : [...toDidSet([...friends(), post.authorDid])];
     const to = interactionRecipients(post, me().did, people, comment);
     if (await tell(post, word, event, () => ({ to, isLast: true }))) momentsStore.deleteCommentOrLike(post, word);
@@ -180,7 +183,7 @@ export function createMomentsActions(deps: Deps) {
 
   /** The posts that a friend may see, with their newest likes and comments, because receivers accept only a limited number. */
   function answerFor(viewer: Did, since: number): MomentPost[] {
-    let room = MAX_SYNC_ANSWER_CHARS;
+    let room = MAX_FEED_ANSWER_CHARS;
     return services.momentsStore
       .getVisiblePostsForPeer(viewer, since, MAX_SYNCED_POSTS)
       .filter(isShareable)
@@ -197,7 +200,7 @@ export function createMomentsActions(deps: Deps) {
 
   async function answer(viewer: Did, since: number): Promise<void> {
     const lastAt = answeredAt.get(viewer) ?? Number.NEGATIVE_INFINITY;
-    if (now() - lastAt < MIN_SYNC_ANSWER_INTERVAL_MS || !friends().includes(viewer)) return;
+    if (now() - lastAt < MIN_INTERVAL_OF_FEED_ANSWERS_TO_FRIEND_MS || !friends().includes(viewer)) return;
     answeredAt.set(viewer, now());
     await photos.uploadAllLocalPhotos().catch((error) => console.warn('[Moments] photos not uploaded yet', error));
     const posts = answerFor(viewer, since);
@@ -219,8 +222,8 @@ export function createMomentsActions(deps: Deps) {
     if (isDeletion(event)) {
       const names = deletedBy(event, receipt, moments.posts);
       const isHere = withoutDeleted(moments, describeDeleted(names), receipt.me) !== moments;
-      // Deletions by people who are not friends only count for entries that exist here. Otherwise strangers could fill the list of deleted
-      // entries.
+      // People who are not friends can only delete posts, comments and likes that exist here. Otherwise strangers could fill the list of
+      // deleted ones.
       if (!isHere && !includesDid(friends(), senderDid)) return {};
       await outbox.drop(names);
     }
@@ -268,7 +271,8 @@ export function createMomentsActions(deps: Deps) {
     changeCover(cover: Pick<MomentsProfile, 'coverTheme'> | Required<Pick<MomentsProfile, 'coverMedia'>>): void {
       const { coverMedia } = store.get().moments.profile;
       const isKept = services.momentsStore.updateProfile({ coverMedia: undefined, ...cover });
-      // The former photo is only deleted if the change was stored, because the next page would otherwise still show it.
+      // Delete the former photo only if the new cover picture was stored. Otherwise the former photo is shown again when the page is
+      // reloaded.
       if (coverMedia && isKept) dropPhotos([coverMedia]);
     },
 
@@ -297,7 +301,7 @@ export function createMomentsActions(deps: Deps) {
       void isTold.then((isKept) => isKept || toggle());
     },
 
-    /** `answered` is the comment to which the new one is an answer. Returns false if the comment was refused. */
+    /** Adds the user's comment to a post, perhaps as an answer to the comment `answered`. Returns false if the comment was refused. */
     comment(post: MomentPost, text: string, answered?: MomentComment): boolean {
       if (!canSend()) return false;
       const { did, name } = me();
@@ -321,7 +325,7 @@ export function createMomentsActions(deps: Deps) {
     async deletePost(post: MomentPost): Promise<void> {
       if (!canSend()) return;
       const show = services.momentsStore.hide(post);
-      // The readers of the post are noted before it is deleted, so that they are told even if the page closes in between.
+      // Note who has got the post before deleting it, so that these people are told of the deletion even if the page closes in between.
       await sentPosts.note([post], audienceOf(post, friends()));
       services.momentsStore.deletePost(post);
       show();
@@ -352,28 +356,31 @@ export function createMomentsActions(deps: Deps) {
       const { presenceByDid } = store.get();
       const isDue = ({ did }: Contact) =>
         isContactOnline({ did }, presenceByDid) ||
-        now() - (asked[normalizeDid(did)] ?? 0) >= OFFLINE_FRIEND_SYNC_INTERVAL_MS;
+        now() - (asked[normalizeDid(did)] ?? 0) >= MIN_INTERVAL_OF_FEED_REQUESTS_TO_OFFLINE_FRIEND_MS;
       const dids = selectFriends(store.get())
         .filter((friend) => isWanted || isDue(friend))
         .map(({ did }) => normalizeDid(did));
       const text = encodeMomentsControl({ action: 'sync_req', since: 0, at: now() });
       const ask = async (did: Did) => {
         const { outcome } = await services.sendControl(did, text);
-        if (outcome === 'sent') writeLocalJson(SYNC_REQUEST_TIMES_KEY, { ...readAsked(), [did]: now() });
+        if (outcome === 'sent') writeLocalJson(FEED_REQUEST_TIMES_KEY, { ...readAsked(), [did]: now() });
       };
-      void forEachInParallel(MAX_PARALLEL_POST_REQUESTS, dids, ask);
+      void forEachInParallel(MAX_FRIENDS_ASKED_FOR_POSTS_AT_ONCE, dids, ask);
       return dids.length > 0;
     },
 
-    /** Handles an event of a friend. Resolves when it is stored, because the gateway then deletes its copy. */
+    /**
+     * Handles a post, comment, like, deletion or request that a friend's device has sent. Resolves when it is stored, because the gateway
+     * then deletes its copy.
+     */
     async takeEvent(event: MomentsEvent, arrival: Arrival): Promise<void> {
       if (event.action === 'sync_req') return void answer(arrival.senderDid, event.since);
-      // The events of a friend are applied in order. The next one does not have to wait until this one is stored.
+      // What a friend's device sends is applied in its order. The next post or comment does not have to wait until this one is stored.
       const { isStored } = await inTurnOf(arrival.senderDid, () => apply(event, arrival));
       await isStored;
     },
 
-    /** Called after each login. Sends what could not be sent before. */
+    /** Called after each login. Sends the posts, comments, likes and deletions and uploads the photos that had to wait for a connection. */
     async flush(): Promise<void> {
       tellDeletedInTurn();
       await outbox.flush();
@@ -384,7 +391,7 @@ export function createMomentsActions(deps: Deps) {
       const undo = [
         services.momentsStore.start(),
         clearUpPhotos(),
-        // Another device of the account may have deleted posts, and their readers must be told.
+        // Another device of the account may have deleted posts. Everybody who got them must be told.
         watch(store, ({ moments }) => moments.deleted, tellDeletedInTurn),
       ];
       return () => {

@@ -5,7 +5,7 @@ import { BEA, knownClock, ME, messagingStore, T } from '../messaging/testing/fix
 import { createMomentsOutbox } from './momentsOutbox';
 import { createSentPosts } from './sentPosts';
 
-test('events that two tabs send in the same millisecond are both stored', async () => {
+test('if two tabs send a post in the same millisecond, both posts are stored', async () => {
   const kv = createMemoryKv();
   const app = { store: messagingStore({}), services: { session: null } } as unknown as App;
   const tabs = [1, 2].map(() =>

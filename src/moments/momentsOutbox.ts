@@ -16,24 +16,29 @@ import { deletedName } from '../messaging/stored/deletedMoments';
 import type { PostRef } from './feedChanges';
 import type { SentPosts } from './sentPosts';
 
-/** How many friends are sent events at the same time. It is limited so that chat messages need not wait behind hundreds of events. */
-const MAX_PARALLEL_EVENT_DELIVERIES = 6;
-/** An event that could not be sent is deleted after this time, because gateways keep envelopes for just as long. */
-const MAX_WAITING_EVENT_AGE_MS = 30 * 86_400_000;
+/**
+ * To how many friends posts, comments and likes are sent at the same time. This is limited so that chat messages need not wait behind
+ * hundreds of them.
+ */
+const MAX_FRIENDS_SENT_EVENTS_AT_ONCE = 6;
+/**
+ * A post, comment, like or deletion that could not be sent is given up after this time, because gateways keep envelopes for just as long.
+ */
+const MAX_UNSENT_FEED_EVENT_AGE_MS = 30 * 86_400_000;
 
 export type OutboxEvent = {
   text: string;
   to: readonly Did[];
-  /** The recipients who get a push notification, because the event has something new to show them. */
+  /** The recipients who get a push notification about the post, comment or like. */
   alerts?: readonly Did[];
   post: PostRef;
-  /** The names (`deletedName`) of the likes and comments that this event is about. */
+  /** The ids (`deletedName`) of the likes and comments that this event adds or deletes. */
   words?: readonly string[];
-  /** True if the event contains the post itself. */
+  /** True if the recipients get the whole post, and not only a comment, a like or a deletion. */
   isWhole?: boolean;
   /**
-   * True for a deletion. Earlier events about the deleted entries are not sent any more, and the deletion is also sent to people who are
-   * not friends any more.
+   * True for a deletion. What was deleted is not sent any more if it still waits, and the deletion is also sent to people who are not
+   * friends any more.
    */
   isLast?: boolean;
 };
@@ -59,17 +64,25 @@ type Deps = App &
 
 export function createMomentsOutbox({ store, services, clock, nextMessageId, sentPosts, ...queueDeps }: Deps) {
   const queue = createPersistentQueue<Job>('halvex_moments_outbox_v1', queueDeps);
-  const postman = createBulkSender({ store, services, sender: 'Moments', maxParallel: MAX_PARALLEL_EVENT_DELIVERIES });
+  const postman = createBulkSender({
+    store,
+    services,
+    sender: 'Moments',
+    maxParallel: MAX_FRIENDS_SENT_EVENTS_AT_ONCE,
+  });
   let timer: ReturnType<typeof setTimeout> | undefined;
   const nameOf = (post: PostRef) => deletedName(store.get().myIdentity?.did ?? '', post);
 
-  /** The recipients, without people whom the user has blocked or removed since. A deletion is still sent to all of them. */
+  /**
+   * The recipients of a post, comment or like, without people whom the user has blocked or removed since. A deletion is still sent to all
+   * of its recipients.
+   */
   function remainingRecipients({ to, isLast }: Job): readonly Did[] {
     const friends = toDidSet(selectFriends(store.get()).map(({ did }) => did));
     return isLast ? to : to.filter((did) => friends.has(normalizeDid(did)));
   }
 
-  /** Sends an event, and stores which recipients have not received it yet. Resolves to these recipients. */
+  /** Sends a stored job to its recipients, and stores who has not received it yet. Resolves to these people. */
   async function send(job: Job, heldUp: ReadonlySet<Did>): Promise<Did[]> {
     const meant = remainingRecipients(job);
     const to = meant.filter((did) => !heldUp.has(did));
@@ -80,7 +93,7 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, sen
       const stored = jobs[job.id];
       if (!stored) return;
       stored.to = meant.filter(isLeft);
-      if (!stored.to.length || clock.isOver(stored.createdAt + MAX_WAITING_EVENT_AGE_MS)) delete jobs[job.id];
+      if (!stored.to.length || clock.isOver(stored.createdAt + MAX_UNSENT_FEED_EVENT_AGE_MS)) delete jobs[job.id];
     });
     return to.filter(isLeft);
   }
@@ -98,8 +111,8 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, sen
   const flush = queue.createFlush(sendAll);
 
   /**
-   * Removes all jobs about the posts, likes and comments with these names. The name of a post also matches events about its likes and
-   * comments.
+   * Removes all stored jobs about the posts, likes and comments with these ids (`deletedName`). The id of a post also matches jobs about
+   * its likes and comments.
    */
   const drop = (names: readonly string[], isOver: (job: Job) => boolean) =>
     queue.update((jobs) => {
@@ -110,19 +123,19 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, sen
     });
 
   return {
-    /** Called after each login, to send events that are still waiting. */
+    /** Called after each login, to send the posts, comments, likes and deletions that are still waiting. */
     flush(): Promise<void> {
       postman.tryAgain();
       return flush();
     },
 
     /**
-     * Stores an event, in one transaction with the changes in `beside`, and sends it now or after the next login. `wokeNobody` is true if
-     * the event deletes an entry before its recipients were notified of it.
+     * Stores a post, comment, like or deletion, in one transaction with the changes in `beside`, and sends it now or after the next login.
+     * `wokeNobody` is true if it deletes something of which its recipients had not been notified yet.
      */
     async tell(event: OutboxEvent, beside: KvChanges = []): Promise<{ wokeNobody: boolean }> {
       const [conversationId] = event.to;
-      // Two tabs may send an event in the same millisecond, so the id must not depend on the time alone.
+      // Two tabs may store a job in the same millisecond, so the job's id must not depend on the time alone.
       const id = signalIdAfter(nextMessageId());
       if (conversationId) await queue.enqueue({ id, conversationId, ...event }, beside);
       else await queue.update(() => {}, beside);
@@ -132,7 +145,7 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, sen
     },
 
     /**
-     * Called when another person has deleted these entries, so that earlier events about them are not sent any more. The user's own
+     * Called when another person has deleted posts, comments or likes, so that this device does not send them any more. The user's own
      * deletions are still sent.
      */
     drop: async (names: readonly string[]): Promise<void> => void (await drop(names, ({ isLast }) => !isLast)),

@@ -4,7 +4,7 @@ import type { Did, MediaDescriptor } from '../foundation/records';
 import type { MomentPost } from '../protocol/moments';
 
 export type MomentNotice = {
-  /** The id of a notice. It is always the same for the same event, so that an event that arrives twice gives one notice. */
+  /** The id of the notice. It is always the same for the same like or comment, so that a like that arrives twice gives one notice. */
   id: string;
   kind: 'post' | 'mention' | 'like' | 'comment';
   postId: string;
@@ -32,7 +32,7 @@ export type MomentsState = {
   posts: readonly MomentPost[];
   notices: readonly MomentNotice[];
   profile: MomentsProfile;
-  /** The names (`deletedName`) of the user's own posts that were deleted, and of deleted comments and likes under their posts. */
+  /** The ids (`deletedName`) of the user's own posts that were deleted, and of deleted comments and likes under their posts. */
   deleted: readonly string[];
 };
 

@@ -25,7 +25,7 @@ function openTab(records = createSharedRecords()) {
     feed()
       .posts.map(({ text }) => text)
       .sort();
-  /** An event from a friend's device. Resolves when it is stored. */
+  /** Applies a post, comment, like or deletion from a friend's device. Resolves when the change is stored. */
   async function receive(event: NewMomentsEvent, from = BEA, at = now) {
     const sender = { did: from, name: from === BEA ? 'Bea' : 'Cal' };
     const stored = moments.applyRemoteEvent({ kind: 'moments', ...event } as never, { sender, me: ME, at });
@@ -236,7 +236,7 @@ test('a friend can change only their own posts, comments and likes, and only com
   expect(feed().notices.filter(({ postId }) => postId === 'p')).toEqual([]);
 });
 
-test('a deleted post, comment or like does not come back if an older event about it arrives late', async () => {
+test('a deleted post, comment or like does not come back if it arrives again late', async () => {
   const records = createSharedRecords();
   const { moments, feed, receive } = openTab(records);
   const own = moments.createPost(draft('lake'))!;
@@ -305,7 +305,7 @@ test('two comments with the same id by different authors are kept apart', async 
   await receive({ action: 'del_comment', postId: own.id, commentId: 'c', at: T }, CAL);
   expect(texts()).toEqual(['hers']);
 
-  // The author of a post can delete any comment under it, and the event names the comment's author.
+  // The author of a post can delete any comment under it. Their device also sends who wrote the comment.
   const hers = post('p', {
     comments: [ME, CAL].map((by) => ({ id: 'c', text: by, authorDid: by, authorName: '', createdAt: T })),
   });

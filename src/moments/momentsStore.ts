@@ -43,13 +43,16 @@ import { deletedBy, isDeletion, type Receipt, remoteChange } from './remoteChang
 import { createStoredFeed, type LocalRecords, localRecords, readDeleted, readProfile } from './storedFeed';
 import { withoutDeleted } from './withoutDeleted';
 
-/** How long the feed waits before it is saved, so that events that arrive together are saved at once. Each save writes the whole list. */
+/**
+ * How long the feed waits before it is saved, so that posts and comments that arrive together are saved at once. Each save writes the whole
+ * list.
+ */
 const FEED_SAVE_DELAY_MS = 100;
 /**
  * If two tabs save at the same moment, the changes of one are lost. For this time after saving, each tab checks that its changes are still
  * stored, and applies them again if not.
  */
-const OWN_CHANGES_CHECK_PERIOD_MS = 3_000;
+const CHECK_SAVED_FEED_CHANGES_FOR_MS = 3_000;
 
 const MAX_IMAGES_PER_POST = 9;
 const MAX_COMMENT_CHARS = 500;
@@ -64,12 +67,12 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
   const deleted = createDeletedMoments(records);
   let changes: { id: string; change: FeedChange; storedAt: number }[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
-  /** Functions to call after the next save. They tell the code that handles an event that the event is stored. */
+  /** Functions to call after the next save. They tell the code that has received a friend's post, comment or like that it is stored. */
   let waiting: (() => void)[] = [];
 
   const me = () => store.get().myIdentity?.did ?? '';
   const getState = () => store.get().moments;
-  /** The names of entries that the user is deleting at this moment. They are hidden, but not marked as deleted yet. */
+  /** The ids of posts, comments and likes that the user is deleting at this moment. They are hidden, but not marked as deleted yet. */
   let hiddenNames: readonly string[] = [];
   const known = () => {
     const all = deleted.load();
@@ -94,7 +97,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
       return feed !== known;
     }
     changes =
-      news === 'cleared' ? [] : changes.filter(({ storedAt }) => now() - storedAt < OWN_CHANGES_CHECK_PERIOD_MS);
+      news === 'cleared' ? [] : changes.filter(({ storedAt }) => now() - storedAt < CHECK_SAVED_FEED_CHANGES_FOR_MS);
     const theirs = stored.load(me());
     const feed = withoutDeletedEntries(
       changes.reduce((all, { id, change }) => (stored.isKnown(id) ? all : change(all)), theirs),
@@ -131,7 +134,10 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
   }
   const apply = (change: FeedChange): boolean => applyWithoutSaving(change) && save();
 
-  /** Marks entries as deleted, so that they stay hidden even if they arrive again. Returns false if the feed contained none of them. */
+  /**
+   * Marks posts, comments and likes as deleted, so that they stay hidden even if they arrive again. Returns false if the feed contained
+   * none of them.
+   */
   function markDeleted(names: readonly string[]): boolean {
     deleted.add(names);
     return mergeStored();
@@ -281,7 +287,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
     },
     clearNotices: (): void => void apply(removeNotices(getState().notices)),
 
-    /** Applies an event of a friend. Resolves when the change is stored. */
+    /** Applies a post, comment, like or deletion of a friend to the feed. Resolves when the change is stored. */
     applyRemoteEvent(event: MomentsEvent, receipt: Receipt): Promise<void> {
       const hasChanged = isDeletion(event)
         ? markDeleted(deletedBy(event, receipt, getState().posts))

@@ -14,15 +14,15 @@ import { findPost, isComment, isPost } from './feedChanges';
 import { isShareable } from './momentPhotos';
 import type { MomentsOutbox } from './momentsOutbox';
 
-/** New likes and comments are collected for this time and passed on together. */
-const COMMENT_FORWARD_INTERVAL_MS = 5_000;
-const COMMENT_FORWARD_DELAY_MS = 500;
+/** After likes and comments were passed on, new ones are collected for this long and then passed on together. */
+const MIN_INTERVAL_FOR_PASSING_ON_COMMENTS_MS = 5_000;
+const MIN_DELAY_BEFORE_PASSING_ON_COMMENT_MS = 500;
 
 /**
- * For each recipient of an event that is passed on, the next envelope of the friend who caused the event waits this much longer. So one
- * friend cannot keep the device busy.
+ * How much work it causes to pass on a deletion, for each recipient. It counts against the friend who has deleted something, whose next
+ * deliveries may then have to wait. So one friend cannot keep the device busy.
  */
-const SENDER_DELAY_PER_RECIPIENT_MS = 5;
+const COST_OF_PASSING_ON_DELETION_PER_RECIPIENT_MS = 5;
 
 type Deps = App & {
   outbox: Pick<MomentsOutbox, 'tell'>;
@@ -33,7 +33,7 @@ type Deps = App & {
 const hasLike = ({ likes }: MomentPost, did: Did) => likes.some((one) => sameDid(one.did, did));
 
 export function createPassOn({ store, services, outbox, friends, now }: Deps) {
-  /** The posts with only those likes and comments that were already passed on. */
+  /** Posts with new likes or comments that wait to be passed on. In this list, each post still lacks them. */
   let before: readonly MomentPost[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
   let lastAt = Number.NEGATIVE_INFINITY;
@@ -67,7 +67,7 @@ export function createPassOn({ store, services, outbox, friends, now }: Deps) {
     }
   }
 
-  /** Creates the event that tells others about a deleted like or comment. Null if the post does not have that like or comment. */
+  /** Creates the message that tells friends of a deleted like or comment. Null if the post does not have that like or comment. */
   function deletionFor(event: MomentsEvent, by: Did, post: MomentPost) {
     const like = post.likes.find(({ did }) => sameDid(did, by));
     if (like && event.action === 'like' && !event.liked) {
@@ -84,8 +84,8 @@ export function createPassOn({ store, services, outbox, friends, now }: Deps) {
 
   return {
     /**
-     * Passes on a friend's deletion of a comment or like. Resolves when the event for the other friends is stored. The deletion may be
-     * applied on this device only then: if the page closes before, the friend's event arrives again and is passed on.
+     * Passes on a friend's deletion of a comment or like to the other friends. Resolves when this is stored in the outbox. Only then may
+     * the deletion be applied on this device: if the page closes before, the friend's deletion arrives again and is passed on.
      */
     async passOnDeletion(event: MomentsEvent, by: Did): Promise<void> {
       if (!('postId' in event)) return;
@@ -96,10 +96,10 @@ export function createPassOn({ store, services, outbox, friends, now }: Deps) {
       const words = [deletedName(me(), post, gone.word)];
       const to = audienceOf(post, friends());
       await outbox.tell({ text: encodeMomentsControl(told), to, post, words, isLast: true });
-      services.deliveryQueue.charge(by, to.length * SENDER_DELAY_PER_RECIPIENT_MS);
+      services.deliveryQueue.charge(by, to.length * COST_OF_PASSING_ON_DELETION_PER_RECIPIENT_MS);
     },
 
-    /** Collects a friend's new like or comment, to pass it on later. `posts` are the posts before this event was applied. */
+    /** Collects a friend's new like or comment, to pass it on later. `posts` are the posts without it. */
     said(event: MomentsEvent, posts: readonly MomentPost[]): void {
       if (event.action !== 'comment' && !(event.action === 'like' && event.liked)) return;
       const post = findPost(posts, { id: event.postId, authorDid: me() });
@@ -110,7 +110,10 @@ export function createPassOn({ store, services, outbox, friends, now }: Deps) {
       const likes = post.likes.filter(({ did }) => hasLike(old, did));
       const comments = post.comments.filter((one) => old.comments.some(isComment(one)));
       before = [...before.filter((one) => !isPost(post)(one)), { ...post, likes, comments }];
-      const wait = Math.max(COMMENT_FORWARD_DELAY_MS, lastAt + COMMENT_FORWARD_INTERVAL_MS - performance.now());
+      const wait = Math.max(
+        MIN_DELAY_BEFORE_PASSING_ON_COMMENT_MS,
+        lastAt + MIN_INTERVAL_FOR_PASSING_ON_COMMENTS_MS - performance.now(),
+      );
       timer ??= setTimeout(
         () => void passOnCollected().catch((error) => console.warn('[Moments] not passed on', error)),
         wait,

@@ -1,4 +1,4 @@
-/** Turns a friend's event into a change of the feed. The sender of the event always counts as its author. */
+/** Turns a post, comment, like or deletion that a friend has sent into a change of the feed. The sender always counts as its author. */
 import { sameDid } from '../foundation/did';
 import type { Did, MediaDescriptor } from '../foundation/records';
 import { deletedName, likeRef } from '../messaging/stored/deletedMoments';
@@ -27,8 +27,8 @@ export type Sender = {
 };
 
 /**
- * `at` is the time at which the gateway accepted the event. Later times in the event are corrected to it, because the sender's clock may be
- * wrong.
+ * `at` is the time at which the gateway accepted the friend's post, comment or like. If the sender names a later time, it is corrected to
+ * `at`, because the sender's clock may be wrong.
  */
 export type Receipt = { sender: Sender; me: Did; at: number };
 
@@ -76,7 +76,10 @@ function takePost({ post: sent }: EventOf<'post'>, receipt: Receipt): FeedChange
 }
 
 type Meant = { postId: string; postAuthorDid?: Did };
-/** Whether an event is about this post. Events about the user's own posts only count if their sender may see the post. */
+/**
+ * Whether a friend's comment, like or deletion is about this post. If the post is the user's own, it only counts if the friend may see the
+ * post.
+ */
 const isMeant =
   ({ postId, postAuthorDid }: Meant, { sender, me }: Receipt) =>
   (post: MomentPost) =>
@@ -118,8 +121,8 @@ function takeComment(event: EventOf<'comment'>, receipt: Receipt): FeedChange {
 }
 
 /**
- * Finds the comment that a person deletes. They can delete their own comments, and all comments under their own post. If the event does not
- * name the comment's author, their own comment is preferred.
+ * Finds the comment that a person deletes. They can delete their own comments, and all comments under their own post. If their device does
+ * not say who wrote the comment, their own comment is preferred.
  */
 function commentDeletedBy({ commentId: id, commentAuthorDid }: EventOf<'del_comment'>, did: Did, post: MomentPost) {
   const own = { id, authorDid: did };
@@ -128,11 +131,11 @@ function commentDeletedBy({ commentId: id, commentAuthorDid }: EventOf<'del_comm
   return post.comments.find(isComment(own)) ?? post.comments.find((one) => one.id === id);
 }
 
-/** True for events that only delete something. */
+/** True if a friend's device only tells of a deletion, such as that of a comment or like. */
 export const isDeletion = (event: MomentsEvent): event is Deletion =>
   ['delete', 'del_comment', 'del_like'].includes(event.action) || (event.action === 'like' && !event.liked);
 
-/** The names of the posts, comments and likes that the sender has deleted, as far as they may delete them. */
+/** The ids (`deletedName`) of the posts, comments and likes that the sender has deleted, as far as they may delete them. */
 export function deletedBy(event: Deletion, receipt: Receipt, posts: readonly MomentPost[]): string[] {
   const { sender, me } = receipt;
   const theirs = { id: event.postId, authorDid: sender.did };
@@ -146,7 +149,7 @@ export function deletedBy(event: Deletion, receipt: Receipt, posts: readonly Mom
   });
 }
 
-/** Takes only the sender's own posts from their answer to a request. */
+/** Accepts only the sender's own posts from their answer to a request for posts. */
 function takeAnswer({ posts }: EventOf<'sync_resp'>, receipt: Receipt): FeedChange {
   const theirs = posts.filter(
     ({ authorDid, visibility }) => sameDid(authorDid, receipt.sender.did) && visibility !== 'private',

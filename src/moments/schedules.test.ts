@@ -22,13 +22,13 @@ type Person = {
   closeFeed(): void;
   seedHex: string;
   backups: string[];
-  /** The names of deleted posts, comments and likes in the copy of the account at the gateway. */
+  /** The ids of deleted posts, comments and likes in the copy of the account at the gateway. */
   copy: readonly string[];
   hasMoved?: boolean;
 };
 type World = {
   persons: Person[];
-  /** The texts that were deleted. In the end, no device may have them. */
+  /** The texts that were deleted. At the end of the test, no device may have them. */
   gone: Set<string>;
   said: number;
 };
@@ -36,7 +36,10 @@ type World = {
 const postsOf = ({ user }: Person): readonly MomentPost[] => user.store.get().moments.posts;
 const isOf = (did: Did) => (one: { authorDid: Did }) => one.authorDid === did;
 
-/** Synchronises the deleted entries with the account's copy, as apps do after each login and each deletion. */
+/**
+ * Synchronises the list of deleted posts, comments and likes with the account's copy at the gateway, as apps do after each login and each
+ * deletion.
+ */
 function syncAccount(person: Person): void {
   // The open page may have deleted something that the other tabs have not read yet.
   person.disk.records.settle();
@@ -67,7 +70,7 @@ async function moveToNewPhone(person: Person, chance: Chance): Promise<void> {
   if (person.backups.length) {
     person.user.services.momentsStore.takeIn(JSON.parse(chance.pick(person.backups)), person.user.did);
   }
-  // The account's copy arrives some time later.
+  // Some time later, the new phone reads in the account's copy at the gateway what was deleted.
   setTimeout(syncAccount, chance.below(500), person);
 }
 

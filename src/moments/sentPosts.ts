@@ -34,7 +34,7 @@ export function createSentPosts(kv: Kv) {
         .catch((error) => console.warn('[Moments] not noted who gets a post', error));
     },
 
-    /** The ids of the noted posts, the oldest first. The oldest entries are dropped if there are too many. */
+    /** The ids of the posts whose recipients are stored, the oldest first. If there are too many, the oldest ones are deleted. */
     async ids(): Promise<string[]> {
       const keys = [...(await kv.getKeys(`${SENT_POSTS_KEY}:`))].sort();
       if (keys.length > MAX_POSTS_WITH_STORED_RECIPIENTS)
@@ -44,7 +44,7 @@ export function createSentPosts(kv: Kv) {
 
     readersOf: async (post: Pick<PostRef, 'id'>): Promise<readonly Did[]> => readDids(await kv.get(keyOf(post))),
 
-    /** The storage changes that remove a post from the list, for use after all its readers were told of the deletion. */
+    /** The storage changes that remove a post from the list. Used after everybody who got the post was told of the deletion. */
     forgetting: (post: Pick<PostRef, 'id'>): KvChanges => [[keyOf(post), null]],
   };
 }

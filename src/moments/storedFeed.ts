@@ -16,9 +16,9 @@ const NOTICES_KEY = 'halvex_moments_notices_v1';
 const PROFILE_KEY = 'halvex_moments_profile_v1';
 
 /** The ids of the latest changes are stored at the end of each list, so that tabs recognise which of their changes it contains. */
-const MAX_STORED_CHANGE_IDS = 50;
+const MAX_STORED_FEED_CHANGE_IDS = 50;
 /** If the browser refuses to store a list because it is too long, the next attempt stores a list that is shorter by this factor. */
-const FEED_SIZE_FACTOR_PER_RETRY = 0.8;
+const FEED_SHRINK_FACTOR_PER_STORAGE_RETRY = 0.8;
 
 export type LocalRecords = {
   read(key: LocalName): string | null;
@@ -100,13 +100,13 @@ export function createStoredFeed({ read, write }: Pick<LocalRecords, 'read' | 'w
   }
 
   const withLatest = (key: keyof typeof texts, changes: readonly string[]) =>
-    [...new Set([...known[key], ...changes])].slice(-MAX_STORED_CHANGE_IDS);
+    [...new Set([...known[key], ...changes])].slice(-MAX_STORED_FEED_CHANGE_IDS);
 
   function take<T>(key: keyof typeof texts, readItem: (entry: unknown) => T | null): T[] {
     texts[key] = read(key);
     const entries = parse(texts[key]);
     const { changes } = readFields(Array.isArray(entries) ? entries.at(-1) : null) ?? {};
-    known[key] = readList(changes, MAX_STORED_CHANGE_IDS, readText) ?? [];
+    known[key] = readList(changes, MAX_STORED_FEED_CHANGE_IDS, readText) ?? [];
     return readList(entries, Number.POSITIVE_INFINITY, readItem) ?? [];
   }
 
@@ -116,7 +116,7 @@ export function createStoredFeed({ read, write }: Pick<LocalRecords, 'read' | 'w
     for (;;) {
       const text = textOf(kept, latest);
       if (put(POSTS_KEY, text, latest)) return kept;
-      const fewer = fitPosts(kept, me, FEED_SIZE_FACTOR_PER_RETRY * text.length);
+      const fewer = fitPosts(kept, me, FEED_SHRINK_FACTOR_PER_STORAGE_RETRY * text.length);
       if (fewer === kept) return null;
       kept = fewer;
     }

@@ -27,7 +27,7 @@ export const momentsTexts = {
   unlike: ['取消', 'Unlike'],
   comment: ['评论', 'Comment'],
   repliedTo: ['回复', 'replied to'],
-  /** Separates a person's name from their comment. */
+  /** Stands between a person's name and their comment. */
   colon: ['：', ': '],
   tapDeletes: ['点按删除', 'Tap to delete'],
   tapAnswers: ['点按回复', 'Tap to reply'],

@@ -41,7 +41,7 @@ export function NotificationsSection({ children }: { children?: ReactNode }) {
       setError(await change());
       setStatus(await platformPush.getStatus());
     } catch (failure) {
-      // The code for notifications could not be loaded.
+      // This error means that the code for notifications could not be loaded.
       setError(errorMessageFor(failure, 'profile.saveFail'));
     }
     setBusy(false);
@@ -96,7 +96,7 @@ function MessageSoundRow() {
   const [isOn, setOn] = useDeviceSetting('messageSound');
   function change(next: boolean) {
     setOn(next);
-    // Play the sound when it is switched on, so that the user knows it.
+    // When the user switches the sound on, play it, so that they know how it sounds.
     if (next) playMessageSound();
     else Haptics.light();
   }

@@ -114,7 +114,7 @@ test('a push subscription is renewed when the gateway has a new key, and turning
   const show = () => browserNotifications.showNotification({ id: 7, title: 'Tillwick', body: 'New', onClick() {} });
   expect(await show()).toBe(7);
   await push.disable();
-  // An open page shows no notifications either, although the browser would still allow it.
+  // After the user has turned notifications off, an open page shows none either, although the browser would still allow it.
   expect(await show()).toBeUndefined();
   const [, off] = posted;
   expect(off).toEqual({ path: '/push/unsubscribe', body: { did: 'did:quor:a', endpoint: 'https://push.example/1' } });

@@ -17,15 +17,15 @@ import { withTimeout } from './withTimeout';
 
 const PUSH_ENABLED_KEY = 'halvex_push_enabled_v1';
 /**
- * Local storage has this entry while the gateway refuses the push subscription. So the other tabs know it, too: only the leading tab is
- * connected to the gateway.
+ * The name of an entry that local storage has while the gateway refuses the push subscription. The other tabs read it, because only the
+ * leading tab is connected to the gateway.
  */
 const PUSH_REFUSED_KEY: LocalKey = 'halvex_push_refused_v1';
 const ENABLE_PUSH_TIMEOUT_MS = 20_000;
 const GATEWAY_REQUEST_TIMEOUT_MS = 8_000;
-const WORKER_START_TIMEOUT_MS = 10_000;
+const SERVICE_WORKER_START_TIMEOUT_MS = 10_000;
 const PUSH_SUBSCRIBE_TIMEOUT_MS = 12_000;
-const WAIT_FOR_MISSING_WORKER_MS = 250;
+const WAIT_FOR_MISSING_SERVICE_WORKER_MS = 250;
 const [FIRST_RETRY_DELAY_MS, MAX_RETRY_DELAY_MS] = [30_000, 3_600_000];
 
 const isSupported = () => 'Notification' in globalThis && 'serviceWorker' in navigator && 'PushManager' in globalThis;
@@ -62,8 +62,8 @@ async function activeWorker(): Promise<ServiceWorkerRegistration> {
   const registration = await installWorker();
   if (registration.active) return registration;
   const worker = registration.installing ?? registration.waiting;
-  if (worker) await workerSettled(worker, WORKER_START_TIMEOUT_MS);
-  else await new Promise((resolve) => setTimeout(resolve, WAIT_FOR_MISSING_WORKER_MS));
+  if (worker) await workerSettled(worker, SERVICE_WORKER_START_TIMEOUT_MS);
+  else await new Promise((resolve) => setTimeout(resolve, WAIT_FOR_MISSING_SERVICE_WORKER_MS));
   if (worker?.state === 'redundant') throw new ErrorForUser('push.swReplaced');
   if (worker && worker.state !== 'activated') throw new ErrorForUser('push.swTimeout');
   if (!registration.active) throw new ErrorForUser(worker ? 'push.swFail' : 'push.swMissing');

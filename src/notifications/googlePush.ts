@@ -10,7 +10,7 @@ import { type Account, postSubscription, postUnsubscribe } from './gatewayPush';
 
 const GOOGLE_PUSH_TOKEN_KEY = 'halvex_native_push_token_v1';
 /** The gateway refuses the device's push token until the login has finished. So the token is sent again after this time. */
-const PUSH_REGISTRATION_RETRY_MS = 3_000;
+const PUSH_REGISTRATION_RETRY_INTERVAL_MS = 3_000;
 const MAX_PUSH_REGISTRATION_ATTEMPTS = 4;
 
 type Permission = { receive: string };
@@ -41,7 +41,7 @@ export function createGooglePush(account: () => Account | null, native: NativeBr
       status = translate('push.fcmSynced');
       console.info('[NativePush] FCM token subscribed to gateway successfully');
     } else if (answer?.status === 401 && triesLeft > 1)
-      setTimeout(() => void subscribeToken(token, triesLeft - 1), PUSH_REGISTRATION_RETRY_MS);
+      setTimeout(() => void subscribeToken(token, triesLeft - 1), PUSH_REGISTRATION_RETRY_INTERVAL_MS);
   }
 
   /** Tells the app that a push was received or tapped, so that it fetches new messages. */

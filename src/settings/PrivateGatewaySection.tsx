@@ -15,7 +15,7 @@ import { Button, SettingsSection, TextField } from '../ui';
 import styles from './PrivateGatewaySection.module.css';
 
 /** The page waits this long before it reloads, so that the user can read the message. */
-const PAGE_RELOAD_DELAY_MS = 650;
+const RELOAD_DELAY_AFTER_GATEWAY_CHANGE_MS = 650;
 
 export function PrivateGatewaySection() {
   const t = useT();
@@ -67,7 +67,7 @@ function ChooseGateway() {
     showMessage(message);
     setBusy('leaving');
     // Reloading the page connects everything to the new gateway.
-    setTimeout(() => location.reload(), PAGE_RELOAD_DELAY_MS);
+    setTimeout(() => location.reload(), RELOAD_DELAY_AFTER_GATEWAY_CHANGE_MS);
   }
 
   async function testAddress(why: 'probe' | 'save'): Promise<GatewayHealth> {

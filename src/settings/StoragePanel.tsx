@@ -9,10 +9,10 @@ import type { Cleaned, Freed } from '../messaging/media/mediaCache';
 import { Button, ProgressBar } from '../ui';
 import styles from './StoragePanel.module.css';
 
-const STORAGE_REFRESH_INTERVAL_MS = 30_000;
+const SHOWN_STORAGE_USE_REFRESH_INTERVAL_MS = 30_000;
 const { formatBytes } = StorageQuota;
 
-/** Warnings by the used part of the storage, the fullest first. */
+/** The warnings about full storage. Each is shown when the used part of the storage reaches `from`. */
 const STORAGE_WARNINGS = [
   { from: 0.9, text: 'storage.critical', event: 'CRITICAL' },
   { from: 0.8, text: 'storage.warn', event: 'WARN' },
@@ -56,7 +56,7 @@ export function StoragePanel() {
     void look()
       .then(cleanUp)
       .catch(() => undefined);
-    const timer = setInterval(look, STORAGE_REFRESH_INTERVAL_MS);
+    const timer = setInterval(look, SHOWN_STORAGE_USE_REFRESH_INTERVAL_MS);
     return () => clearInterval(timer);
   }, [refresh, mediaCache]);
 

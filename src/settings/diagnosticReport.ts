@@ -11,7 +11,7 @@ export type SystemSummary = {
   screenDpr: number;
 };
 
-/** Properties that only some browsers have. */
+/** Properties of the browser's `navigator` object that only some browsers have. */
 type OptionalProperties = {
   userAgentData?: { platform?: string };
   deviceMemory?: number;

@@ -10,7 +10,7 @@ test.each([
   ['24 条聊天记录', '24 messages'],
   ['Something else', 'Something else'],
   ['', ''],
-])('the log entry "%s" is shown in English as "%s"', (zh, en) => {
+])('the entry "%s" of the security log is shown in English as "%s"', (zh, en) => {
   for (const stored of [zh, en]) {
     expect(localizeAuditText(stored, 'zh')).toBe(zh);
     expect(localizeAuditText(stored, 'en')).toBe(en);

@@ -2,8 +2,8 @@
 import type { Locale } from '../foundation/translate';
 
 /**
- * All texts of the security log in both languages. The words in place of the braces are copied from the stored text. For `{n}`, only digits
- * are copied.
+ * All texts of the security log in both languages. Names in braces stand for words that are copied from the stored log entry. For `{n}`,
+ * only digits are copied.
  */
 const AUDIT_TEXT_TRANSLATIONS = [
   { zh: '完成安全云备份', en: 'Created E2EE Cloud Backup' },

@@ -102,7 +102,7 @@ test('the service worker uses a new page when all files of its build are availab
   expect(await open('new')).toBe(pageOf('old'));
   gateway.missing = '';
   expect(await open('new')).toBe(pageOf('new'));
-  // Another gateway still sends the page of the former build.
+  // The page now comes from another gateway that still has the former build. So the stored page is used.
   gateway.page = 'old';
   expect(await open('new')).toBe(pageOf('new'));
 });

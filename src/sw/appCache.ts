@@ -11,8 +11,8 @@ const CACHE_NAME = 'halvex-cache-v59';
 const INDEX_PATH = '/index.html';
 /** The cache entry that says which build is stored. It is written last, so it never names an incomplete build. */
 const BUILD_RECORD_PATH = '/kept-build';
-const NETWORK_TIMEOUT_MS = 2_500;
-const MAX_BUILD_FILES = 10_000;
+const USE_CACHED_FILE_AFTER_MS = 2_500;
+const MAX_FILES_PER_BUILD = 10_000;
 /**
  * The service worker gives up storing a build if no further file was requested for this long. This is enough to load one file over a slow
  * connection.
@@ -34,7 +34,7 @@ type Deps = { build: Build; origin: string; fetch?: typeof globalThis.fetch };
 
 export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(globalThis) }: Deps) {
   const files = new Set(build.files);
-  /** True if the network was too slow for the last page. The files of that page are then taken from the cache at once. */
+  /** True if the network was too slow when a page was last opened. The files of that page are then taken from the cache at once. */
   let isNetworkLate = false;
   let storing: Promise<boolean> | null = null;
   /** How many files of the new build are already stored. */
@@ -47,7 +47,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
   async function keptBuild(): Promise<Build | null> {
     const record = parseFields((await (await find(BUILD_RECORD_PATH))?.text()) ?? '');
     const id = readText(record?.id);
-    return id ? { id, files: readList(record?.files, MAX_BUILD_FILES, (path) => readText(path)) ?? [] } : null;
+    return id ? { id, files: readList(record?.files, MAX_FILES_PER_BUILD, (path) => readText(path)) ?? [] } : null;
   }
 
   /**
@@ -173,7 +173,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
 
   async function isWhole(page: Response): Promise<boolean> {
     const isPage = page.status === 200 && page.headers.get('Content-Type')?.startsWith('text/html');
-    // Without a stored page, even a page of another build is better than none.
+    // If no page is stored yet, use even a page of another build, because that is better than no page.
     if (!isPage || !(await find(INDEX_PATH))) return true;
     return isOwnPage(await page.clone().text()) && storeBuild();
   }
@@ -189,10 +189,10 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
     const answer = await networkFirst(
       request,
       isOtherPage ? path : INDEX_PATH,
-      NETWORK_TIMEOUT_MS,
+      USE_CACHED_FILE_AFTER_MS,
       isOtherPage ? undefined : isWhole,
     ).catch(offline);
-    isNetworkLate = performance.now() - startedAt >= NETWORK_TIMEOUT_MS;
+    isNetworkLate = performance.now() - startedAt >= USE_CACHED_FILE_AFTER_MS;
     return answer;
   }
 
@@ -215,7 +215,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
       if (request.method !== 'GET' || url.origin !== origin) return undefined;
       if (request.mode === 'navigate' || path === '/' || path === INDEX_PATH) return openPage(request, path);
       if (isHashed(path)) return cacheFirst(request, path, waitUntil);
-      return files.has(path) ? networkFirst(request, path, isNetworkLate ? 0 : NETWORK_TIMEOUT_MS) : undefined;
+      return files.has(path) ? networkFirst(request, path, isNetworkLate ? 0 : USE_CACHED_FILE_AFTER_MS) : undefined;
     },
 
     storeBuild,

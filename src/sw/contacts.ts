@@ -1,6 +1,4 @@
-/**
- * Reads what pages have stored for the time when none is open: the language, how much notifications tell, who is muted, and the gateways.
- */
+/** Reads what the pages have stored for the service worker: the language, how much notifications tell, who is muted, and the gateways. */
 import { openSwContactsDb } from '../device/idb';
 import { readList, readText } from '../foundation/readers';
 

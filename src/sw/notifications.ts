@@ -18,7 +18,7 @@ import type { Contacts } from './contacts';
 import type { Inbox } from './inbox';
 
 const WAKE_ID_PATTERN = /^[\w-]{1,128}$/;
-const MAX_REMEMBERED_PUSHES = 120;
+const MAX_REMEMBERED_PUSH_IDS = 120;
 /** How long to wait for the gateway to name the sender. After that, the notification is shown without a sender. */
 const SENDER_LOOKUP_TIMEOUT_MS = 3_000;
 /** How long a call rings. */
@@ -26,7 +26,7 @@ const CALL_RING_DURATION_MS = 45_000;
 /** How long to wait for a page to answer a message of the service worker. A busy page may need a moment. */
 const PAGE_ANSWER_TIMEOUT_MS = 2_000;
 /** Notifications are shown one after the other. Each one waits at most this long until the browser has shown the one before. */
-const MAX_WAIT_FOR_NOTIFICATION_MS = 1_000;
+const MAX_WAIT_FOR_PREVIOUS_NOTIFICATION_MS = 1_000;
 const NOTIFICATION_ICON = '/icon-192.png';
 
 type AppWindow = {
@@ -66,9 +66,9 @@ export function createNotifications(deps: NotificationsDeps) {
   function show(...notification: Parameters<typeof deps.show>): Promise<void> {
     return new Promise((resolve, reject) => {
       const isShown = () => deps.show(...notification).then(resolve, reject);
-      // Wait only a moment, because an icon that loads slowly must not delay the notification of a call.
+      // Wait only a moment until the notification is shown, because an icon that loads slowly must not delay the notification of a call.
       void runInQueue('all', () =>
-        Promise.race([isShown(), new Promise((pass) => setTimeout(pass, MAX_WAIT_FOR_NOTIFICATION_MS))]),
+        Promise.race([isShown(), new Promise((pass) => setTimeout(pass, MAX_WAIT_FOR_PREVIOUS_NOTIFICATION_MS))]),
       );
     });
   }
@@ -114,7 +114,7 @@ export function createNotifications(deps: NotificationsDeps) {
     });
   }
 
-  /** Finds the page that has the call, which is the only one that answers. */
+  /** Asks all pages which one has the call. Only the page with the call answers. */
   const findPageWithCall = (pages: readonly AppWindow[], chatWith: string) =>
     new Promise<AppWindow | undefined>((resolve) => {
       setTimeout(resolve, PAGE_ANSWER_TIMEOUT_MS);
@@ -137,7 +137,7 @@ export function createNotifications(deps: NotificationsDeps) {
     const key = typeof p === 'number' && p !== 0 ? `${w}:p${p}` : w;
     if (handledPushes.has(key)) return false;
     handledPushes.add(key);
-    if (handledPushes.size > MAX_REMEMBERED_PUSHES) handledPushes.delete(handledPushes.values().next().value!);
+    if (handledPushes.size > MAX_REMEMBERED_PUSH_IDS) handledPushes.delete(handledPushes.values().next().value!);
     return true;
   }
 

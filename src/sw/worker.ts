@@ -10,8 +10,8 @@ declare const self: ServiceWorkerGlobalScope & { buildNotificationCopy?: Notific
 /** The build to which this worker belongs. The bundler inserts it. */
 declare const __BUILD__: Build;
 
-/** How often a page is told how much of a new build is stored. */
-const PROGRESS_REPORT_INTERVAL_MS = 250;
+/** How often the service worker tells a page how much of a new build is stored. */
+const BUILD_DOWNLOAD_PROGRESS_INTERVAL_MS = 250;
 
 try {
   self.importScripts('/sw-notify-copy.js');
@@ -54,7 +54,8 @@ const orders: { [T in ToWorker['type']]: (event: ExtendableMessageEvent) => unkn
   CLEAR_CACHE: appCache.clear,
   STORE_BUILD: async ({ ports: [asker] }) => {
     const telling =
-      asker && setInterval(() => asker.postMessage({ share: appCache.storedShare() }), PROGRESS_REPORT_INTERVAL_MS);
+      asker &&
+      setInterval(() => asker.postMessage({ share: appCache.storedShare() }), BUILD_DOWNLOAD_PROGRESS_INTERVAL_MS);
     const ok = await appCache.storeBuild();
     clearInterval(telling);
     asker?.postMessage({ ok, build: build.id });
@@ -66,7 +67,8 @@ const orders: { [T in ToWorker['type']]: (event: ExtendableMessageEvent) => unkn
     ports[0]?.postMessage({ ok: true, items });
     source?.postMessage({ type: 'INBOX_DRAINED', items });
   },
-  // Nothing to do, because the contacts are read from the database for every push.
+  // A page sends this message when it has stored changed contacts. Nothing has to be done, because the service worker reads the contacts
+  // from the database for every push.
   CONTACTS_UPDATED: () => undefined,
 };
 

@@ -65,7 +65,8 @@ export function AssistantKeySheet({ onClose }: { onClose(): void }) {
         <PasswordField
           label={t('assistantKey.key')}
           autoComplete="off"
-          // Read-only instead of disabled, because a disabled field would lose the keyboard focus.
+          // While the key is being tested, the field is read-only. It is not disabled, because a disabled field would lose the keyboard
+          // focus.
           readOnly={busy !== null}
           hint={key ? t('assistantKey.willRead', { service: nameOf(key) }) : t('assistantKey.kept')}
           value={typed}

@@ -52,20 +52,23 @@ const answers = [
     body: { candidates: [{ content: { parts: [{ text: ' Swim. ' }] } }] },
   },
 ] as const;
-test.each(answers)('with a key of $service, only that service is asked, and redirects are refused', async (row) => {
-  const { client, fetch } = await clientWith(row.key, { status: 200, body: row.body });
-  const tooLate = new AbortController().signal;
-  expect(await client.ask('怎么学游泳', 'zh', tooLate)).toEqual({ service: row.service, text: 'Swim.' });
-  expect(fetch).toHaveBeenCalledOnce();
-  const [url, options, limitMs] = fetch.mock.calls[0]!;
-  expect([url, limitMs, options?.signal]).toEqual([row.url, row.limitMs, tooLate]);
-  expect(options).toMatchObject({
-    ...{ method: 'POST', redirect: 'error', credentials: 'omit', referrerPolicy: 'no-referrer' },
-    headers: { 'Content-Type': 'application/json', ...row.headers },
-  });
-  expect(JSON.parse(options!.body as string)).toMatchObject(row.request);
-  expect(options!.body).toContain('怎么学游泳');
-});
+test.each(answers)(
+  'with a key for $service, the assistant asks only that service and refuses redirects',
+  async (row) => {
+    const { client, fetch } = await clientWith(row.key, { status: 200, body: row.body });
+    const tooLate = new AbortController().signal;
+    expect(await client.ask('怎么学游泳', 'zh', tooLate)).toEqual({ service: row.service, text: 'Swim.' });
+    expect(fetch).toHaveBeenCalledOnce();
+    const [url, options, limitMs] = fetch.mock.calls[0]!;
+    expect([url, limitMs, options?.signal]).toEqual([row.url, row.limitMs, tooLate]);
+    expect(options).toMatchObject({
+      ...{ method: 'POST', redirect: 'error', credentials: 'omit', referrerPolicy: 'no-referrer' },
+      headers: { 'Content-Type': 'application/json', ...row.headers },
+    });
+    expect(JSON.parse(options!.body as string)).toMatchObject(row.request);
+    expect(options!.body).toContain('怎么学游泳');
+  },
+);
 
 const failures: [what: string, key: string, reply: Reply, logged: string][] = [
   ['a refusal that quotes the key', DEEPSEEK_KEY, quoting(DEEPSEEK_KEY), 'DeepSeek HTTP 401'],
@@ -81,7 +84,7 @@ const failures: [what: string, key: string, reply: Reply, logged: string][] = [
   ['a web page instead of an answer', DEEPSEEK_KEY, { status: 200, body: '<html>' }, 'DeepSeek 未返回有效内容'],
 ];
 test.each(failures)(
-  '%s counts as no answer, and the log names only the service and the kind of error',
+  'if a cloud service fails to answer, the log names only the service and the kind of error: %s',
   async (_what, key, reply, logged) => {
     const { client } = await clientWith(key, reply);
     expect(await client.ask('secret question', 'en')).toBeNull();
@@ -107,16 +110,19 @@ const tests: [what: string, key: string, reply: Reply, success: boolean, message
   ['a timeout of Google', GOOGLE_KEY, late, false, /^⚠️ 连接 Google API 超时/],
   ['no network', GOOGLE_KEY, new TypeError('Failed to fetch'), false, '网络连接异常: Failed to fetch'],
 ];
-test.each(tests)('the test of a key reports the right result: %s', async (_what, key, reply, success, message) => {
-  const { client } = await clientWith('', reply);
-  expect(await client.testConnection(` ${key} `)).toEqual({
-    success,
-    message: typeof message === 'string' ? message : expect.stringMatching(message),
-  });
-  expect(await client.isConfigured()).toBe(false);
-});
+test.each(tests)(
+  'testing the key of a cloud service tells the user whether the key works: %s',
+  async (_what, key, reply, success, message) => {
+    const { client } = await clientWith('', reply);
+    expect(await client.testConnection(` ${key} `)).toEqual({
+      success,
+      message: typeof message === 'string' ? message : expect.stringMatching(message),
+    });
+    expect(await client.isConfigured()).toBe(false);
+  },
+);
 
-test('a key of spaces counts as no key, so no service is asked', async () => {
+test('a key that consists of spaces counts as no key, so no cloud service is asked', async () => {
   const { client, fetch } = await clientWith('  ', late);
   expect(await client.isConfigured()).toBe(false);
   expect(await client.ask('anything', 'en')).toBeNull();
@@ -152,7 +158,7 @@ test('a key that is being encrypted while the user signs out is not stored', asy
   expect(await kv.get(ENCRYPTED_KEY_RECORD)).toBeNull();
 });
 
-test('a key that the build settings list as retired is always deleted, and keys with a retired prefix only once', async () => {
+test('a key that the build settings list as retired is always deleted, and a key that only begins like retired ones is deleted once and accepted later', async () => {
   const retired = { retiredAssistantKey: btoa('old-1'), retiredAssistantKeyPrefix: 'old' };
   const kv = createMemoryKv();
   localStorage.setItem(UNENCRYPTED_KEY_NAME, 'old-2');

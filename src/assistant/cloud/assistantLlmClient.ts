@@ -15,7 +15,7 @@ type CloudAnswer = { ok: boolean; status: number; fields: Fields | null };
 export type ConnectionTest = { success: boolean; message: string };
 export type AssistantLlmClient = ReturnType<typeof createAssistantLlmClient>;
 
-const MAX_ERROR_TEXT_CHARS = 300;
+const MAX_CLOUD_ERROR_TEXT_CHARS = 300;
 
 const isTimeOut = (error: unknown) => ['AbortError', 'TimeoutError'].includes((error as Error | null)?.name ?? '');
 
@@ -51,7 +51,7 @@ export function createAssistantLlmClient({ kv: store, fetch }: Deps = { kv, fetc
 
   const isConfigured = async (): Promise<boolean> => (await getApiKey()) !== '';
 
-  /** If this rejects, the error's message contains nothing private, so it may be logged. */
+  /** Has the cloud service answer a question. If this rejects, the error's message contains nothing private, so it may be logged. */
   async function generateAnswer(
     prompt: string,
     locale: Locale,
@@ -95,7 +95,7 @@ export function createAssistantLlmClient({ kv: store, fetch }: Deps = { kv, fetc
       const service = serviceOfKey(key);
       const isGemini = service === 'gemini';
       const { ping, pingLimitMs } = cloudServices[service];
-      const readable = (text: string) => text.replaceAll(key, '…').slice(0, MAX_ERROR_TEXT_CHARS);
+      const readable = (text: string) => text.replaceAll(key, '…').slice(0, MAX_CLOUD_ERROR_TEXT_CHARS);
       try {
         const { ok, status, fields } = await post(service, key, ping, pingLimitMs);
         if (ok) return { success: true, message: translate(`assistantKey.${service}Works`) };

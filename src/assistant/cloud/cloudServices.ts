@@ -5,9 +5,9 @@ import type { Locale } from '../../foundation/translate';
 import type { CloudService } from '../cloudPort';
 
 type ServiceRow = {
-  /** The service's name in the app. */
+  /** The name of the cloud service, as users see it. */
   name: string;
-  /** The service's name in the log. */
+  /** The name of the cloud service in the log for developers. */
   logName: string;
   origin: string;
   path: string;
@@ -15,7 +15,10 @@ type ServiceRow = {
   body(question: string, locale: Locale): object;
   /** The smallest request that shows whether a key works. */
   ping: object;
-  /** Reads the text from the service's answer. The result is not checked yet. */
+  /**
+   * Finds the text of the answer in the JSON that the cloud service has returned. Nothing in this JSON was checked, so the result may be of
+   * any type.
+   */
   answerText(answer: Fields | null): unknown;
   answerLimitMs: number;
   pingLimitMs: number;
@@ -26,7 +29,10 @@ const MAX_KEY_TEST_ANSWER_TOKENS = 10;
 
 const { deepseekOrigin, deepseekModel, geminiOrigin, geminiModel } = buildSettings;
 
-/** The services like to answer in Markdown, which chats do not format. So this asks them for plain text. */
+/**
+ * The instructions that are sent with each question. They ask for plain text, because the cloud services like to answer in Markdown, which
+ * chats do not format.
+ */
 const deepseekRole: Record<Locale, string> = {
   zh: '你是用户的私人助理，精通育儿心理、身心健康、职场沟通、理财规划与区块链技术。请用通俗、有条理的语言，给出有深度、专业、有依据、有温度且逻辑清晰的回答，直击问题本质，真正解决用户的问题，不说空话套话。只用纯文本，不用 Markdown 标记。',
   en: 'You are the user’s private personal assistant, versed in parenting psychology, physical and mental health, workplace communication, financial planning and blockchain technology. Answer in English, in plain and well-ordered language: deep, professional, well-founded, warm and logically clear. Go to the heart of the matter, solve the user’s problem, and avoid empty phrases. Use plain text without Markdown.',

@@ -62,7 +62,7 @@ export function createStoredKey(kv: Kv, retired: Retired = buildSettings) {
       if (key && ((prefix && key.startsWith(prefix)) || isRetired(key, retired))) await clearApiKey();
       writeLocal(AI_KEY_CLEANUP_FLAG_KEY, '1');
     } catch {
-      // If a key that the build settings list as retired could not be deleted, the next start tries it again.
+      // If a key that the build settings list as retired could not be deleted, the app tries again at its next start.
     }
   }
 
@@ -85,14 +85,15 @@ export function createStoredKey(kv: Kv, retired: Retired = buildSettings) {
     },
 
     async setApiKey(key: string): Promise<void> {
-      // This deletes an old key if it is retired. It has to happen before the new key is stored, or the new key could be deleted as well.
+      // Deletes the former key if the build settings list it as retired. This has to happen before the new key is stored, or the new key
+      // could be deleted as well.
       await runLegacyKeyCleanup();
       if (!key.trim()) return clearApiKey();
       try {
         await kv.put(ENCRYPTED_KEY_RECORD, await encryptKey(key.trim()));
         removeLocal(AI_API_KEY_STORAGE_KEY);
       } catch {
-        // Errors are ignored, because the calling code reads the key again to find out whether it was stored.
+        // If the key could not be stored, no error is thrown. The calling code reads the key again to find out whether it was stored.
       }
     },
   };

@@ -14,13 +14,15 @@ export type LinkState = 'connected' | 'unstable' | 'disconnected' | 'failed';
 
 export type PeerLinkOptions = {
   iceServers: readonly RTCIceServer[];
-  /** If both sides send an offer at the same moment, the side with this flag withdraws its own. It must be set on exactly one side. */
+  /**
+   * If both sides send an offer at the same moment, the side with this flag withdraws its offer. The flag must be set on exactly one side.
+   */
   withdrawsCrossingOffer: boolean;
   /** Adds a video track to the first offer, so that the user can show a picture later without a new offer. */
   sendsVideo?: boolean;
   videoLimits?: VideoLimits;
   onCandidate(candidate: RTCIceCandidateInit): void;
-  /** Called with all tracks of the other side in a new stream each time a track is added. */
+  /** Called each time the other side adds a track, with a new stream that contains all of its tracks. */
   onRemoteStream(stream: MediaStream): void;
   onState(state: LinkState): void;
   /** Called when the other side closes the connection or its page. This is noticed before any signal arrives. */
@@ -30,7 +32,9 @@ export type PeerLinkOptions = {
   onChannel?(channel: RTCDataChannel): void;
 };
 
-/** Sends this side's description to the other side. The candidates are sent after it. */
+/**
+ * Sends the session description (SDP) of this device to the other device. This device's network addresses (candidates) are sent after it.
+ */
 type SendDescription = (sdp: string) => void;
 
 export type PeerLink = ReturnType<typeof createPeerLink>;
@@ -52,7 +56,7 @@ export function createPeerLink(options: PeerLinkOptions) {
   const enqueue = <T>(job: () => Promise<T>, ifClosed: T): Promise<T> =>
     queue(() => Promise.race([job(), closed.then(() => ifClosed)]));
   const remoteTracks: MediaStreamTrack[] = [];
-  /** Candidates of this side that wait until the description to which they belong was sent. */
+  /** Network addresses (candidates) of this device. They wait until the session description to which they belong was sent. */
   let waitingCandidates: RTCIceCandidateInit[] | null = [];
   let isSilenced = false;
 
@@ -83,8 +87,8 @@ export function createPeerLink(options: PeerLinkOptions) {
   };
   pc.oniceconnectionstatechange = () => {
     if (pc.iceConnectionState === 'disconnected') onState('unstable');
-    // After "unstable", the connection works again. The browser reports no new `connectionState` if it never reported the connection as
-    // lost.
+    // The connection works again after packets were lost. The browser reports this only here if it never reported a change of
+    // `connectionState`.
     else if (/^(connected|completed)$/.test(pc.iceConnectionState) && pc.connectionState === 'connected')
       onState('connected');
   };
@@ -118,7 +122,7 @@ export function createPeerLink(options: PeerLinkOptions) {
         await sendLocalDescription(() => pc.createOffer({ iceRestart }), send);
       }, undefined),
 
-    /** Answers an offer. Resolves to false if this side sent an offer at the same moment, which counts instead. */
+    /** Answers an offer. Resolves to false if this side sent an offer at the same moment, and that one counts instead. */
     takeOffer: (sdp: string, send: SendDescription): Promise<boolean> =>
       enqueue(async () => {
         if (pc.signalingState === 'have-local-offer') {

@@ -2,7 +2,7 @@
 
 export const OPUS_DEFAULTS = { fecEnabled: true, dtxEnabled: true, maxAudioBitrateKbps: 48 };
 
-/** Sets up speech so that it survives lost packets and uses little data during silence. */
+/** Changes a session description so that speech survives lost packets and uses little data during silence. */
 export function mungeOpusSdp(sdp: string, options: Partial<typeof OPUS_DEFAULTS> = {}): string {
   if (!sdp) return sdp;
   const { fecEnabled, dtxEnabled, maxAudioBitrateKbps } = { ...OPUS_DEFAULTS, ...options };

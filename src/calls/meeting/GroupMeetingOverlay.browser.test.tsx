@@ -115,8 +115,8 @@ test('"Leave" asks only the host for confirmation, and the small window of a mee
   await button('Mute').click();
   expect(meetings.toggleMute).toHaveBeenCalledOnce();
   expect(await accessibilityFaults()).toEqual([]);
-  // A screen that opens by itself ignores taps for a moment. This style extends that moment to the whole test, which shows that a screen
-  // that the user opens does not ignore taps.
+  // A screen that opens by itself ignores taps for a moment. This style makes the moment longer than the test. So the next tap only works
+  // if a screen that the user has opened accepts taps at once.
   const { style } = document.documentElement;
   style.setProperty('--let-taps-pass', 'let-taps-pass 1000s');
   await button('Expand').click();

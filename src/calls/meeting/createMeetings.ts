@@ -26,10 +26,10 @@ import { readWhiteboardMessage } from './whiteboard/whiteboardMessage';
 
 const MAX_MEETING_PARTICIPANTS = MAX_MEETING_REMOTE_PEERS + 1;
 /** Leaving a meeting waits at most this long until the other participants are told. */
-const MEETING_LEAVE_TIMEOUT_MS = 1_000;
+const MEETING_LEAVE_SIGNAL_TIMEOUT_MS = 1_000;
 
-/** Start time of a new meeting until its microphone is open. It is then replaced by the current time. */
-const START_TIME_NOT_SET = 0;
+/** The start time that a new meeting has until the user's microphone is open. Then the current time replaces it. */
+const MEETING_START_TIME_NOT_SET = 0;
 
 export type MeetingsDeps = {
   store: App['store'];
@@ -44,7 +44,7 @@ export type MeetingsDeps = {
 
 export function createMeetings({ store, services, getIceServers, now }: MeetingsDeps): Meetings {
   const banners = createMeetingBanners(store);
-  /** Set as soon as the user starts or joins a meeting, so that a second click does not open a second microphone. */
+  /** The user's meeting. It is set as soon as they start or join it, so that a second click does not open a second microphone. */
   let current: Meeting | null = null;
 
   const me = () => store.get().myIdentity?.did ?? '';
@@ -141,7 +141,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     try {
       const session = meeting.session!;
       const stream = await session.startLocal(about.mode, { autoGainControl: false });
-      if (about.startedAt === START_TIME_NOT_SET) meeting.about = { ...about, startedAt: now() };
+      if (about.startedAt === MEETING_START_TIME_NOT_SET) meeting.about = { ...about, startedAt: now() };
       show(meeting, stream);
       return meeting;
     } catch (error) {
@@ -155,7 +155,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     const myDid = me();
     const name = store.get().myIdentity?.nickname || translate('common.me');
     const unregister = services.whiteboardHub.registerTransport((message) => {
-      // Skip strokes of other groups, because the whiteboard of another group may still be open.
+      // Don't send strokes on the whiteboards of other groups, which may still be open.
       if (message.chatId === about.groupId) session?.broadcastWhiteboard(message);
     });
     signal.addEventListener('abort', unregister);
@@ -226,14 +226,14 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     const { groupId, meetingId, hostDid } = meeting.about;
     const banner = banners.get(groupId);
     if (others && banner?.meetingId === meetingId) {
-      // If the user is the last participant to leave and not the host, remove the banner. The host removes it by ending the meeting, but
-      // may have closed the page instead.
+      // If the user was the last participant, remove the meeting's banner from the group. Usually the host removes it by ending the
+      // meeting, but the host may have closed the page instead.
       if (!others.length && !sameDid(hostDid, me())) banners.removeWhere((one) => one === banner);
       else banners.put({ ...banner, participantCount: others.length, countsMe: false });
     }
     tearDown(meeting);
     Haptics.light();
-    await Promise.race([told, new Promise((late) => setTimeout(late, MEETING_LEAVE_TIMEOUT_MS))]);
+    await Promise.race([told, new Promise((late) => setTimeout(late, MEETING_LEAVE_SIGNAL_TIMEOUT_MS))]);
   }
 
   const room = { store, now, banners, current: () => current, change, tearDown, announce, removeParticipant };
@@ -249,7 +249,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
           meetingId: newMeetingId(groupId, now()),
           groupId: normalizeDid(groupId),
           mode,
-          startedAt: START_TIME_NOT_SET,
+          startedAt: MEETING_START_TIME_NOT_SET,
         },
         ...{ groupName: groupDisplayName(group?.name), participantCount: 1 },
         ...{ hostDid: me(), hostName: store.get().myIdentity?.nickname || translate('common.me') },

@@ -63,7 +63,7 @@ export function createGroupMeetingSession({ signal, iceServers, myDid, ...handle
       throw new Error(`Exceeded maximum allowed remote peers (${MAX_MEETING_REMOTE_PEERS})`);
     const link = createPeerLink({
       iceServers,
-      // Each offer gets its own connection, so a connection never has an offer from both sides.
+      // Each offer gets a new connection, so it cannot happen that both sides have sent an offer on the same connection.
       withdrawsCrossingOffer: false,
       sendsVideo: true,
       videoLimits: MEETING_VIDEO_LIMITS,
@@ -86,7 +86,7 @@ export function createGroupMeetingSession({ signal, iceServers, myDid, ...handle
     };
     channel.onopen = () => handlers.onBoardOpen(did);
     channel.onerror = ({ error }) => {
-      // This error also occurs when a data channel is closed normally, so it is not logged.
+      // Browsers also report this error when a data channel is closed normally, so it is not logged.
       if (error.errorDetail !== 'sctp-failure') console.warn('[DataChannel] error from', did, error);
     };
     channel.onclose = () => {

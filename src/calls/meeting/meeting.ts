@@ -12,14 +12,14 @@ import type { GroupMeetingSession } from './groupMeetingSession';
 import type { MeetingBanner } from './meetingState';
 import { forgetLeaveSignal, storeLeaveSignal } from './storedLeaveSignal';
 
-const GROUP_SIGNAL_RETRY_MS = 2_000;
+const MEETING_SIGNAL_RETRY_INTERVAL_MS = 2_000;
 /**
- * The number of connections that one member may open to the user within this time. It is limited because browsers allow only a few hundred
+ * How many connections one member may open to the user, and within which time. This is limited because browsers allow only a few hundred
  * connections per page.
  */
 const [MAX_CONNECTIONS_PER_MEMBER, CONNECTION_LIMIT_WINDOW_MS] = [5, 10_000];
 /** Signals that the user has left, or ended the meeting, are retried for at most this long. */
-const LEAVE_SIGNAL_RETRY_LIMIT_MS = 60_000;
+const STOP_RETRYING_LEAVE_SIGNAL_AFTER_MS = 60_000;
 
 type Action = MeetingSignal['action'];
 type More = Partial<Pick<MeetingSignal, 'groupName' | 'hostName' | 'participants' | 'isSharingScreen' | 'ts'>>;
@@ -68,7 +68,7 @@ export function createMeeting(about: MeetingBanner, myDid: Did, { store, service
       // A retried signal keeps its first time. So a late "leave" does not remove a user who has rejoined since.
       const text = encodeSignal(action, about, more);
       const isFinal = action === 'leave' || action === 'end';
-      const until = now() + LEAVE_SIGNAL_RETRY_LIMIT_MS;
+      const until = now() + STOP_RETRYING_LEAVE_SIGNAL_AFTER_MS;
       if (action === 'leave') storeLeaveSignal(myDid, about.groupId, text);
       else forgetLeaveSignal(about.groupId);
       const isStillValid = () =>
@@ -78,7 +78,7 @@ export function createMeeting(about: MeetingBanner, myDid: Did, { store, service
           const isSent = await services.groupKeys.sendGroupMeta(about.groupId, text).catch(() => false);
           if (isSent && action === 'leave') forgetLeaveSignal(about.groupId);
           if (isSent) return;
-          await new Promise((later) => setTimeout(later, GROUP_SIGNAL_RETRY_MS));
+          await new Promise((later) => setTimeout(later, MEETING_SIGNAL_RETRY_INTERVAL_MS));
         }
       });
     },

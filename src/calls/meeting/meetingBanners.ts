@@ -17,7 +17,7 @@ import type { GroupId } from '../../foundation/records';
 import type { MeetingBanner } from './meetingState';
 
 const MEETING_BANNERS_KEY = 'halvex_meeting_banners_v1';
-const MAX_STORED_BANNERS = 200;
+const MAX_STORED_MEETING_BANNERS = 200;
 
 function readBanner(value: unknown): MeetingBanner | undefined {
   const fields = readFields(value);
@@ -47,7 +47,7 @@ export function createMeetingBanners(store: Store) {
     show(banners);
     writeSession(MEETING_BANNERS_KEY, write());
   }
-  const read = (text: string) => readList(parseFields(text)?.banners, MAX_STORED_BANNERS, readBanner) ?? [];
+  const read = (text: string) => readList(parseFields(text)?.banners, MAX_STORED_MEETING_BANNERS, readBanner) ?? [];
 
   return {
     get: (groupId: GroupId): MeetingBanner | undefined => store.get().activeBanners[normalizeDid(groupId)],
@@ -60,7 +60,10 @@ export function createMeetingBanners(store: Store) {
 
     load: (): void => show(read(readSession(MEETING_BANNERS_KEY) ?? '')),
 
-    /** All banners as JSON, for other tabs. They pass it to `take`, which replaces their own list. */
+    /**
+     * The banners of all running meetings as JSON, for the other tabs. Each of them passes it to `take`, which replaces that tab's own
+     * list.
+     */
     write,
     take: (text: string): void => change(() => read(text)),
 

@@ -26,12 +26,12 @@ const MAX_REMEMBERED_MEETINGS = 1_000;
  * new participant.
  */
 const MAX_MEETING_START_SIGNAL_AGE_MS = 60_000;
-/** Limits a list of remembered meetings by dropping its oldest entry. */
+/** Deletes the oldest of the remembered meetings if there are too many. */
 function dropOldest(all: Map<string, unknown> | Set<string>) {
   if (all.size > MAX_REMEMBERED_MEETINGS) all.delete(all.keys().next().value!);
 }
 
-/** Returns the handler for meeting signals. It calls `tellOf` for each new banner. */
+/** Returns the function that handles meeting signals. For each new meeting, it calls `tellOf`, which notifies the user. */
 export function createMeetingSignals(
   room: MeetingRoom,
   tellOf: (banner: MeetingBanner) => void,
@@ -54,7 +54,8 @@ export function createMeetingSignals(
   function handleStart(signal: MeetingSignal, { senderDid, relayedAt }: MeetingArrival) {
     const groupId = normalizeDid(signal.groupId);
     const { meetingId, mode, participants = [senderDid] } = signal;
-    // Signals can overtake each other while one waits for a group key, so "end" may arrive before "start".
+    // If the "end" signal has arrived before "start", the meeting is over. Signals can overtake each other while one of them waits for a
+    // group key.
     if (!sameDid(senderDid, signal.hostDid) || ended.has(endOf(meetingId, senderDid))) return;
     const banner: MeetingBanner = {
       ...{ meetingId, groupId, mode, hostDid: senderDid, hostName: nameOf(senderDid, signal.hostName) },
@@ -70,9 +71,10 @@ export function createMeetingSignals(
   }
 
   /**
-   * All banners of a group lead to the same people, but the host of the shown banner can end the meeting for those who join by it. So the
-   * first banner stays, and a later host only updates the number of people. If the first host has announced nothing for a while, their page
-   * may be closed, and a new banner is shown. A host who is still there answers it, and gets their banner back.
+   * Shows the banner of a meeting, unless the group already has one from another host. Both banners would lead to the same participants,
+   * but the host of the shown banner can end the meeting for those who join by it. So the first banner stays, and the signal of another
+   * host only updates the number of participants. If the first host has announced nothing for a while, their page may be closed, and the
+   * new banner replaces theirs. A first host who is still there answers, and gets their banner back.
    */
   function showBanner(banner: MeetingBanner, at: number) {
     const { groupId, meetingId, hostDid, participantCount, countsMe } = banner;
@@ -82,7 +84,8 @@ export function createMeetingSignals(
     const isBlockedHost = (did: Did) => isBlocked(store.get().blockedPeers, did);
     if (known && !sameDid(known.hostDid, hostDid)) {
       if (isBlockedHost(hostDid)) return;
-      // If it is unknown when the shown banner was announced, it was stored before this page was opened, so it counts as the oldest.
+      // This page may not know when the shown banner was announced. Then the banner was stored before the page was opened, and counts as
+      // the oldest.
       const former = announced.get(known.meetingId) ?? noteAnnounced(known.meetingId, { first: 0, last: 0 });
       const isReplaced = first < former.first || (!heard && at - former.last > MAX_MEETING_START_SIGNAL_AGE_MS);
       const isInUse = known.participantCount > 0 && !isBlockedHost(known.hostDid) && !isReplaced;
@@ -99,13 +102,17 @@ export function createMeetingSignals(
     const meeting = current();
     if (!meeting || !sameDid(meeting.about.groupId, groupId)) return;
     const { hostDid, startedAt } = meeting.about;
-    // Compares times instead of meeting ids, because a host who reloaded the page may have started again under a new id. Both times are
-    // from the host's clock.
+    // The host's "end" only counts if it was sent after the start of the user's meeting. This is decided by the times of both signals,
+    // which are from the host's clock. The ids of the meetings may differ, because a host who reloaded the page may have started the
+    // meeting again under a new id.
     if (sameDid(hostDid, senderDid) && ts >= startedAt) tearDown(meeting);
     else enqueueParticipantSignal(meeting, { ...signal, action: 'leave' });
   }
 
-  /** Updates the number of participants that the banner shows. After the host has left, only "leave" signals tell it. */
+  /**
+   * Updates the number of participants on the meeting's banner. After the host has left, only the "leave" signals of the other participants
+   * tell this number.
+   */
   function handleLeave({ groupId, participants }: MeetingSignal): void {
     const banner = banners.get(groupId);
     if (!participants || !banner) return;
@@ -140,7 +147,7 @@ export function createMeetingSignals(
     const { action, senderDid, targetDid, sdp, candidate, ts } = signal;
     if (action === 'join' || action === 'offer') await meeting.waitForConnectionLimit(senderDid);
     const { session } = meeting;
-    // The meeting may have ended meanwhile, or the user's microphone is not open yet.
+    // Ignore the signal if the meeting has ended while the signal waited, or if the user's microphone is not open yet.
     if (!session || meeting !== current() || !store.get().meetingUi || meeting.isOld(senderDid, ts)) return;
     if (action === 'join' && meeting.hasJoinedSince(senderDid, ts)) return;
     if (action === 'join') {

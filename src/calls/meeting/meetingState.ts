@@ -45,7 +45,7 @@ export type MeetingBanner = {
   readonly hostDid: Did;
   readonly hostName: string;
   readonly participantCount: number;
-  /** True if the other participants still count the user, for example after the user reloaded the page. */
+  /** True if the other participants still count the user as present, for example because the user has just reloaded the page. */
   readonly countsMe?: boolean;
   readonly startedAt: number;
 };
@@ -74,7 +74,7 @@ export const emptyMeetingState: MeetingState = {
   activeBanners: {},
 };
 
-/** The new `screenSharingDid` when this participant shares no screen any more. */
+/** The participant whose screen is shown after `did` has stopped sharing theirs. Null if nobody else shares a screen. */
 export const withoutScreenOf = ({ screenSharingDid }: MeetingUi, did: Did): Pick<MeetingUi, 'screenSharingDid'> => ({
   screenSharingDid: sameDid(screenSharingDid, did) ? null : screenSharingDid,
 });

@@ -6,7 +6,7 @@ import type { Meeting } from './meeting';
 import { type MeetingUi, withoutScreenOf } from './meetingState';
 
 /** The names of errors that browsers report when the user cancels the choice of a screen to share. */
-const USER_CANCELLED_ERRORS = ['NotAllowedError', 'AbortError'];
+const SCREEN_CHOICE_CANCELLED_ERRORS = ['NotAllowedError', 'AbortError'];
 
 type Deps = {
   store: Store;
@@ -62,11 +62,12 @@ export function createMeetingSwitches({ store, current, change, refuse }: Deps) 
       }
       try {
         await session.startScreenShare();
-        // After a double click, this runs twice, and the first run has already told the other participants.
+        // After a double click on the button, this code runs twice. The first run has already told the other participants that the screen
+        // is shared.
         if (!ui()?.isScreenSharing) tellScreen(meeting, true);
       } catch (error) {
         const { name, message } = error instanceof Error ? error : { name: '', message: String(error) };
-        if (meeting.signal.aborted || USER_CANCELLED_ERRORS.includes(name)) return;
+        if (meeting.signal.aborted || SCREEN_CHOICE_CANCELLED_ERRORS.includes(name)) return;
         if (name === 'NotSupportedError') return refuse(translate('screenShareMobileUnsupported'));
         refuse(`${translate('screenShareErr')}: ${message}`);
       }

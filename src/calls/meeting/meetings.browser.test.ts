@@ -98,7 +98,7 @@ test('two members who join at the same moment see each other and the host, and a
   await join(ben);
   for (const one of [ada, ben, cal]) await sees(one, 'av', ...[ada, ben, cal].filter((other) => other !== one));
 
-  // A page that closes has no time to send a signal.
+  // Cal's page closes, and has no time to send a "leave" signal.
   cal.vanish();
   await sees(ada, 'av', ben);
   ada.meetings.endMeetingForEveryone();
@@ -119,7 +119,7 @@ test('members who start a meeting at the same moment end up in the same one, eve
   await sees(eve, 'av', ...first);
   await sees(ada, 'a', ben, cal, dee, eve);
   expect(ui(ada)?.participants.map(({ mode }) => mode)).toEqual(['audio', 'audio', 'audio', 'audio', 'video']);
-  // Several members have started this meeting. When one of them ends it, it goes on for the others who started it.
+  // Several members have started this meeting. When one of them ends the meeting, it goes on for the others who started it.
   ada.meetings.endMeetingForEveryone();
   await sees(eve, 'av', ben, cal, dee);
   await expect.poll(() => banner(ada)?.participantCount).toBe(4);
@@ -157,7 +157,7 @@ test('a member who waits in a meeting that its host has left is connected to a m
   await ada.meetings.startMeeting(TEAM, 'audio');
   await expect.poll(() => banner(ben)?.participantCount).toBe(1);
   ada.meetings.leaveMeeting();
-  // The banner stays, but shows no participants.
+  // After the host has left, the meeting's banner stays and shows that nobody is in the meeting.
   await expect.poll(() => [ada, ben].map((one) => banner(one)?.participantCount)).toEqual([0, 0]);
   await join(ben);
   ben.meetings.toggleMute();

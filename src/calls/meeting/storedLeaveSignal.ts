@@ -15,12 +15,15 @@ const LEAVE_SIGNAL_KEY: LocalKey = 'halvex_meeting_farewell_v1';
 export const storeLeaveSignal = (did: Did, groupId: GroupId, text: string): unknown =>
   writeLocalJson(LEAVE_SIGNAL_KEY, { did, groupId, text });
 
-/** Called when the group has received the signal, or when the user rejoins: the stored signal would take them out of the meeting again. */
+/**
+ * Deletes the stored "leave" signal when the group has received it, or when the user rejoins the meeting. It would otherwise take them out
+ * of the meeting again.
+ */
 export function forgetLeaveSignal(groupId: GroupId): void {
   if (parseFields(readLocal(LEAVE_SIGNAL_KEY) ?? '')?.groupId === groupId) removeLocal(LEAVE_SIGNAL_KEY);
 }
 
-/** Sends the stored signal, unless the user hides their presence: the signal would show the group that they are online. */
+/** Sends the stored "leave" signal, unless the user hides their presence, because the signal would show the group that they are online. */
 export function sendStoredLeaveSignal(me: Did, groupKeys: Pick<Services['groupKeys'], 'sendGroupMeta'>): void {
   const stored = readLocal(LEAVE_SIGNAL_KEY);
   const fields = parseFields(stored ?? '');

@@ -35,7 +35,7 @@ export function createTellOfMeetings({ store, services, now, banners }: Deps) {
     waiting.add(groupId);
     setTimeout(() => {
       waiting.delete(groupId);
-      // The meeting may be over by now.
+      // Read the meeting's banner only after the delay, because the meeting may be over by then.
       const banner = banners.get(groupId);
       if (banner) tell(banner);
     }, MEETING_NOTICE_DELAY_MS);

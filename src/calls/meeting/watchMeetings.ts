@@ -31,7 +31,7 @@ export function watchMeetings(deps: Deps): () => void {
     const meeting = current();
     if (!meeting) return;
     const { groupId } = meeting.about;
-    // If the user has left the group, the app has no record of it any more.
+    // If the app has no record of the group any more, the user has left the group.
     if (!findGroup(store.get().groups, groupId) || isRemoved(groupId, me)) return tearDown(meeting);
     for (const { did } of meetingUi?.participants ?? [])
       if (!sameDid(did, me) && (isRemoved(groupId, did) || isBlocked(blockedPeers, did)))
@@ -50,8 +50,8 @@ export function watchMeetings(deps: Deps): () => void {
       checkPeople();
     }
     const meeting = current();
-    // Another participant shared their screen, which replaced the user's shared screen. That has ended, so the user's screen is announced
-    // again.
+    // Another participant shared their screen, which replaced the user's shared screen. They have stopped now, so tell the participants
+    // that the user's screen is shown again.
     if (meeting && meetingUi?.isScreenSharing && !meetingUi.screenSharingDid) tellScreen(meeting, true);
     if (callUi === last.callUi) return;
     const voice = voiceOfCall();

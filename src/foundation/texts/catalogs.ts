@@ -63,7 +63,7 @@ export type TextKey = KeyOf<typeof namespaces> | KeyOf<SessionTexts> | KeyOf<Fea
 /** Texts in both languages, by their namespace. */
 export type Namespaces = Readonly<Record<string, Rows>>;
 
-/** The texts of one language, by name. A name stands for a namespace or for a single text. */
+/** The texts of one language, by name. A name is either a namespace with further texts, or a single text. */
 export type Catalog = { readonly [name: string]: string | Catalog };
 
 const column = (rows: Rows, language: 0 | 1): Catalog =>

@@ -5,7 +5,7 @@ import { readBoolean, readDid, readFields, readList, readText, readTime, readWho
 import type { Did } from '../../foundation/records';
 
 export type ChannelRecord = {
-  /** "did:quor:channel:", followed by the time of its creation and six random characters. */
+  /** The channel's DID: "did:quor:channel:", followed by the time of the channel's creation and six random characters. */
   id: Did;
   name: string;
   description: string;

@@ -36,7 +36,7 @@ export const MomentCard = memo(function MomentCard({ post, areActionsOpen, actio
   const showAuthor = () => actions.filterAuthor(authorDid, name);
   return (
     <article className={styles.card} aria-label={name} data-post={post.id}>
-      {/* Hidden from screen readers, because a click on the author's name does the same. */}
+      {/* The author's photo is hidden from screen readers, because a click on the author's name does the same. */}
       <button type="button" className={styles.avatar} tabIndex={-1} aria-hidden="true" onClick={showAuthor}>
         <PersonAvatar did={authorDid} name={name} photo={authorAvatar} size={42} />
       </button>

@@ -123,7 +123,7 @@ function Feed() {
         onOpenNotices={openNotices}
         onPost={openComposer}
       />
-      {/* The key makes the list start at its top when another author is shown. */}
+      {/* The React key makes the list start at its top when the posts of another author are shown. */}
       <div
         key={author?.did}
         className={styles.page}
@@ -151,7 +151,7 @@ function Feed() {
         )}
       </div>
       {target && (
-        // The key creates a new text field, which takes the focus, when the user answers another comment.
+        // The React key creates a new text field, which takes the focus, when the user answers another comment.
         <MomentCommentBar
           key={target.answered?.id ?? target.post.id}
           answered={target.answered}

@@ -1,4 +1,7 @@
-/** Names and photos of people in the feed. Contacts look like everywhere in the app. For others, the post says the name and photo. */
+/**
+ * Names and photos of people in the feed. Contacts look like everywhere in the app. For other people, the name and photo in the post are
+ * shown.
+ */
 import { useApp } from '../../foundation/app';
 import { contactByDid } from '../../foundation/contactByDid';
 import { sameDid } from '../../foundation/did';

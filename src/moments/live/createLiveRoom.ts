@@ -12,7 +12,7 @@ import { createLiveRoomPolicy } from './liveRoomPolicy';
 import type { LiveRoomState } from './liveRoomState';
 
 /** The number of listeners that is shown for a room of which this device knows nothing yet. */
-const DEFAULT_LISTENER_COUNT = 5;
+const LISTENER_COUNT_OF_UNKNOWN_LIVE_ROOM = 5;
 
 type Mode = LiveRoomState['mode'];
 type Room = { groupId: GroupId; groupName: string; mode?: Mode };
@@ -36,7 +36,7 @@ export function createLiveRoom({ store }: { store: Store }) {
   let starting: AbortController | null = null;
 
   const getState = () => store.get().liveRoom;
-  /** Entering another room stops the microphone of the former one. */
+  /** Entering another live room closes the microphone of the one before. */
   function enter(room: LiveRoomState | null) {
     stopStream(getState()?.localStream);
     store.set('liveRoom', room);
@@ -89,7 +89,7 @@ export function createLiveRoom({ store }: { store: Store }) {
     },
 
     joinBroadcast({ mode = 'audio', ...room }: Listener): Outcome {
-      const known = getState()?.audienceCount ?? DEFAULT_LISTENER_COUNT;
+      const known = getState()?.audienceCount ?? LISTENER_COUNT_OF_UNKNOWN_LIVE_ROOM;
       const permission = policy.canJoinAudience(known);
       if (!permission.allowed) {
         Haptics.warning();
@@ -126,7 +126,7 @@ export function createLiveRoom({ store }: { store: Store }) {
       Haptics.medium();
     },
 
-    /** Leaves the room when the account is closed, without vibration. */
+    /** Leaves the live room when the account is closed, without vibration. */
     end(): void {
       cancelStart();
       enter(null);

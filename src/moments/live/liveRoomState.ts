@@ -16,7 +16,7 @@ export type LiveRoomState = {
   isMuted: boolean;
   isScreenSharing: boolean;
   localStream: MediaStream | null;
-  /** When this device entered the room. */
+  /** When this device entered the live room. */
   startedAt: number;
 };
 

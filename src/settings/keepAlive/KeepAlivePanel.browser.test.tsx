@@ -50,7 +50,7 @@ test('an outdated answer of the phone does not turn off the switch of the backgr
   expect(late).not.toEqual([]);
   await service.click();
   await expect.element(service).toBeChecked();
-  // The phone answers the latest request first, so the earlier answers are outdated.
+  // The phone answers the latest request first. Its answers to the earlier requests arrive afterwards, and are outdated.
   for (const answer of answers.splice(0)) answer({ ...stopped, wsConnected: true });
   await expect.element(page.getByText('Connected to the gateway')).toBeVisible();
   for (const answer of late) answer(stopped);
@@ -59,7 +59,7 @@ test('an outdated answer of the phone does not turn off the switch of the backgr
   await expect.element(page.getByText('Connected to the gateway')).toBeVisible();
   expect(start).toHaveBeenCalledTimes(1);
 
-  // A few seconds after the user pressed the switch, the phone's answer counts again.
+  // For a few seconds after the user pressed the switch, the phone's answers are ignored. After that, they count again.
   ask.mockResolvedValue(stopped);
   await expect.element(service).not.toBeChecked();
 });

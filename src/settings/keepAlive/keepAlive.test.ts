@@ -20,7 +20,7 @@ test.each([
   expect(formatHeartbeatAgo(1_000_000_000 - age, 1_000_000_000)).toBe(text);
 });
 
-test('without a heartbeat, the app says that it waits for the first one', () => {
+test('if the phone’s background service has sent no heartbeat yet, the app says that it waits for the first one', () => {
   for (const at of [undefined, 0, -1]) expect(formatHeartbeatAgo(at)).toBe('等待首次心跳');
 });
 

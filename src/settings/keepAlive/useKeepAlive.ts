@@ -1,9 +1,9 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { KeepAliveBridge, type KeepAliveHealthStats } from '../../device/keepAliveBridge';
 
-const SERVICE_STATE_REFRESH_INTERVAL_MS = 5_000;
+const BACKGROUND_SERVICE_STATE_REFRESH_INTERVAL_MS = 5_000;
 /** After the user turned the service on or off, the phone may still report the former state for this long. */
-const SERVICE_SWITCH_DELAY_MS = 3_000;
+const IGNORE_OLD_SERVICE_STATE_FOR_MS = 3_000;
 
 /** The state of the phone's background service. `health` is null if the phone's app shell does not measure it. */
 export type KeepAliveState = {
@@ -33,11 +33,11 @@ async function ask(hasFigures: boolean): Promise<KeepAliveState | null> {
 export function useKeepAlive() {
   const [state, setState] = useState<KeepAliveState | null>(null);
   const hasFigures = useRef(false);
-  /** Requests are numbered, so that a late answer to an earlier request is ignored. */
+  /** The number of the latest request to the phone, and of the latest answer. A late answer to an earlier request is ignored. */
   const asked = useRef(0);
   const answered = useRef(0);
   const isSwitching = useRef(false);
-  /** The result of the user's last switch. It overrides the phone's answers until the given time. */
+  /** Whether the service runs since the user last turned it on or off. Until the given time, this overrides the phone's answers. */
   const switched = useRef({ isRunning: false, until: 0 });
 
   const refresh = useCallback(async () => {
@@ -54,7 +54,7 @@ export function useKeepAlive() {
   useEffect(() => {
     const look = () => void refresh();
     look();
-    const timer = setInterval(look, SERVICE_STATE_REFRESH_INTERVAL_MS);
+    const timer = setInterval(look, BACKGROUND_SERVICE_STATE_REFRESH_INTERVAL_MS);
     addEventListener('focus', look);
     document.addEventListener('visibilitychange', look);
     return () => {
@@ -64,7 +64,10 @@ export function useKeepAlive() {
     };
   }, [refresh]);
 
-  /** Turns the service on or off. Resolves to false if the phone refuses, and to null if the former switch is still in progress. */
+  /**
+   * Turns the background service on or off. Resolves to false if the phone refuses, and to null if the service is already being turned on
+   * or off.
+   */
   const switchTo = useCallback(
     async (isRunning: boolean): Promise<boolean | null> => {
       if (isSwitching.current) return null;
@@ -72,7 +75,7 @@ export function useKeepAlive() {
       const isDone = await (isRunning ? KeepAliveBridge.start() : KeepAliveBridge.stop());
       isSwitching.current = false;
       const now = isDone ? isRunning : !isRunning;
-      switched.current = { isRunning: now, until: performance.now() + SERVICE_SWITCH_DELAY_MS };
+      switched.current = { isRunning: now, until: performance.now() + IGNORE_OLD_SERVICE_STATE_FOR_MS };
       // Ignore answers to requests that were sent before the user pressed the switch.
       answered.current = asked.current + 1;
       setState((old) => old && { ...old, isRunning: now });

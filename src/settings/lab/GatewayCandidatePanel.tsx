@@ -8,7 +8,7 @@ import styles from './lab.module.css';
 import type { GatewayTestResult } from './useMeshMetrics';
 
 /** Latencies above this are not shown, because 9999 stands for a gateway that was never measured. */
-const MAX_SHOWN_LATENCY_MS = 9_000;
+const MAX_SHOWN_GATEWAY_LATENCY_MS = 9_000;
 const GATEWAY_SCORE_LOSS_PER_FAILURE = 30;
 
 type Props = {
@@ -49,7 +49,7 @@ export function GatewayCandidatePanel(props: Props) {
 function Node({ node, onSetPrimary }: { node: GatewayNode; onSetPrimary?(): void }) {
   const t = useT();
   const { wsUrl, isAlive, latencyMs, consecutiveFails } = node;
-  const ms = latencyMs > 0 && latencyMs < MAX_SHOWN_LATENCY_MS ? `${latencyMs}ms` : '--';
+  const ms = latencyMs > 0 && latencyMs < MAX_SHOWN_GATEWAY_LATENCY_MS ? `${latencyMs}ms` : '--';
   return (
     <li data-active={onSetPrimary ? undefined : ''}>
       <span className={styles.dot} data-alive={isAlive} role="img" aria-label={t(isAlive ? 'lab.alive' : 'lab.dead')} />
@@ -88,7 +88,8 @@ function AddGateway({ onAddGateway, isTesting, testResult }: Props) {
         autoComplete="off"
         spellCheck={false}
         placeholder="https://gateway.example.com"
-        // Read-only instead of disabled, because a disabled field would lose the keyboard focus.
+        // While the gateway is being tested, the field is read-only. It is not disabled, because a disabled field would lose the keyboard
+        // focus.
         readOnly={isTesting}
         value={typed}
         onChange={setTyped}

@@ -24,7 +24,7 @@ const DEVELOPER_TOOLS: readonly Entry[] = [
     ...{ title: 'lab.quorSync', text: 'lab.quorSyncText' },
   },
 ];
-/** Sheets that only this menu opens. */
+/** Sheets that can only be opened from the menu of developer tools. */
 const SHEETS_WITHOUT_OTHER_ENTRY: readonly Entry[] = [
   { sheet: 'auditLog', Icon: ScrollText, title: 'lab.auditLog' },
   { sheet: 'vaultArchive', Icon: Archive, title: 'lab.vaultArchive' },

@@ -6,7 +6,7 @@ import type { LanPeer } from '../../gateway/direct/LanMeshDiscovery';
 import type { GatewayNode } from '../../gateway/GatewayPool';
 
 const METRICS_REFRESH_INTERVAL_MS = 3_000;
-const ESTIMATED_PACKETS_PER_LINK = 12;
+const ESTIMATED_PACKETS_PER_DIRECT_CONNECTION = 12;
 const ESTIMATED_PACKETS_PER_NEARBY_DEVICE = 4;
 const ESTIMATED_KB_PER_PACKET = 64;
 /** The version that is shown for gateways that do not report theirs. */
@@ -35,10 +35,11 @@ export function useMeshMetrics() {
     const directPeersCount = services.p2pDirectMesh.sessions.size;
     const lanPeers = services.lanMeshDiscovery.getDiscoveredPeers();
     const totalP2pTransfers =
-      ESTIMATED_PACKETS_PER_LINK * directPeersCount + ESTIMATED_PACKETS_PER_NEARBY_DEVICE * lanPeers.length;
+      ESTIMATED_PACKETS_PER_DIRECT_CONNECTION * directPeersCount +
+      ESTIMATED_PACKETS_PER_NEARBY_DEVICE * lanPeers.length;
     return {
       activeGatewayUrl: pool?.getActiveWsUrl() ?? '',
-      // The gateways are copied, because the pool changes its own objects.
+      // Copy the gateways, because the gateway pool changes its own objects.
       gatewayCandidates: pool?.getCandidates().map((node) => ({ ...node })) ?? [],
       isFollower: gateway?.isFollowerProxy ?? false,
       ...{ directPeersCount, lanPeers, totalP2pTransfers },

@@ -65,7 +65,7 @@ export function WhiteboardCanvas({ engine, tool, color, strokeWidth, label, onFu
     if (live.current?.pointerId !== pointerId || !pen) return;
     const { sketch, points } = live.current;
     const last = points.at(-1)!;
-    // Browsers combine several moves of the pointer into one event.
+    // Browsers combine several moves of the pointer into one event. Use each of these moves, so that quick strokes stay smooth.
     const moves = nativeEvent.getCoalescedEvents?.() ?? [];
     const further = (moves.length ? moves : [nativeEvent]).map((move) => pointAt(move, canvas));
     points.push(...further);

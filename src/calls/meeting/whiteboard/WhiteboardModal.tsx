@@ -31,7 +31,7 @@ export function WhiteboardModal({ onClose, ...about }: Props) {
     store.set('hasDrawing', hasDrawing);
     return () => store.set('hasDrawing', false);
   }, [store, hasDrawing]);
-  // Reset this when the whiteboard closes, or the next whiteboard would be hidden from its start.
+  // When the whiteboard closes, reset the mark that it is hidden, or the next whiteboard would be hidden from its start.
   useEffect(() => () => store.set('isBoardAside', false), [store]);
   const isForgotten = isAside && !isMeeting && !hasDrawing;
   useEffect(() => {
@@ -40,7 +40,8 @@ export function WhiteboardModal({ onClose, ...about }: Props) {
   const title = t('whiteboard.title', { name: about.chatName });
   return (
     <>
-      {/* During a meeting, the meeting's own button leads back to the whiteboard, so this window is not needed. */}
+      {/* The small window that leads back to a hidden whiteboard. During a meeting it is not needed, because the meeting has a button for
+          that. */}
       {isAside && !isMeeting && (
         <SmallWindow
           label={title}

@@ -55,7 +55,7 @@ export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
     return [...others.slice(0, at), stroke, ...others.slice(at)];
   }
 
-  /** A time later than that of all strokes on the board, even if another device's clock is ahead. */
+  /** The time for a new stroke. It is later than that of all strokes on the board, even if another device's clock is ahead. */
   const nextTime = () => Math.max(now(), clearedAt + 1, (elements.at(-1)?.createdAt ?? 0) + 1);
 
   function applyMessage(message: WhiteboardSyncMessage) {
@@ -81,7 +81,7 @@ export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
 
     /**
      * The messages that bring the whole board to a member who has just connected. All strokes carry the user's own name, because members
-     * may not speak for others. Several members send the same strokes; the receiver drops duplicates by their ids.
+     * may not send strokes in the name of others. Several members send the same strokes, and the receiver discards duplicates by their ids.
      */
     getHistory(): WhiteboardSyncMessage[] {
       const { did: authorDid, name: authorName } = getMe();

@@ -2,9 +2,9 @@
 import { MAX_POINTS_PER_STROKE, type WhiteboardPoint, type WhiteboardTool } from './whiteboardMessage';
 
 /** Points of a line may be removed if the line moves by less than this. That is invisible on a board of 1280 pixels. */
-const MAX_STROKE_ERROR_PX = 0.1;
-/** The most points to remove from a line in a row. Checking more would be slow for long straight lines. */
-const MAX_REMOVED_STROKE_POINTS_IN_A_ROW = 50;
+const MAX_STROKE_SHAPE_CHANGE_PX = 0.1;
+/** How many neighbouring points may be removed from a line. Checking more points at once would be slow for long straight lines. */
+const MAX_REMOVED_NEIGHBOURING_POINTS = 50;
 
 /** The distance of a point from the line between two others. */
 function distance({ x, y }: WhiteboardPoint, from: WhiteboardPoint, to: WhiteboardPoint): number {
@@ -22,8 +22,8 @@ function simplify(points: readonly WhiteboardPoint[]): WhiteboardPoint[] {
     const [from, next] = [points[last]!, points[to]!];
     const between = points.slice(last + 1, to);
     if (
-      between.length < MAX_REMOVED_STROKE_POINTS_IN_A_ROW &&
-      between.every((point) => distance(point, from, next) <= MAX_STROKE_ERROR_PX)
+      between.length < MAX_REMOVED_NEIGHBOURING_POINTS &&
+      between.every((point) => distance(point, from, next) <= MAX_STROKE_SHAPE_CHANGE_PX)
     )
       continue;
     last = to - 1;

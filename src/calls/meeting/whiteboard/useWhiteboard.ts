@@ -11,7 +11,7 @@ const DRAWING_NOTICE_DURATION_MS = 2_500;
  * When a stroke arrives, the app shows for a moment that its author is drawing. It does not do so for older strokes, because those come
  * from a member who sends the whole board after connecting.
  */
-const MAX_LIVE_STROKE_AGE_MS = 10_000;
+const MAX_STROKE_AGE_FOR_DRAWING_NOTICE_MS = 10_000;
 
 /** The whiteboard of a group, and the name of a member who is drawing on it. */
 export function useWhiteboard(chatId: GroupId) {
@@ -26,7 +26,10 @@ export function useWhiteboard(chatId: GroupId) {
       hub.subscribe(chatId, (message) => {
         if (message.action !== 'stroke_add') return;
         const { authorDid, authorName, createdAt } = message.stroke;
-        if (!sameDid(authorDid, store.get().myIdentity?.did) && sharedNow() - createdAt < MAX_LIVE_STROKE_AGE_MS)
+        if (
+          !sameDid(authorDid, store.get().myIdentity?.did) &&
+          sharedNow() - createdAt < MAX_STROKE_AGE_FOR_DRAWING_NOTICE_MS
+        )
           showDrawing({ name: nameFromSignal(store.get(), authorDid, authorName) });
       }),
     [hub, chatId, store, showDrawing],

@@ -6,7 +6,7 @@ import { readWhiteboardMessage, type WhiteboardPoint } from './whiteboardMessage
 
 const GROUP: GroupId = 'did:quor:group:d4d4d4d4d4d4d4d4';
 const [ADA, BEN, CAL] = ['a', 'b', 'c'].map((digit) => `did:quor:${digit.repeat(32)}`) as [Did, Did, Did];
-const MAX_MESSAGE_CHARS = 262_144;
+const MAX_DATA_CHANNEL_MESSAGE_CHARS = 262_144;
 
 /** Three members with their whiteboards. `say` sends any text, so that tests can send invalid messages. */
 function meeting() {
@@ -17,7 +17,7 @@ function meeting() {
   });
   const away = new Set<Did>();
   function say(from: Did, text: string) {
-    expect(text.length).toBeLessThan(MAX_MESSAGE_CHARS);
+    expect(text.length).toBeLessThan(MAX_DATA_CHANNEL_MESSAGE_CHARS);
     for (const { did, hub } of people) {
       const isConnected = did !== from && !away.has(did) && !away.has(from);
       const message = isConnected && readWhiteboardMessage(text, from, GROUP);
@@ -107,7 +107,7 @@ test('a curve keeps its shape when points are removed from it', () => {
   });
   const { points } = ben.getElements()[0]!;
   expect(points.length).toBeLessThan(400);
-  // Half-way between two points that were kept, the line is still on the circle.
+  // The stroke is a circle. Half-way between two points that were kept, the stroke must still be on that circle.
   points.slice(1).forEach((to, at) => {
     const from = points[at]!;
     expect(Math.abs(Math.hypot((from.x + to.x) / 2 - 640, (from.y + to.y) / 2 - 360) - 300)).toBeLessThan(0.3);

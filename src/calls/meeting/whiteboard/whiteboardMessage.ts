@@ -32,7 +32,7 @@ export type WhiteboardStroke = {
   createdAt: number;
 };
 
-/** `chatId` is the group of the whiteboard. */
+/** What the whiteboards of a group's members tell each other. `chatId` is the DID of the group. */
 export type WhiteboardSyncMessage = { chatId: GroupId } & (
   | { action: 'stroke_add'; stroke: WhiteboardStroke }
   | { action: 'stroke_undo'; strokeId: string }

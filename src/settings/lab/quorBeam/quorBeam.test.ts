@@ -5,7 +5,7 @@ import { createQuorBeamScanner } from './quorBeamScanner';
 const fileOf = (size: number, type = '') => new File([new Uint8Array(size)], 'film.mov', { type });
 const chunk = (fill: number) => new Uint8Array([fill]);
 
-test('devices found while scanning are listed by distance and disappear after 15 seconds without a signal', () => {
+test('nearby devices are listed by distance and disappear after 15 seconds without a signal', () => {
   let time = 0;
   const onPeersUpdated = vi.fn();
   const scanner = createQuorBeamScanner({ onPeersUpdated, now: () => time });
@@ -50,7 +50,7 @@ test.each([
   expect(metadata.checksum).toBe(metadata.fileId.replace('beam_', 'sha256_'));
 });
 
-test('a receiver reports its progress, measures the speed every half second, and joins the chunks in order', async () => {
+test('the receiver of a file reports the progress, measures the speed every half second, and joins the chunks in order', async () => {
   let time = 0;
   const receiver = createQuorBeamReceiver(createQuorBeamMetadata(fileOf(100_000), 'did:quor:a'), () => time);
   expect(receiver.handleIncomingChunk(1, chunk(2))).toBe(false);

@@ -56,7 +56,7 @@ export function createQuorBeamReceiver(metadata: QuorBeamFileMetadata, now = Dat
   return {
     metadata,
 
-    /** Takes one chunk of the file. Returns true if the file is complete. */
+    /** Accepts one chunk of the file. Returns true if the file is complete. */
     handleIncomingChunk(index: number, bytes: Uint8Array<ArrayBuffer>): boolean {
       if (isCancelled) return false;
       receivedChunks.set(index, bytes);

@@ -5,7 +5,7 @@ const NEARBY_DEVICE_TTL_MS = 15_000;
 /** The signal strength at a distance of one metre in dBm, and how quickly it decreases. */
 const RSSI_AT_ONE_METRE = -55;
 const PATH_LOSS_EXPONENT = 2.2;
-const MIN_DISTANCE_METRES = 0.2;
+const MIN_SHOWN_DISTANCE_METRES = 0.2;
 
 type Discovery = { did: Did; name: string; rssi: number; isReady: boolean };
 export type QuorBeamPeer = Discovery & { distanceMeters: number; lastSeen: number };
@@ -13,7 +13,7 @@ export type QuorBeamInvitation = { senderName: string; fileName: string; fileSiz
 
 const distanceOf = (rssi: number) => {
   const metres = 10 ** ((RSSI_AT_ONE_METRE - rssi) / (10 * PATH_LOSS_EXPONENT));
-  return Math.max(MIN_DISTANCE_METRES, Math.round(metres * 10) / 10);
+  return Math.max(MIN_SHOWN_DISTANCE_METRES, Math.round(metres * 10) / 10);
 };
 
 type Options = {
