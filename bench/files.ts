@@ -105,7 +105,7 @@ export default async function bench(report: Report): Promise<void> {
     };
 
     // Make the file system unavailable, so that the app stores the received pieces in IndexedDB. This browser's file system exists only in
-    // memory, so it says nothing about real ones.
+    // memory, so measuring it would say nothing about the speed on a real disk.
     await ben.page.evaluate(() => {
       navigator.storage.getDirectory = () => Promise.reject(new Error('Not here'));
     });

@@ -1,5 +1,5 @@
-// `npm run bench` runs every measurement in bench/ and prints its figures. `npm run bench -- crypto` runs a single one. Missed targets are
-// only shown and never fail, because machines differ.
+// `npm run bench` runs every measurement in bench/ and prints its figures. `npm run bench -- crypto` runs a single one. A figure that
+// misses its target is shown but does not make the command fail, because machines differ.
 import { readdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { pathToFileURL } from 'node:url';

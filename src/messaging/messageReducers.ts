@@ -193,7 +193,7 @@ export const isSameMessage = (a: ChatMessage, b: ChatMessage): boolean =>
   sharedIdOf(a) === sharedIdOf(b) &&
   (a.text === b.text || isChanged(a) || isChanged(b) || (!isNameless(a) && !isNameless(b)));
 
-/** The first unused message id, beginning with this one. */
+/** Returns `id` if no message has it yet, otherwise the next higher id that is free. */
 export function freeMessageId(taken: ReadonlySet<MessageId>, id: MessageId): MessageId {
   let free = id;
   while (taken.has(free)) free++;

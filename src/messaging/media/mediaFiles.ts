@@ -43,7 +43,7 @@ const addressOf = ({ cid }: MediaDescriptor) => cid.trim().toLowerCase();
 
 export function createMediaFiles({ store, services, now }: Deps) {
   const downloads = new Map<string, Promise<Blob>>();
-  /** Files that were deleted while they were being downloaded. */
+  /** Files that were deleted while they were being downloaded, so the cache must not store them afterwards. */
   const forgotten = new Set<string>();
 
   const onDevice = (media: AnyMedia): Promise<Blob | null> =>

@@ -131,8 +131,9 @@ export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): nu
     },
 
     /**
-     * Stores changes of the contact list and resolves with the present one. It is the same object unless another tab made changes or dates
-     * were added. If nothing changed, no event is sent, because each event uploads the account copy.
+     * Stores the changes that this tab has made to `contacts`. Resolves with the stored list, which also has the changes of other tabs and
+     * the dates of all changes. If these add nothing, this is the object `contacts` itself. Sends an event only if something has changed,
+     * because each event makes the app upload the encrypted copy of the account to the gateway.
      */
     saveContacts: (contacts: readonly Contact[]): Promise<readonly Contact[]> =>
       next(async () => {
@@ -153,7 +154,7 @@ export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): nu
             if (!next) return contact;
             const old = former.get(contact.did);
             if (old) return withDecisions(old, next, at);
-            // A stranger has no dates. This one may have been a friend before, so remove them.
+            // Strangers are stored without dates. This person may have been a friend before, so remove the dates of that time.
             return next.since || next.decidedAt ? { ...next, since: undefined, decidedAt: undefined } : next;
           };
           const next = joined.map(dated);

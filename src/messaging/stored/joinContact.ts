@@ -1,6 +1,7 @@
 /**
- * Merges a contact or group as two devices know it. Being in the list and each choice of the user have dates of their own, and the later
- * one wins. If dates are equal, the account copy wins, because a device that was offline knows nothing newer.
+ * Merges a contact or group as two devices know it. There is one date for adding or deleting the contact, and one for each choice of the
+ * user, such as a remark. For each of them, the later decision wins. If dates are equal, the account copy wins, because a device that was
+ * offline knows nothing newer.
  */
 import { newerFields } from '../../foundation/readers';
 import type { Contact, Time } from '../../foundation/records';

@@ -40,7 +40,7 @@ function timesOfPeople(value: unknown): Record<Did, Time> | undefined {
 function version(value: unknown): EditRecord | undefined {
   const { text: old, editedAt, until } = readFields(value) ?? {};
   const [body, at] = [text(old), time(editedAt)];
-  // Some backups do not say how long an earlier version of a message was shown.
+  // If a backup does not say until when an earlier version of a message was shown, use the time at which that version was written.
   return body !== undefined && at ? { text: body, editedAt: at, until: time(until) ?? at } : undefined;
 }
 

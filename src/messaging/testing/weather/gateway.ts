@@ -5,7 +5,7 @@ import type { Did, GroupId, PrekeyBundle } from '../../../foundation/records';
 import type { GatewayAction, GatewayEvent, GroupCommit, InboundDelivery, RelayEnvelope } from '../../../gateway/wire';
 import { MAX_MESSAGE_ID_SKEW_MS, RECALL_WINDOW_MS } from '../../../protocol/messageEnvelope';
 
-const DISK_COMMIT_DELAY_MS = 20;
+const GATEWAY_DISK_WRITE_DELAY_MS = 20;
 
 type StoredDelivery = InboundDelivery & { delivery_id: string; at: number };
 /** What the simulated gateway has stored on its disk. */
@@ -112,7 +112,7 @@ export function createGateway() {
     kill() {
       const waiting = new Set([...kept.boxes.values()].flat());
       const isKept = (delivery: StoredDelivery) =>
-        waiting.has(delivery) || Date.now() - delivery.at > DISK_COMMIT_DELAY_MS;
+        waiting.has(delivery) || Date.now() - delivery.at > GATEWAY_DISK_WRITE_DELAY_MS;
       kept.known = new Map([...kept.known].filter(([, delivery]) => isKept(delivery)));
     },
     /** Makes the gateway forget which envelopes it has accepted, as it does after a day. It no longer recognises duplicates then. */
