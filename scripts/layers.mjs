@@ -99,7 +99,10 @@ const sessionKeys = sessionTexts.flatMap(([, namespace]) => {
 });
 
 const problems = [];
-/** Exported texts with their file, to report those that no file uses. They would be missing on the screen without an error. */
+/**
+ * Collections of texts that are exported from a `texts.ts`, each with its file. A collection that no other file uses is reported, because
+ * its texts would be missing on the screen.
+ */
 const unasked = new Map();
 /** All features with their file. */
 const features = new Map();

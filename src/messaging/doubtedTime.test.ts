@@ -39,7 +39,7 @@ test('a reader who was offline sees messages in the same order as their writer, 
   await eventually(() => expect(rows(again, ann)).toEqual(written));
 });
 
-test('an unsending counts as in time if the gateway accepted it while its clock was weeks ahead', () => {
+test('an unsending is accepted although the clock of the gateway was weeks ahead when the unsending arrived there', () => {
   const writtenAt = Date.now();
   const { get } = messagingStore({ conversations: { [BEA]: [message(writtenAt, 'unwise', { senderDid: BEA })] } });
   const relayedAt = writtenAt + 400 * HOUR_MS;

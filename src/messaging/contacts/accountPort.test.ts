@@ -46,9 +46,9 @@ const cases: [what: string, there: Change, here: Change, holds: object | null][]
     mute,
     { remark: 'B.', muted: true },
   ],
-  ['a contact deleted on the other device is gone, although muted here since', remove, mute, null],
+  ['a contact that was deleted on the other device is gone, although it was muted here afterwards', remove, mute, null],
   [
-    'a timer from the other device is kept, although the contact was pinned here since',
+    'a disappearing timer from the other device is kept, although the contact was pinned here afterwards',
     ({ change }) => change(BEA, { expireAfterSec: 60, expireSetAt: T }),
     ({ change }) => change(BEA, { pinned: true }),
     { expireAfterSec: 60, pinned: true },
@@ -80,7 +80,7 @@ test.each(cases)('after two devices synchronise their contacts, %s', async (_wha
   expect(areAlike(joined, await here.load())).toBe(true);
 });
 
-test('a user who hides their presence is hidden on their next device before any friend could see them', async () => {
+test('if the user hides their presence, their next device hides it before any friend could see them online', async () => {
   const { presenceMode } = deviceSettings;
   ProfileStore.save({ avatarEmoji: '🙂', presence: 'hidden', presenceAt: T - 1 });
   const copy = await (await openDevice([person(BEA, 'Bea')])).load();

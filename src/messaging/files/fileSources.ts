@@ -118,7 +118,7 @@ export function createFileSources({ sender, now, lost, fetched }: Deps) {
     serve(did: Did, fileId: string, indices: readonly number[]): void {
       const source = sources.get(fileId)!;
       let serving = [...servings].find((one) => sameDid(one.did, did) && one.source.manifest.fileId === fileId);
-      // The user has offered the file again meanwhile.
+      // Begin a new transfer if this person has not requested the file before, or if the user has offered it again since.
       if (!serving || serving.source !== source) {
         if (serving) servings.delete(serving);
         serving = { did, source, queue: [], sent: new Map(), isRunning: false };

@@ -197,7 +197,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
     const { pendingMedia } = messageContent(job);
     if (pendingMedia) services.shownMedia.hasArrived(pendingMedia, media);
     await services.messageSender.complete(job.conversationId, job.id, serializeMediaDescriptor(media));
-    // With each file, the other person also gets the user's present profile.
+    // After each file, also send the user's present profile to the other person.
     services.peerSignals.maybeExchangeProfile(job.conversationId, true);
   }
 

@@ -55,7 +55,10 @@ function joinRanges(stretches: readonly IdRange[], left: readonly MessageId[] | 
 
 export function createDeletedMessages() {
   const byDid = new Map<Did, Deleted>();
-  /** Conversations in which deleted messages are still on the disk. None of their ids may be forgotten. */
+  /**
+   * Conversations in which deleted messages are still on the disk. Until they are removed there, the ids of all of them have to be
+   * remembered.
+   */
   const unstored = new Set<Did>();
 
   /** Reads which messages were deleted, also in other tabs. */

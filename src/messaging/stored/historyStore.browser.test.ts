@@ -146,7 +146,7 @@ test('a tab does not delete messages that it has read from the disk but not show
   expect(await a.saveConversations(await a.loadConversations())).toEqual(joined);
 });
 
-test('two tabs join their changes of contacts, and report only real changes', async () => {
+test('changes of contacts from two tabs are joined, and an event is sent only if something has changed', async () => {
   const [a, b] = [openTab(), openTab()];
   let events = 0;
   const stop = onWindowEvent('halvex:contacts:saved', () => events++);
@@ -190,7 +190,7 @@ test('an older account copy adds missing contacts, but brings back none that wer
   expect(contacts.filter((contact) => contact.isDeleted).map(({ did }) => did)).toEqual([BEA]);
 });
 
-test('stored contacts, drafts and safety numbers under several forms of one DID are merged', async () => {
+test('contacts, drafts and safety numbers that are stored under several spellings of one DID are merged', async () => {
   const alias = BEA.toUpperCase();
   await kv.put('halvex_contacts_v1', [
     person(alias, 'Bea', { pinned: true, archived: true, memberDids: [CAL], pinnedAt: 5, tags: ['a'] }),

@@ -152,8 +152,8 @@ export function joinThread(
   const added = theirs?.filter((message) => !known.has(message.id)) ?? [];
   const stored = new Map(added.map((message) => [message.id, message]));
   /**
-   * If another tab has stored the same message under another id, returns the message with the stored id. Null if its id belongs to a
-   * different message.
+   * If another tab has stored the same message under another id, returns the message with the stored id. Null if a different message is
+   * stored under the id that it has in this tab.
    */
   function place(message: ChatMessage): ChatMessage | null {
     if (known.has(message.id)) return message;

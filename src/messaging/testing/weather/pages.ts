@@ -14,7 +14,7 @@ export type Page = {
   device: Device;
   clock: Clock.SharedClock;
   events: EventTarget;
-  /** True once the page is closed: its timers do not fire, and it gets no more answers. */
+  /** True once the page is closed. Its timers don't fire any more, and requests that it has made get no answer. */
   isClosed: boolean;
 };
 export type Device = ReturnType<typeof createDevice>;

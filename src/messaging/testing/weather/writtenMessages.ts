@@ -74,8 +74,8 @@ export function createTexts() {
       if (outcome !== 'refused' && outcome !== 'failed') of(body).isPromised = true;
     },
     /**
-     * To be called after all phones were off for this time. Nothing was sent meanwhile, so the time does not count for changes that have
-     * yet to leave.
+     * To be called after all phones have slept for `ms`. Nothing was sent in this time, so it is not counted in the age of changes that
+     * wait to be sent.
      */
     slept(ms: number) {
       for (const { changedAt } of all.values()) for (const [by, at] of changedAt) changedAt.set(by, at + ms);
