@@ -79,7 +79,7 @@ async function reportWaits(report: Report, name: string, people: ChildProcess[],
   report(`${name}: 99 in 100 take less than`, waits[Math.floor(waits.length * 0.99)]!, 'ms', '< 150');
 }
 
-/** Measures an ordinary day. The gateway has its default settings, also its rate limits. */
+/** Measures how long messages take on an ordinary day. The gateway has its default settings, also its rate limits. */
 const benchDay = (report: Report, folder: string) =>
   withGateway(folder, {}, async (origin, gateway, people) => {
     const perSecond = LOAD_OF_ORDINARY_DAY.messagesPerSecond / CLIENT_PROCESSES;

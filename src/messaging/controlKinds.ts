@@ -91,9 +91,9 @@ const MAX_LEAD_OF_WRITER_CLOCK_OVER_GATEWAY_MS = 1_000;
 const MAX_AGE_OF_EDITED_MESSAGE_IF_TIME_UNSURE_MS = 7 * 86_400_000;
 
 /**
- * Whether a message was edited or unsent in time. Writer and readers compare the same two times: when the gateway accepted the message, and
- * when it accepted the change. If the gateway doubted its time, the change counts as in time, because otherwise writer and readers could
- * end up with different texts.
+ * Whether an edit or unsending came within its time limit. Writer and readers compare the same two times: when the gateway accepted the
+ * message, and when it accepted the edit or unsending. If the gateway doubted its own time, the edit or unsending is accepted, because
+ * otherwise writer and readers could end up with different texts.
  */
 const isChangeInTime = (control: Of<'recall' | 'edit'>, arrival: Arrival, state: Readonly<AppState>) => {
   const target = findTarget(control, arrival, state);
@@ -104,8 +104,8 @@ const isChangeInTime = (control: Of<'recall' | 'edit'>, arrival: Arrival, state:
   const takenAt = arrival.delivery.is_doubted && isRecent ? 0 : arrival.relayedAt;
   const isOpen = control.kind === 'edit' ? withinEditWindow : withinRecallWindow;
   if (isOpen(sentAt, Math.max(takenAt, sentAt))) return true;
-  // The gateway accepted this edit or unsending in time, but it was encrypted for a former device or a lost session. So the writer's app
-  // has sent it again, and it still counts. That never happens in groups, because all devices can decrypt their messages.
+  // The gateway accepted this edit or unsending within the time limit, but it was encrypted for a former device or a lost session. So the
+  // writer's app has sent it again, and it still counts. That never happens in groups, because all devices can decrypt their messages.
   const madeAt = (control.kind === 'edit' ? control.editedAt : control.madeAt) ?? 0;
   return (
     !isGroupDid(arrival.threadDid) &&

@@ -320,8 +320,8 @@ export function lostChangesFrom(from: string, at: Time): readonly Time[] {
   return at <= until ? takenAt : [];
 }
 /**
- * Notes an edit or unsending that this device cannot decrypt. `isDoubted`: the gateway doubted its time, so the change counts as in time
- * and is noted as 0.
+ * Notes an edit or unsending that this device cannot decrypt. `isDoubted`: the gateway doubted its time, so the edit or unsending is
+ * accepted in any case, and is noted with the time 0.
  */
 export function noteLostChange(from: string, at: Time, isDoubted = false): void {
   const [known, takenAt] = [lostChangesFrom(from, at), isDoubted ? 0 : at];

@@ -168,7 +168,7 @@ test('a contact deleted on another device becomes a stranger if they have a chat
 
 test('ids of deleted posts are synchronised between devices, up to a limit', async () => {
   const names = (from: number, count: number) => Array.from({ length: count }, (_, i) => `mom_${T + from + i}_a`);
-  // Deleted comments have a limit of their own, so this one does not displace a deleted post.
+  // Deleted comments have a limit of their own, so the deleted comment below does not displace a deleted post.
   const word = `mom_${T}_a ${BEA} cmt_1`;
   const [one, other] = [
     [...names(0, 500), `${BEA} mom_1_a`],

@@ -56,7 +56,8 @@ test('on a slow connection, each chunk of a file is sent only once, and a messag
   const { card } = messageContent(bob.thread(ann.did)[0]!);
   const manifest = (card as { manifest: FileManifest }).manifest;
 
-  // On the slowed connection, a batch of chunks takes longer than the timeout.
+  // On the slowed connection, a batch of chunks takes longer than the timeout after which the receiver usually requests missing chunks
+  // again.
   connection.slowDown(400_000);
   bob.services.fileTransfers.startOrResumeDownload(manifest, ann.did);
   const progress = () => bob.store.get().fileTransfers[manifest.fileId];

@@ -61,7 +61,7 @@ const readIndex = (stored: unknown): Index =>
 
 /** Files that were never uploaded have one of these prefixes instead of an address at a gateway. */
 const isOnlyHere = ({ cid }: Named) => /^(local_|cover_|waiting-)/.test(cid.trim());
-/** Takes entries from the beginning of the list until they have this many bytes together. */
+/** Returns as many entries from the beginning of the list as are needed to free this many bytes. */
 function upTo(entries: readonly [string, Entry][], bytes: number): [string, Entry][] {
   let sum = 0;
   return entries.filter(([, { size }]) => {

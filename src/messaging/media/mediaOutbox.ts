@@ -171,7 +171,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
       const chunk = await sealChunk(content, current, place);
       const cid = await session.gateway.putBlob(toBase64(chunk));
       current = await note(job.id, (job) => {
-        // The user may have cancelled and restarted the upload meanwhile.
+        // If the user has cancelled and restarted the upload meanwhile, it begins with the first chunk again, so ignore this one.
         if (job.cids.length !== place) return;
         job.cids.push(cid);
         job.attempts = 0;

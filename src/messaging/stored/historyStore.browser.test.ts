@@ -40,7 +40,7 @@ test('saved messages are loaded again, without fields that are only for the runn
   });
 });
 
-test('invalid messages in a stored conversation are dropped', async () => {
+test('invalid messages in a stored conversation are left out', async () => {
   await kv.put(`${HISTORY_KEY}:${BEA}`, [message(T + 2, 'c'), null, { id: 'x' }, message(T, 'a')]);
   await kv.put(`${HISTORY_KEY}:${CAL}`, 'broken');
   expect(texts(await openTab().loadConversations())).toEqual(['a', 'c']);

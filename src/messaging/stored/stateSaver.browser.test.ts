@@ -68,7 +68,7 @@ test('a message that arrives while the stored state is loading is kept, and conf
 });
 
 test('a thousand messages of the greatest length do not stop other conversations from being stored', async () => {
-  // This character becomes six characters in an encoded message.
+  // Use a character that becomes six characters in an encoded message, so that the messages are as long as possible.
   const body = '\u0001'.repeat(40_000);
   const longest = limitText(ENVELOPE_PREFIX + JSON.stringify({ b: body, i: T }));
   const tab = await openTab();

@@ -109,7 +109,7 @@ const records = storedRecords<ChatMessage>(
 export const toStoredThread = (messages: Thread): ChatMessage[] => messages.map(records.toStored);
 export const isStoredAlike = records.isAlike;
 
-/** Whether a stored value is a message. Invalid ones are dropped, so that they do not damage the rest. */
+/** Whether a stored value is a message. Invalid messages are left out, so that the rest of the conversation can still be read. */
 const isMessage = (value: unknown): value is ChatMessage =>
   numberInRange(readFields(value)?.id, 0, MAX_TIME_MS) !== null;
 
