@@ -99,7 +99,7 @@ const isChangeInTime = (control: Of<'recall' | 'edit'>, arrival: Arrival, state:
   const target = findTarget(control, arrival, state);
   if (!target) return false;
   const sentAt = acceptedAtOf(target);
-  // A time that the gateway doubts may be days ahead, so use the earlier one of that time and the present.
+  // A time that the gateway doubts may be days ahead, so use the present time of this device if it is earlier.
   const isRecent = Math.min(arrival.relayedAt, sharedNow()) < sentAt + MAX_AGE_OF_EDITED_MESSAGE_IF_TIME_UNSURE_MS;
   const takenAt = arrival.delivery.is_doubted && isRecent ? 0 : arrival.relayedAt;
   const isOpen = control.kind === 'edit' ? withinEditWindow : withinRecallWindow;

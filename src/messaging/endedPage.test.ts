@@ -165,7 +165,8 @@ test.each(cases)(
       const { store } = await openTab(disk);
       const mine = store.get().conversations[BEA]!;
       expect(said(mine), when).toEqual(said(gateway.read()));
-      // The status of a message that was unsent too late may stay open, because nobody can tell whether the reader has it.
+      // After hours, the status of the message may be another one than "sent": if it was unsent too late, the app cannot tell whether the
+      // reader has it.
       const isKnown = ({ recalled, status }: ChatMessage) => recalled || status === 'sent' || hours > 0;
       expect(mine.every(isKnown), when).toBe(true);
     }

@@ -1,10 +1,10 @@
 /**
- * Finds messages that the gateway lost, because a receipt covers all earlier messages. Each message names the one that its writer sent
- * before it in the same conversation. If the reader lacks that one, there is a gap `[after, last]`: all ids above `after`, up to `last`. A
- * gap is stored until its messages have arrived, or until the writer's app says that it does not have them. The message counters of the
- * encryption cannot tell, because signals use them, too. All of this is in local storage, because a page that is closing has no time for
- * other writes. Only the tab that receives writes data about writers, and only the tab that sends writes data about readers. `from` is the
- * key of a writer, as made by `receiptKey`.
+ * Finds messages that the gateway has lost. Without this, their writer would see them as read, because a receipt covers all earlier
+ * messages. Each message names the one that its writer sent before it in the same conversation. If the reader lacks that one, there is a
+ * gap `[after, last]`: all ids above `after`, up to `last`. A gap is stored until its messages have arrived, or until the writer's app says
+ * that it does not have them. The message counters of the encryption don't show which messages are missing, because they count signals,
+ * too. All of this is in local storage, because a page that is closing has no time for other writes. Only the tab that receives writes data
+ * about writers, and only the tab that sends writes data about readers. `from` is the key of a writer, as made by `receiptKey`.
  */
 import {
   type LocalName,
@@ -212,7 +212,8 @@ export function noteStored(from: string, id: MessageId, former: MessageId | unde
 
 /**
  * The writers whose apps have to be reminded that this device lacks messages of them, each with the id of their latest message. Each is
- * reminded at most once a day. Their last answer may be lost, or they were away for longer than gateways keep envelopes.
+ * reminded again every day, because the last reminder or its answer may be lost, for example if the writer was away for longer than
+ * gateways keep envelopes.
  */
 export function writersToAsk(now: Time): { from: string; latest: MessageId }[] {
   const start = nameOf('came', '');

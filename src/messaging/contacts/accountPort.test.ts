@@ -112,7 +112,7 @@ test('adding a blocked person as a friend ends the block, and muting them does n
   }
 });
 
-test('a friend who was added by a link or backup gets name and photo from the account copy', () => {
+test('a friend who was added by a link or backup gets name and photo from the synchronised copy of the account', () => {
   const [stub, known] = [person(BEA, 'Be'), person(BEA, 'Bea', { updatedAt: 3, avatarEmoji: '🦊' })].map((one) =>
     people({ contacts: [one] }),
   ) as [People, People];

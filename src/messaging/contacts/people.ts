@@ -68,8 +68,8 @@ function withoutFutureTimers(contacts: readonly Contact[]): readonly Contact[] {
 }
 
 /**
- * Joins the account copy with the people on this device. The later decision counts, so befriending can end a block and the other way round.
- * `seen` says which of the two has the newer names and photos.
+ * Joins the people in the synchronised copy of the account with those on this device. The later decision counts, so befriending can end a
+ * block and the other way round. `seen` says which of the two has the newer names and photos.
  */
 export function joinPeople(copy: People, own: People, seen: 'copy' | 'own' = 'own'): People {
   const known = joinKnown({ ...copy, contacts: withoutFutureTimers(copy.contacts) }, own, seen);

@@ -304,7 +304,7 @@ export function createFileDownloads(deps: Deps) {
       downloads.set(fileId, download);
       try {
         await makeRoomFor(download);
-        // Meanwhile the message with the offer may have been deleted, or the user may have signed out.
+        // Stop here if the message with the offer was deleted meanwhile, or if the user has signed out.
         if (!isCurrent(download)) return;
         await store.saveManifest(download.manifest);
         await count(download);

@@ -164,7 +164,7 @@ export function createMediaFiles({ store, services, now }: Deps) {
     ownNames,
 
     /**
-     * Returns a check that says whether the cache may delete a file. It refuses files that the user has sent. Others may go if nothing
+     * Returns a function that says whether the cache may delete a file. Files that the user has sent must stay. Others may go if nothing
      * shows them any more, or if the gateway still has them.
      */
     async mayGo(): Promise<MayGo> {

@@ -99,7 +99,10 @@ const isAlike = (next: readonly unknown[], stored: unknown): boolean => {
 
 const didsOf = (contacts: readonly Contact[]) => toDidSet(contacts.map((contact) => contact.did));
 
-/** Joins the account copy with the contacts on this device. `seen` says which of the two has the newer names and photos. */
+/**
+ * Joins the contacts in the synchronised copy of the account with those on this device. `seen` says which of the two has the newer names
+ * and photos.
+ */
 export function joinKnown(copy: KnownPeople, own: KnownPeople, seen: 'copy' | 'own' = 'own'): KnownPeople {
   const contacts = mergeable.join(copy.contacts, own.contacts, (theirs, mine) => {
     const [knows, other] = seen === 'own' ? [mine, theirs] : [theirs, mine];
@@ -191,9 +194,9 @@ export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): nu
     },
 
     /**
-     * Joins the stored contacts with the account copy or a backup. Friends replace strangers, but the later disappearing timer is kept. A
-     * person who was deleted on another device stays as a stranger if `isKept` says that this device has a chat with them. Writes nothing
-     * if there is no change.
+     * Joins the stored contacts with those in the synchronised copy of the account or in a backup. Friends replace strangers, but the later
+     * disappearing timer is kept. A person who was deleted on another device stays as a stranger if `isKept` says that this device has a
+     * chat with them. Writes nothing if there is no change.
      */
     async restoreKnown(copy: KnownPeople, isKept: (did: Did) => boolean = () => false): Promise<void> {
       let isNews = false;

@@ -89,7 +89,7 @@ export function createDeletedMessages() {
 
     load,
 
-    /** Returns a function that says whether the user has deleted a message. For messages from backups. */
+    /** Returns a function that says whether the user has deleted a message. Used for messages from backups, which may be old. */
     findDeleted(): (did: Did, id: MessageId) => boolean {
       load();
       return (did, id) => {

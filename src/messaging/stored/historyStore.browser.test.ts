@@ -103,7 +103,7 @@ test('two messages that got the same id in two tabs are both kept', async () => 
     [T + 2, T, 'second'],
     [T + 1, undefined, `text ${T + 1}`],
   ]);
-  // The same message in both tabs stays one, although one tab has unsent it.
+  // A message that both tabs have is stored only once, although it was unsent in one of them.
   await a.saveConversations({ [CAL]: applyRecall([message(T, 'same')], T, BEA) }, [BEA]);
   expect((await b.saveConversations({ ...joined, [CAL]: [message(T, 'same')] }))[CAL]).toHaveLength(1);
 });
@@ -171,7 +171,7 @@ test('changes of contacts from two tabs are joined, and an event is sent only if
   stop();
 });
 
-test('an older account copy adds missing contacts, but brings back none that were deleted since', async () => {
+test('an older copy of the account adds missing contacts, but does not bring back deleted ones', async () => {
   const tab = openTab();
   await tab.loadContacts();
   const stranger = person(DEE, 'User dddd', { unconfirmed: true });

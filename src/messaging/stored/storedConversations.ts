@@ -27,7 +27,7 @@ function joinReactions(before: ChatMessage | undefined, mine: ChatMessage, their
   return joined.length ? joined : undefined;
 }
 
-/** The latest edit or unsending wins, because the other tab may have stored the message without it. */
+/** Keep the latest edit or unsending, because the other tab may have stored the message before it had arrived there. */
 function saidLast(mine: ChatMessage, theirs: ChatMessage, before?: ChatMessage): Partial<ChatMessage> {
   const { text, recalled, isEdited, editedAt, editHistory } = mine;
   // The other tab may have undone this edit or unsending, because it came too late.

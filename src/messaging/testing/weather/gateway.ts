@@ -108,7 +108,10 @@ export function createGateway() {
       };
     },
 
-    /** Restarts the gateway. It no longer recognises envelopes that it had delivered, but not yet stored on its disk. */
+    /**
+     * Restarts the gateway. If it had delivered an envelope but not yet written this to its disk, it no longer recognises a duplicate of
+     * the envelope.
+     */
     kill() {
       const waiting = new Set([...kept.boxes.values()].flat());
       const isKept = (delivery: StoredDelivery) =>

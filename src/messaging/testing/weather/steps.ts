@@ -11,8 +11,8 @@ import { bodyOf, type Texts } from './writtenMessages';
 
 const [HOUR_MS, DAY_MS] = [3_600_000, 86_400_000];
 /**
- * How long the devices sleep in some steps: long enough to make a waiting edit come too late, but so short that a waiting message still
- * appears at the time when it was written.
+ * How long the devices sleep in some steps: so long that an edit that waits to be sent comes too late, but so short that a waiting message
+ * still appears at the time when it was written.
  */
 const SHORT_SLEEP_OF_ALL_DEVICES_MS = 180_000;
 
@@ -142,7 +142,7 @@ export const EVERYDAY_STEPS: Steps = [
     4,
     'writes for later',
     user(({ person, texts, app, did, chance }) => {
-      // Schedule no message while the phone's clock is ahead, because it would be sent hours or days after the end of the simulation.
+      // Schedule no message while the phone's clock is ahead, because it would be sent only hours or days later.
       if (person.isClockAhead()) return;
       const body = texts.next(person.name);
       const at = Date.now() + chance.below(8_000);
