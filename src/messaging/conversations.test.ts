@@ -270,7 +270,7 @@ test('it is known which version of an edited message was shown when, even if its
   expect([5, 35, 70].map((ms) => textAt(ms, often))).toEqual(['unknown', '2', '6']);
 });
 
-test('a late report never lowers the status of a message, and only a failed message can be sent again', () => {
+test('a status that arrives late never replaces a higher one, and only a failed message can be sent again', () => {
   const cases: [MessageStatus | undefined, MessageStatus, MessageStatus][] = [
     [undefined, 'sending', 'sending'],
     ['sending', 'failed', 'failed'],

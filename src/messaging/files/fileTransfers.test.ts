@@ -5,7 +5,7 @@ import { createFileTransfers } from './fileTransfers';
 import { memoryFileStore } from './testing/memoryFileStore';
 import type { TransferProgress } from './transferProgress';
 
-test('a tab that has asked the leading tab for a download begins it itself if it becomes the leading tab before the old one answers', async () => {
+test('a tab that has requested a download from the leading tab, and takes the lead before an answer, begins the download itself', async () => {
   const store = messagingStore({ isCryptoLeader: false, fileTransfers: {}, offeredFiles: {} });
   const sent: string[] = [];
   const transfers = createFileTransfers({

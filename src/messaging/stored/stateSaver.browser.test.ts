@@ -163,7 +163,7 @@ test('when the gateway has accepted an own message, all tabs move it to the same
   expect(await stored()).toEqual([T + 5, T]);
 });
 
-test('after a failed save, the app tries again and confirms nothing until it succeeds', async () => {
+test('after a failed save, the app tries again, and confirms no received message until a save succeeds', async () => {
   const error = vi.spyOn(console, 'error').mockImplementation(() => {});
   const tab = await openTab();
   await tab.load();
