@@ -1,4 +1,7 @@
-/** A user signs up in a browser page and closes it. Later the app is opened again, with the messages that arrived in between. */
+/**
+ * Simulates a night in which the app is closed, for several benchmarks: a user signs up in a browser page and closes it, friends write
+ * messages, and then the app is opened again.
+ */
 import { chromium, type Page } from 'playwright';
 import { appIn } from '../e2e/appInPage';
 import { signUp } from '../e2e/steps';

@@ -1,4 +1,4 @@
-/** Clicks through the sheet for backups at the gateway. */
+/** Creates and restores backups at the gateway, by clicking in the app as a user does. Shared by several benchmarks. */
 import type { Locator, Page } from 'playwright';
 
 const BACKUP_PASSWORD = 'long enough';

@@ -3,7 +3,7 @@ import { createExpensiveMessages } from '../src/messaging/testing/expensiveMessa
 import { startTestUser, type TestUser } from '../src/messaging/testing/testUser';
 import { withOfflineReader } from './afterANight';
 
-const EXPENSIVE_MESSAGE_COUNT = 2_000;
+const MESSAGES_SENT_BY_STRANGER = 2_000;
 const MEASURED_APP_STARTS = 4;
 const MEASURED_FRIEND_MESSAGES = 10;
 const PAUSE_BETWEEN_MESSAGES_MS = 200;
@@ -27,8 +27,8 @@ export default async function bench(report: Report): Promise<void> {
     const mornings: number[] = [];
     const pauses: number[] = [];
     for (let day = 1; day <= MEASURED_APP_STARTS; day++) {
-      // On the first morning the stranger has not written yet, for comparison.
-      if (day === 2) await expensiveMessages.send(EXPENSIVE_MESSAGE_COUNT);
+      // The first start of the app is measured before the stranger has written anything, for comparison.
+      if (day === 2) await expensiveMessages.send(MESSAGES_SENT_BY_STRANGER);
       await say(`Good morning ${day}`);
       await wake();
       const [shownMs, pauseMs] = await until(day, friend.did);
@@ -36,14 +36,14 @@ export default async function bench(report: Report): Promise<void> {
       pauses.push(pauseMs);
     }
     report(
-      `from the tap to a friend’s text: alone, and behind ${EXPENSIVE_MESSAGE_COUNT} letters`,
+      `from the tap to a friend’s text: alone, and behind ${MESSAGES_SENT_BY_STRANGER} letters`,
       mornings,
       'ms',
       '2,000 more',
     );
     report('the longest wait for a frame meanwhile', pauses, 'ms', '< 100');
 
-    const areSent = expensiveMessages.send(EXPENSIVE_MESSAGE_COUNT / 10);
+    const areSent = expensiveMessages.send(MESSAGES_SENT_BY_STRANGER / 10);
     const waits: number[] = [];
     for (let i = 1; i <= MEASURED_FRIEND_MESSAGES; i++) {
       const startedAt = performance.now();

@@ -7,7 +7,7 @@ import { startTestApp } from '../e2e/testApp';
 import { buildAll } from '../scripts/build.mjs';
 import { busyMs } from './busyMs';
 
-const PIECE_BYTES = 65_536;
+const FILE_PIECE_BYTES = 65_536;
 /** The length of the sent file. The speed is measured after the first 10,000 pieces, because late pieces must be as fast as early ones. */
 const FILE_PIECE_COUNT = 10_250;
 const MEASURED_PIECES = 200;
@@ -68,7 +68,7 @@ async function bareRate(from: Page, to: Page): Promise<number> {
   });
   const seconds = (Date.now() - startedAt) / 1_000;
   await from.evaluate(() => bare.pc.close());
-  return (PLAIN_CHANNEL_MESSAGE_COUNT * PIECE_BYTES) / seconds;
+  return (PLAIN_CHANNEL_MESSAGE_COUNT * FILE_PIECE_BYTES) / seconds;
 }
 
 export default async function bench(report: Report): Promise<void> {
@@ -87,7 +87,7 @@ export default async function bench(report: Report): Promise<void> {
         const file = new File(new Array(pieces).fill(part), 'wedding.mov');
         await services.fileTransfers.offer(store.get().activeContactDid, file);
       },
-      [FILE_PIECE_COUNT, PIECE_BYTES] as const,
+      [FILE_PIECE_COUNT, FILE_PIECE_BYTES] as const,
     );
     const benApp = await appIn(ben.page);
     const until = (count: number) =>
@@ -105,7 +105,7 @@ export default async function bench(report: Report): Promise<void> {
     };
 
     // Make the file system unavailable, so that the app stores the received pieces in IndexedDB. This browser's file system exists only in
-    // memory, so it says nothing about real ones.
+    // memory, so measuring it would say nothing about the speed on a real disk.
     await ben.page.evaluate(() => {
       navigator.storage.getDirectory = () => Promise.reject(new Error('Not here'));
     });
@@ -119,7 +119,7 @@ export default async function bench(report: Report): Promise<void> {
     await until(first);
     const from = Date.now();
     await until(first + PLAIN_CHANNEL_MESSAGE_COUNT);
-    const rate = (PLAIN_CHANNEL_MESSAGE_COUNT * PIECE_BYTES) / ((Date.now() - from) / 1_000);
+    const rate = (PLAIN_CHANNEL_MESSAGE_COUNT * FILE_PIECE_BYTES) / ((Date.now() - from) / 1_000);
     await ben.page.getByRole('button', { name: 'Pause' }).click();
     const bareMean = (bareBefore + (await bareRate(ada.page, ben.page))) / 2;
     report('a file from device to device', rate / 1_048_576, 'MB/s');

@@ -17,9 +17,9 @@ import { median } from './median';
 
 const SECONDS_PER_MEASUREMENT = 4;
 const PEOPLE_ONLINE = 5_000;
-const WAITING_ENVELOPE_COUNT = 50_000;
-/** Users and messages of an ordinary day. */
-const ORDINARY_DAY = { people: 2_000, messagesPerSecond: 100, seconds: 20 };
+const ENVELOPES_FOR_OFFLINE_PEOPLE = 50_000;
+/** How many people are online and how much they write on an ordinary day, and for how many seconds this is simulated. */
+const LOAD_OF_ORDINARY_DAY = { people: 2_000, messagesPerSecond: 100, seconds: 20 };
 
 const ONLINE_LIST_REQUEST_COUNT = 500;
 const MEASURED_ROUNDS = 3;
@@ -35,7 +35,7 @@ async function benchRates(report: Report, folder: string) {
     await withGateway(folder, withoutClientLimits, async (origin, _gateway, people) => {
       await askAll(people, { do: 'relay', origin });
       await askAll(others, { do: 'echo', origin: echoOrigin });
-      // Measure the gateway and the plain server at the same time, so that other programs on this machine slow both equally.
+      // Measure the gateway and the plain WebSocket server at the same time, so that other programs on this machine slow both equally.
       const flow: LoadCommand = { do: 'flow', seconds: SECONDS_PER_MEASUREMENT };
       const [relay, echo] = await Promise.all([sumOf(people, flow), sumOf(others, flow)]);
       report(
@@ -44,7 +44,11 @@ async function benchRates(report: Report, folder: string) {
         'envelopes/s',
         `≥ ${Math.round(echo / 2)}, half of a bare echo beside it`,
       );
-      const stored = await sumOf(people, { do: 'store', origin, count: WAITING_ENVELOPE_COUNT / CLIENT_PROCESSES });
+      const stored = await sumOf(people, {
+        do: 'store',
+        origin,
+        count: ENVELOPES_FOR_OFFLINE_PEOPLE / CLIENT_PROCESSES,
+      });
       report('mail stored for people who are away', stored, 'envelopes/s', '≥ 5000');
     });
   } finally {
@@ -63,29 +67,32 @@ const benchMemory = (report: Report, folder: string) =>
     report(`memory with ${PEOPLE_ONLINE} people online`, kilobytes / 1024, 'MB', '< 300');
   });
 
-/** Measures how long messages take on an ordinary day. `people` are the client processes, whose people have to be online already. */
+/**
+ * Measures how long messages take on an ordinary day. `people` are the processes that simulate the users. Their users have to be online
+ * already.
+ */
 async function reportWaits(report: Report, name: string, people: ChildProcess[], half: number) {
-  const perSecond = ORDINARY_DAY.messagesPerSecond / CLIENT_PROCESSES;
-  const waits = await askAll(people, { do: 'live on', perSecond, seconds: ORDINARY_DAY.seconds });
+  const perSecond = LOAD_OF_ORDINARY_DAY.messagesPerSecond / CLIENT_PROCESSES;
+  const waits = await askAll(people, { do: 'live on', perSecond, seconds: LOAD_OF_ORDINARY_DAY.seconds });
   waits.sort((a, b) => a - b);
   report(`${name}: half take less than`, waits[Math.floor(waits.length / 2)]!, 'ms', `< ${half}`);
   report(`${name}: 99 in 100 take less than`, waits[Math.floor(waits.length * 0.99)]!, 'ms', '< 150');
 }
 
-/** Measures an ordinary day. The gateway has its default settings, also its rate limits. */
+/** Measures how long messages take on an ordinary day. The gateway has its default settings, also its rate limits. */
 const benchDay = (report: Report, folder: string) =>
   withGateway(folder, {}, async (origin, gateway, people) => {
-    const perSecond = ORDINARY_DAY.messagesPerSecond / CLIENT_PROCESSES;
+    const perSecond = LOAD_OF_ORDINARY_DAY.messagesPerSecond / CLIENT_PROCESSES;
     const busyMs = async () => {
       const { user, system } = await ask<NodeJS.CpuUsage>(gateway, 'usage');
       return (user + system) / 1_000;
     };
-    await askAll(people, { do: 'gather', origin, count: ORDINARY_DAY.people / CLIENT_PROCESSES });
+    await askAll(people, { do: 'gather', origin, count: LOAD_OF_ORDINARY_DAY.people / CLIENT_PROCESSES });
     await askAll(people, { do: 'live on', perSecond, seconds: 5 });
     const [busyBefore, startedAt] = [await busyMs(), performance.now()];
     await reportWaits(
       report,
-      `${ORDINARY_DAY.people} people, ${ORDINARY_DAY.messagesPerSecond} messages/s`,
+      `${LOAD_OF_ORDINARY_DAY.people} people, ${LOAD_OF_ORDINARY_DAY.messagesPerSecond} messages/s`,
       people,
       20,
     );
@@ -102,7 +109,8 @@ const benchDay = (report: Report, folder: string) =>
   });
 
 /**
- * Compares four gateway processes on PostgreSQL with a single one on SQLite. They run in turns, so that other programs slow both equally.
+ * Compares four gateway processes on PostgreSQL with a single one on SQLite. Measures one and then the other, several times, so that other
+ * programs slow both equally.
  */
 async function benchSharing(report: Report, folder: string) {
   const postgres = await startPostgres({ durable: true });
@@ -130,7 +138,7 @@ async function benchSharing(report: Report, folder: string) {
         for (const [i, { name, rates }] of sides.entries())
           report(`relay, ${name}`, median(rates), 'envelopes/s', i ? least : undefined);
         for (const { name, origin, people, half } of sides) {
-          await askAll(people, { do: 'gather', origin, count: ORDINARY_DAY.people / CLIENT_PROCESSES });
+          await askAll(people, { do: 'gather', origin, count: LOAD_OF_ORDINARY_DAY.people / CLIENT_PROCESSES });
           await reportWaits(report, name, people, half);
         }
       }),

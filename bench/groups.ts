@@ -5,7 +5,7 @@ import { startTestUser, type TestUser } from '../src/messaging/testing/testUser'
 import { measureMorning } from './afterANight';
 
 const MEMBER_COUNT = 200;
-/** A school class that creates a group, in which everybody writes at once. */
+/** The size of a school class that creates a group, in which all pupils write at the same moment. */
 const CLASS_SIZE = 50;
 const WRITER_COUNT = 20;
 const MESSAGE_COUNT = 1_000;
@@ -68,7 +68,10 @@ const benchFanout = (report: Report) =>
     }
   });
 
-/** Measures a school class. The gateway has its default settings, also its rate limits. */
+/**
+ * Measures how soon all pupils of a school class have joined a new group and read a message of each other. The gateway has its default
+ * settings, also its rate limits.
+ */
 const benchClass = (report: Report) =>
   withPeople(CLASS_SIZE, {}, async (people) => {
     const startedAt = performance.now();

@@ -48,8 +48,8 @@ async function measureFirstLoad(browser: Browser, origin: string, report: Report
 }
 
 /**
- * Slows the page's processor down, and returns a function that ends this. The setting belongs to this DevTools session, so another session
- * could not undo it.
+ * Makes the page run as slowly as on a cheap phone. Returns a function that restores the normal speed: it ends the DevTools session to
+ * which the slowdown belongs.
  */
 async function slowDown(page: Page): Promise<() => Promise<void>> {
   const devTools = await page.context().newCDPSession(page);
@@ -88,7 +88,7 @@ async function measureFirstVisits(browser: Browser, gateway: Gateway, report: Re
  * time.
  */
 async function measureColdStart(browser: Browser, gateway: Gateway, report: Report) {
-  // Service workers are allowed on this address, as on a real host.
+  // Browsers allow service workers on this local address, although it has no https.
   const origin = `http://[::1]:${gateway.port}`;
   const page = await browser.newPage({ viewport: { width: 400, height: 800 }, locale: 'en-US', hasTouch: true });
   await page.goto(origin);

@@ -87,7 +87,7 @@ export default async function bench(report: Report): Promise<void> {
     await owner.next('GROUP_COMMIT', ({ data }) => data.group_id === group && data.seq === GROUP_CHANGE_COUNT + 2);
     const { port } = gateway;
     await gateway.stop();
-    // Restart the gateway with its default settings.
+    // Restart the gateway with its default limits, because a real gateway has them when a new member reads the log.
     gateway = await startGateway({ host: '127.0.0.1', dataDir, port });
     await page.reload();
     await (await appIn(page)).evaluate(async ({ services }) => {

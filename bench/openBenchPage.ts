@@ -5,7 +5,7 @@ import { launchOptions } from '../scripts/chromium.mjs';
 
 export type BenchPage = {
   page: Page;
-  /** Loads the page and runs the module, again if it ran before. The page's database stays. */
+  /** Loads the page, which runs the module. Each further call reloads the page and keeps its database. */
   open(): Promise<void>;
   close(): Promise<void>;
 };

@@ -12,7 +12,7 @@ export const watchTasks = (page: Page, { sinceStart = false } = {}) =>
     Object.assign(globalThis, { longest: seen });
     const from = sinceStart ? 0 : performance.now();
     new PerformanceObserver((list) => {
-      // Leave out tasks from before this call, because the browser may report them late.
+      // Ignore tasks that began before `watchTasks` was called. The browser may report them only now.
       for (const { startTime, duration } of list.getEntries())
         if (startTime >= from) seen.ms = Math.max(seen.ms, duration);
     }).observe({ type: 'longtask', buffered: sinceStart });

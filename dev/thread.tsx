@@ -13,7 +13,7 @@ const query = new URLSearchParams(location.search);
 if (query.get('theme') === 'light') document.documentElement.dataset.theme = 'light';
 if (query.has('lang')) setLocale(query.get('lang') === 'en' ? 'en' : 'zh');
 
-/** The messages of a long conversation: as many read messages as the app keeps in one. */
+/** The messages of a long conversation: as many read messages as the app keeps in a single conversation. */
 const long = Array.from({ length: 1_000 }, (_, i) => {
   const text = [LONG_TEXT.slice(0, (i * 37) % 190), '好的，没问题 👌', 'https://example.com/', 'On my way'][
     i % 7 ? i % 4 : 0

@@ -1,5 +1,5 @@
-// `npm run bench` runs every measurement in bench/ and prints its figures. `npm run bench -- crypto` runs a single one. Missed targets are
-// only shown and never fail, because machines differ.
+// `npm run bench` runs every measurement in bench/ and prints its figures. `npm run bench -- crypto` runs a single one. A figure that
+// misses its target is shown but does not make the command fail, because machines differ.
 import { readdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -32,7 +32,9 @@ await build({
 });
 
 const numbers = new Intl.NumberFormat('en', { maximumSignificantDigits: 3 });
-/** Prints one figure. An array has one value for each measured size. */
+/**
+ * Prints one figure of a benchmark. `value` is an array if the same was measured several times, such as for accounts of different sizes.
+ */
 const report = (name, value, unit, target = '') => {
   const values = [value].flat().map((one) => numbers.format(one).padStart(9));
   console.log(`  ${name.padEnd(56)}${values.join('')} ${unit}${target && `   (target ${target})`}`);

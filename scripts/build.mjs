@@ -42,8 +42,8 @@ function fingerprint() {
 const MAX_EARLIER_BUILDS = 3;
 
 /**
- * Puts a new build in place, and keeps the earlier ones. The gateway serves them to pages that are still open, and to everybody until all
- * gateways are updated.
+ * Replaces the current build by a new one, and keeps earlier builds. The gateway serves the earlier builds to pages that are still open,
+ * and to everybody until all gateways are updated.
  */
 export function replaceBuild(appDir, next) {
   const nameOf = (folder) => {
@@ -52,7 +52,7 @@ export function replaceBuild(appDir, next) {
     } catch {}
   };
   const name = nameOf(next);
-  // If the page has not changed, the new build replaces the old one, and only the earlier builds are kept.
+  // If the page has not changed, the current build is deleted instead of being kept as an earlier one.
   const former = name && name === nameOf(appDir) ? join(appDir, '.former') : appDir;
   if (existsSync(former)) renameSync(former, join(next, '.former'));
   rmSync(appDir, { recursive: true, force: true });

@@ -25,8 +25,8 @@ export const chromiumPath = () => process.env.CHROMIUM_PATH || find([windowless,
 export const firefoxPath = () => process.env.FIREFOX_PATH || find(['firefox-esr', 'firefox']);
 
 /**
- * Options for every browser of the tests: a fake camera and microphone, and no requests to servers of the browser's maker. `whole` asks for
- * the complete browser, because the one without windows cannot show notifications.
+ * Options for every browser of the tests: a fake camera and microphone, and no requests to servers of the browser's maker. `whole` chooses
+ * the complete Chromium instead of the one that draws no window, because only the complete one can show notifications.
  */
 export const launchOptions = ({ whole: isWhole = false } = {}) => ({
   executablePath: (isWhole && !process.env.CHROMIUM_PATH && find(whole)) || chromiumPath(),
@@ -35,10 +35,10 @@ export const launchOptions = ({ whole: isWhole = false } = {}) => ({
     '--use-fake-device-for-media-stream',
     '--use-fake-ui-for-media-stream',
     '--disable-background-networking',
-    // Lets two devices connect on a machine without a network.
+    // Lets two pages connect directly to each other on a machine without a network.
     '--allow-loopback-in-peer-connection',
     // Compile scripts on the main thread: helper threads cost a fifth more CPU time, and don't help while all cores are busy. Benchmarks
-    // and storms keep the defaults, as users do.
+    // and the random tests in `e2e/storm` keep the defaults, as users do.
     ...(process.env.VITEST ? ['--js-flags=--single-threaded,--no-script-streaming'] : []),
   ],
 });

@@ -6,7 +6,8 @@ vi.resetModules();
 vi.useRealTimers();
 vi.unstubAllGlobals();
 
-// Name the channels by thread. Otherwise tests in other threads would receive the messages between the tabs of this one.
+// Add the number of this thread to the name of each broadcast channel. Otherwise simulated tabs would receive messages from tests that run
+// in other threads.
 const { BroadcastChannel } = globalThis;
 if (BroadcastChannel.name === 'BroadcastChannel')
   globalThis.BroadcastChannel = class ChannelOfThread extends BroadcastChannel {

@@ -20,7 +20,10 @@ const isWindows = process.platform === 'win32';
 /** Node 22.13 and newer include SQLite, so the SQLite package need not be compiled. */
 const hasSqlite = () => nodeModule.isBuiltin('node:sqlite');
 
-/** Checks the development packages, too: npm omits them if NODE_ENV is "production", but the build needs them. */
+/**
+ * Whether all packages are installed, including those for development: npm omits these if NODE_ENV is "production", but the build needs
+ * them.
+ */
 function hasPackages() {
   const { dependencies, devDependencies } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
   return Object.keys({ ...dependencies, ...devDependencies }).every((name) =>
@@ -52,8 +55,8 @@ function whyIn(said) {
 }
 
 /**
- * Compiles the only package that needs it. -O1 halves the time of the usual -O3, and the gateway runs as fast. Resolves to the last error
- * message, if there was one.
+ * Compiles the SQLite package, the only package that has to be compiled. The compiler option -O1 takes half as long as the usual -O3, and
+ * the gateway runs just as fast. Resolves with the last error message, or an empty text if there was none.
  */
 const compileSqlite = () =>
   new Promise((done) => {
@@ -95,7 +98,10 @@ export function install() {
   return finish(wanted);
 }
 
-/** Writes the marker last, so that an interrupted installation starts again. */
+/**
+ * Compiles SQLite if necessary. Then writes the marker file, which says that the installation is complete. Without this file, the next
+ * start installs everything again.
+ */
 async function finish(wanted) {
   const why = hasSqlite() ? '' : await compileSqlite();
   if (!sqliteWorks())

@@ -6,8 +6,9 @@ import { parseSync } from 'vite';
 const root = resolve(import.meta.dirname, '..');
 
 /**
- * For each folder, the folders and single files that it may import besides its own. For nested folders, the innermost entry counts. Naming
- * an outer folder there allows the files directly in it.
+ * These constants are parts of the table `allowed`, which lists for each folder the other folders and single files that it may import. A
+ * file follows the rules of the innermost folder that has an entry. If a folder may import the one around it, it may only import the files
+ * directly in that one, not those in its other subfolders.
  */
 const basics = ['src/foundation', 'src/device', 'src/protocol'];
 const beneath = [...basics, 'src/crypto', 'src/gateway'];
@@ -28,7 +29,7 @@ const allowed = {
   [messaging('stored')]: [...beneath, 'src/messaging', messaging('wording')],
   [messaging('contacts')]: [...beneath, 'src/vault', 'src/messaging', messaging('wording'), messaging('stored')],
   [messaging('sending')]: [...beneath, 'src/messaging', ...['wording', 'stored', 'contacts', 'media'].map(messaging)],
-  // Files and messages are sent in the same way, so these two folders import each other.
+  // Files and messages are sent in the same way, so the folders `media` and `sending` import each other.
   [messaging('media')]: [...beneath, 'src/messaging', ...['stored', 'sending', 'receiving'].map(messaging)],
   [messaging('receiving')]: [
     ...beneath,
@@ -98,7 +99,10 @@ const sessionKeys = sessionTexts.flatMap(([, namespace]) => {
 });
 
 const problems = [];
-/** Exported texts with their file, to report those that no file uses. They would be missing on the screen without an error. */
+/**
+ * Collections of texts that are exported from a `texts.ts`, each with its file. A collection that no other file uses is reported, because
+ * its texts would be missing on the screen.
+ */
 const unasked = new Map();
 /** All features with their file. */
 const features = new Map();

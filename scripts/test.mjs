@@ -29,12 +29,12 @@ async function installPrograms() {
   if (process.platform !== 'linux' || process.getuid?.() !== 0 || !names.length) return;
   console.log(`Installing ${names.join(', ')} from the system’s packages …`);
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
-  // Install one package at a time, because not every system offers all of them.
+  // Install one package at a time, because not every system offers all of them, and apt-get installs none if one is unknown.
   const words = names.map((name) => `apt-get install -qq -y ${missing[name]}`);
   await step('sh', ['-c', ['apt-get update -qq', ...words].join('; ')], { stdio: 'ignore', env });
 }
 
-// These programs are installed while checks that don't need them run.
+// Browsers and PostgreSQL are installed while the first checks run, which don't need them.
 const programs = installPrograms();
 const installed = install();
 
@@ -44,15 +44,15 @@ const checks = only.length
   ? []
   : await Promise.all([
       step(bin('tsc'), ['--noEmit']),
-      // The service worker has its own settings, because it has no `window` and no page.
+      // The service worker has TypeScript settings of its own, because it has no `window` and no page.
       step(bin('tsc'), ['--noEmit', '-p', 'src/sw']),
       step(bin('biome'), ['check', '.']),
       step(process.execPath, ['scripts/layers.mjs']),
-      // Build at the same time and ignore errors here: the tests that need the build try again, and report them.
+      // Build the app while the other checks run. Errors are ignored here, because the tests that need the build repeat it and report them.
       buildAll().catch(() => {}),
     ]);
 async function giveUp(reason) {
-  // Let the installation finish first, so that the next run need not repeat it.
+  // Wait until the packages are installed, because an interrupted installation would start from the beginning in the next run.
   await installed;
   console.log(reason);
   process.exit(1);

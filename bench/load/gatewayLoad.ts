@@ -26,7 +26,9 @@ export type LoadCommand =
   | { do: 'store'; origin: string; count: number }
   /** Connects people with friends, who stay online. Returns their number. */
   | { do: 'gather'; origin: string; count: number }
-  /** Lets the people of the command "gather" write as on an ordinary day. Returns the milliseconds that each message took. */
+  /**
+   * Lets the people whom the command "gather" has connected write as on an ordinary day. Returns the milliseconds that each message took.
+   */
   | { do: 'live on'; perSecond: number; seconds: number }
   /** Asks `count` times for the list of online friends. */
   | { do: 'list online'; count: number }
@@ -41,7 +43,7 @@ export type LoadCommand =
 const CLIENT_PAIR_COUNT = 40;
 const FRAMES_IN_FLIGHT_PER_CLIENT = 25;
 const DELIVERY_CONFIRMATION_INTERVAL_MS = 500;
-/** About the size of a short encrypted message. */
+/** Stands for the encrypted content of a short message, and is about as long. */
 const ct = 'x'.repeat(800);
 
 const after = (seconds: number) => new Promise((resolve) => setTimeout(resolve, seconds * 1_000));
@@ -55,8 +57,8 @@ function framesBetween(from: Did, to: Did) {
 }
 
 /**
- * One entry for each client that writes. `fill` sends the first frames. Each answer triggers the next frame, so the number of frames on
- * their way stays the same.
+ * One entry for each client that writes. `fill` sends the first frames. Each frame that arrives triggers the next one, so the number of
+ * frames on their way stays the same.
  */
 let lines: { fill(): void }[] = [];
 let count = 0;
@@ -85,8 +87,8 @@ async function relay(origin: string) {
     const send = () => from.socket.send(next());
     to.socket.removeAllListeners('message');
     to.socket.on('message', (data: Buffer) => {
-      // Only deliveries are this long. A delivery ends with its id, a quote and two brackets, so the id can be read without parsing the
-      // frame.
+      // Ignore shorter frames, because they are not deliveries. A delivery ends with its id, a quote and two brackets, so the id can be
+      // read without parsing the frame.
       if (data.length < ct.length) return;
       count++;
       saved.push(data.toString('latin1', data.lastIndexOf(':"') + 2, data.length - 3));

@@ -125,7 +125,7 @@ const page = {
     while (!arePhotosShown()) await painted();
     return performance.now() - openedAt;
   },
-  /** Number of frames since the page was loaded. */
+  /** How many frames the page has drawn since it was loaded. */
   frames: () => frames,
 };
 export type ThreadBenchPage = typeof page;

@@ -5,7 +5,7 @@ import { messagesToResend } from './messagesToResend';
 import { systemRow } from './systemRow';
 import { BEA, CAL, GROUP, message } from './testing/fixtures';
 
-test('a member who joined later gets no messages from before that, even if many notices came since', () => {
+test('a new group member gets no messages from before they joined, even if the notice of their joining was deleted since', () => {
   const own = (id: number) => message(id, `text ${id}`, { isSelf: true, status: 'sent' });
   const came = systemRow(GROUP, 20, addPayload(GROUP, [CAL], ['Cal'], BEA, 'Bea'));
   const textsFor = (notices: number) => {

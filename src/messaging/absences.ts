@@ -6,8 +6,9 @@ import { parsePayload } from '../protocol/groups/parseGroupPayload';
 import { MAX_NOTICES_PER_CONVERSATION } from './conversations';
 
 /**
- * The id of a notice about members: the time at which the gateway says it accepted the change, but after all messages that the user had
- * already sent. Otherwise a gateway could name an earlier time, and a new member would be sent older messages.
+ * The id of a notice about members, which is a time: when the gateway says that it accepted the change of the group, but at least later
+ * than all messages that the user had already sent. Otherwise a gateway could name an earlier time, and this app would send those messages
+ * to the new member.
  */
 export function noticeIdOf(messages: readonly ChatMessage[], takenAt: Time): MessageId {
   const left = messages.filter((row) => row.isSelf && !row.isSystem && hasBeenSent(row));
@@ -16,8 +17,8 @@ export function noticeIdOf(messages: readonly ChatMessage[], takenAt: Time): Mes
 
 /**
  * For each member of a group, the periods in which they were not a member, taken from the notices in its conversation. Messages of these
- * periods are not sent to them again. Old notices of a busy group are deleted, so nobody gets messages from before the first notice that is
- * left.
+ * periods are not sent to them again. The app deletes old notices of a busy group. It is then unknown who was a member before the oldest
+ * notice that is left, so messages from before it are sent to nobody again.
  */
 export function absencesFrom(messages: readonly ChatMessage[]): (did: Did) => readonly Gap[] {
   const absences = new Map<Did, Gap[]>();

@@ -89,7 +89,7 @@ test.each([
   },
 );
 
-test('a message that the gateway lost is sent again and keeps its place, although the reader has one with a time in the future', async () => {
+test('a message that the gateway lost is sent again and keeps its place, although the reader also has a message dated in the future', async () => {
   let aheadMs = HOUR_MS;
   const [ann, bob] = [await start('Ann', { now: () => Date.now() + aheadMs }), await start('Bob')];
   ann.store.set('contacts', [person(bob.did, 'Bob')]);

@@ -11,7 +11,7 @@ export const findContact: (contacts: readonly Contact[], did: Did) => Contact | 
 export const displayNameForDid = (contacts: readonly Contact[], did: Did): string =>
   contactOrDidName(findContact(contacts, did), did);
 
-/** False for groups, channels and assistants: signals go to single people only. */
+/** Whether signals can be sent to this contact. False for groups, channels and assistants, because signals go to single people. */
 export function takesSignals(contacts: readonly Contact[], did: Did): boolean {
   const contact = findContact(contacts, did);
   return isPersonDid(did) && !contact?.isAi && !contact?.isGroup;
@@ -81,7 +81,7 @@ export const withAnswered = (contacts: readonly Contact[], did: Did): readonly C
 /**
  * Whether the user takes part in a group. False only if a stranger brought the user into the group and the user has not written there yet.
  * Until then the user's device sends nothing to the group, so that strangers cannot find out whether the device is in use. If the user has
- * deleted the chat, the answer is in the group's record.
+ * deleted the chat, the group's record says whether they had written there.
  */
 export function hasAnswered({ groups, contacts }: Pick<AppState, 'groups' | 'contacts'>, groupId: GroupId): boolean {
   const contact = findContact(contacts, groupId);
@@ -96,7 +96,7 @@ function groupEntry(group: GroupRecord, me: Did | undefined, old?: Contact): Con
   const { name, avatarRef, isProvisional } = group;
   const isOut = !isProvisional && !group.members.length;
   // Use the disappearing timer of the group's record only if it is newer than that of the contact: the user may have just changed the timer
-  // in the chat, and the record learns of it a moment later.
+  // in the chat, and the group's record is updated a moment later.
   const timer = group.timer && { ...group.timer, setAt: Math.min(group.timer.setAt, sharedNow()) };
   const isNews = timer && timer.setAt > (old?.expireSetAt ?? 0);
   return {

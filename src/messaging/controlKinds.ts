@@ -25,7 +25,7 @@ export type SignalSource = {
   actorDid: Did;
   /** True if another device of this account sent the signal. */
   isSelf: boolean;
-  /** The id for the notice that some signals add to the conversation. It is the same in all tabs. */
+  /** The id of the notice that some signals add to the conversation. All tabs use the same id, so that the notice shows only once. */
   rowId: MessageId;
 };
 
@@ -82,35 +82,35 @@ export function findTarget(
 }
 
 /** For edits: how far the clock of a writer's device may be ahead of the gateway's. */
-const MAX_WRITER_CLOCK_LEAD_MS = 1_000;
+const MAX_LEAD_OF_WRITER_CLOCK_OVER_GATEWAY_MS = 1_000;
 /**
  * How old a message may be to be edited while the gateway doubts its own time. Late edits are accepted then, so without this limit people
  * could wait for a restart of the gateway and change what they wrote months ago. The limit is a week, because the gateway's clock may be
  * wrong by days.
  */
-const MAX_MESSAGE_AGE_FOR_DOUBTED_EDITS_MS = 7 * 86_400_000;
+const MAX_AGE_OF_EDITED_MESSAGE_IF_TIME_UNSURE_MS = 7 * 86_400_000;
 
 /**
- * Whether a message was edited or unsent in time. Writer and readers compare the same two times: when the gateway accepted the message, and
- * when it accepted the change. If the gateway doubted its time, the change counts as in time, because otherwise writer and readers could
- * end up with different texts.
+ * Whether an edit or unsending came within its time limit. Writer and readers compare the same two times: when the gateway accepted the
+ * message, and when it accepted the edit or unsending. If the gateway doubted its own time, the edit or unsending is accepted, because
+ * otherwise writer and readers could end up with different texts.
  */
 const isChangeInTime = (control: Of<'recall' | 'edit'>, arrival: Arrival, state: Readonly<AppState>) => {
   const target = findTarget(control, arrival, state);
   if (!target) return false;
   const sentAt = acceptedAtOf(target);
-  // A time that the gateway doubts may be days ahead, so use the earlier one of that time and the present.
-  const isRecent = Math.min(arrival.relayedAt, sharedNow()) < sentAt + MAX_MESSAGE_AGE_FOR_DOUBTED_EDITS_MS;
+  // A time that the gateway doubts may be days ahead, so use the present time of this device if it is earlier.
+  const isRecent = Math.min(arrival.relayedAt, sharedNow()) < sentAt + MAX_AGE_OF_EDITED_MESSAGE_IF_TIME_UNSURE_MS;
   const takenAt = arrival.delivery.is_doubted && isRecent ? 0 : arrival.relayedAt;
   const isOpen = control.kind === 'edit' ? withinEditWindow : withinRecallWindow;
   if (isOpen(sentAt, Math.max(takenAt, sentAt))) return true;
-  // The gateway accepted this change in time, but it was encrypted for a former device or a lost session, so the writer's app has sent it
-  // again. That never happens in groups, because all devices can decrypt their messages.
+  // The gateway accepted this edit or unsending within the time limit, but it was encrypted for a former device or a lost session. So the
+  // writer's app has sent it again, and it still counts. That never happens in groups, because all devices can decrypt their messages.
   const madeAt = (control.kind === 'edit' ? control.editedAt : control.madeAt) ?? 0;
   return (
     !isGroupDid(arrival.threadDid) &&
     lostChangesFrom(arrival.senderDid, arrival.relayedAt).some((at) =>
-      at ? isOpen(sentAt, at) && madeAt <= at + MAX_WRITER_CLOCK_LEAD_MS : isRecent,
+      at ? isOpen(sentAt, at) && madeAt <= at + MAX_LEAD_OF_WRITER_CLOCK_OVER_GATEWAY_MS : isRecent,
     )
   );
 };
@@ -174,7 +174,8 @@ export const controlKinds = {
     inGroups: true,
     waits: 'for good',
     changes({ ttlSec, setAt }, { threadDid, isSelf, rowId }, { services }) {
-      // The disappearing timer was chosen before the gateway accepted the signal. A later date comes from a wrong clock.
+      // The other person chose the disappearing timer before the gateway accepted the signal. If the signal names a later time, their clock
+      // is wrong, so use the time of acceptance.
       const chosenAt = Math.min(setAt ?? rowId, rowId);
       services.peerSignals.applyExpireSetting(threadDid, ttlSec, !isSelf, chosenAt, isSelf ? chosenAt : rowId);
     },

@@ -223,9 +223,13 @@ describe('finding a message when several have the same id', () => {
   const thread = [mine, moved, cals, answer, notice];
 
   test.each<[string, MessageName, ChatMessage | undefined]>([
-    ['the author decides which one is meant', { msgId: T, author: BEA.toUpperCase() }, moved],
     [
-      'a message is found by the id its author gave it, although it has another one here',
+      'if several messages have the same id, the given author decides which one is found',
+      { msgId: T, author: BEA.toUpperCase() },
+      moved,
+    ],
+    [
+      'a message is found by the id from its author, although this device has given it another one',
       { msgId: T, author: CAL },
       cals,
     ],
@@ -237,7 +241,7 @@ describe('finding a message when several have the same id', () => {
     ['notices are never found', { msgId: T + 3_000 }, undefined],
   ])('%s', (_what, name, expected) => expect(findMessage(thread, name)).toBe(expected));
 
-  test("only its author can unsend a message, and nobody can unsend the answer to another person's question", () => {
+  test('a message can be unsent only by its author, and an answer of the assistant only by the person who asked', () => {
     expect(applyRecall(thread, T, BEA)).toEqual(thread.with(1, expect.objectContaining({ recalled: true })));
     expect(applyRecall(thread, T + 2_000, CAL)).toBe(thread);
   });
@@ -249,7 +253,7 @@ describe('finding a message when several have the same id', () => {
   });
 });
 
-test('the version of an edited message that was shown at a given time is found, whatever time its author claims', () => {
+test('it is known which version of an edited message was shown when, even if its author claims an earlier time for the edit', () => {
   const versions = ['two', 'three'].reduce<readonly ChatMessage[]>(
     // The author claims to have edited the message right after sending it.
     (all, text, i) => applyMessageEdit(all, T, text, T + 1 + i, BEA, T + 100 * (i + 1)),
@@ -266,7 +270,7 @@ test('the version of an edited message that was shown at a given time is found, 
   expect([5, 35, 70].map((ms) => textAt(ms, often))).toEqual(['unknown', '2', '6']);
 });
 
-test('a late report never lowers the status of a message, and only a failed message can be sent again', () => {
+test('a status that arrives late never replaces a higher one, and only a failed message can be sent again', () => {
   const cases: [MessageStatus | undefined, MessageStatus, MessageStatus][] = [
     [undefined, 'sending', 'sending'],
     ['sending', 'failed', 'failed'],
@@ -312,7 +316,7 @@ test('two tabs never create the same message id, and new ids fit the time again 
   for (const [first] of given) expect(first! - T).toBeLessThan(256);
 });
 
-test('people and groups are added once, and a removed member keeps the list of members', () => {
+test('people and groups are added to the contacts only once, and a user who was removed from a group still sees its last members', () => {
   const contacts = ensureContact([], BEA.toUpperCase(), 'Bea');
   expect(contacts).toEqual([{ did: BEA, name: 'Bea', avatarEmoji: '🙂' }]);
   expect(ensureContact(contacts, BEA, 'Other')).toBe(contacts);

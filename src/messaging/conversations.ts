@@ -10,10 +10,12 @@ import { compareMessages, mergeCausalStreams, withRow } from './messageOrder';
 import { advanceStatus } from './messageStatus';
 
 /** How many messages of each kind a conversation keeps. Unread ones have a limit of their own, because thousands may come in one night. */
-const MAX_MESSAGES_BY_KIND = { read: 1_000, unread: 5_000, notices: 1_000 };
-export const MAX_NOTICES_PER_CONVERSATION = MAX_MESSAGES_BY_KIND.notices;
+const MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION = { read: 1_000, unread: 5_000, notices: 1_000 };
+export const MAX_NOTICES_PER_CONVERSATION = MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION.notices;
 export const MAX_MESSAGES_PER_CONVERSATION =
-  MAX_MESSAGES_BY_KIND.read + MAX_MESSAGES_BY_KIND.unread + MAX_MESSAGES_BY_KIND.notices;
+  MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION.read +
+  MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION.unread +
+  MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION.notices;
 /**
  * Limits how many characters the messages of a conversation have together, with the earlier versions of edited ones. A conversation is
  * stored as a whole. Storing a very long one would block the page, and one that is too large for the database would keep all conversations
@@ -21,7 +23,7 @@ export const MAX_MESSAGES_PER_CONVERSATION =
  */
 const MAX_CHARACTERS_PER_CONVERSATION = 4_000_000;
 
-/** The key under which a conversation is stored in the map; the normalised DID if there is none yet. */
+/** The key under which a conversation is stored in the map. If the conversation does not exist yet, this is its normalised DID. */
 export function resolveConversationKey(conversations: Conversations, did: Did): Did {
   if (Object.hasOwn(conversations, did)) return did;
   const normal = normalizeDid(did);
@@ -51,7 +53,8 @@ const lengthOf = ({ text, editHistory = [] }: ChatMessage) =>
   editHistory.reduce((sum, former) => sum + former.text.length, text.length);
 
 /**
- * If a conversation has too much text, removes the oldest messages of the people with the most. Returns the same list if nothing has to go.
+ * If a conversation has too much text, removes the oldest messages of those people who have written the most text. Returns the same list if
+ * nothing has to go.
  */
 export const withinLength = (messages: readonly ChatMessage[]): readonly ChatMessage[] =>
   trimLargestShares(messages, MAX_CHARACTERS_PER_CONVERSATION, {
@@ -70,11 +73,15 @@ const kindOf = ({ isSystem, isUnread, canSyncGroup }: Countable) =>
  * oldest. Returns the same list if nothing has to go.
  */
 export function newestOf<M extends Countable>(messages: readonly M[], added = Number.POSITIVE_INFINITY): readonly M[] {
-  if (messages.length <= Math.min(MAX_MESSAGES_BY_KIND.read, MAX_MESSAGES_BY_KIND.notices)) return messages;
+  if (
+    messages.length <=
+    Math.min(MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION.read, MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION.notices)
+  )
+    return messages;
   const excess = {
-    read: -MAX_MESSAGES_BY_KIND.read,
-    unread: -MAX_MESSAGES_BY_KIND.unread,
-    notices: -MAX_MESSAGES_BY_KIND.notices,
+    read: -MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION.read,
+    unread: -MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION.unread,
+    notices: -MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION.notices,
   };
   for (const message of messages) excess[kindOf(message)]++;
   excess.read = Math.min(excess.read, 2 * added);
@@ -82,7 +89,7 @@ export function newestOf<M extends Countable>(messages: readonly M[], added = Nu
   return messages.filter((message) => excess[kindOf(message)]-- <= 0);
 }
 
-/** Sorts new messages into a conversation. If all of them are known, only their status is updated. */
+/** Sorts new messages into a conversation. If the conversation already contains all of them, only their status is updated. */
 export function appendMessages(
   conversations: Conversations,
   did: Did,
@@ -167,7 +174,10 @@ export function removeDidEntry<T>(map: Readonly<Record<Did, T>>, did: Did): Read
   return rest.length === Object.keys(map).length ? map : Object.fromEntries(rest);
 }
 
-/** Updates the status of an own message, which may have another id here if a second tab moved it. A late report never lowers the status. */
+/**
+ * Updates the status of an own message. `msgId` is its id on this device or the id by which other people know it. The status only moves
+ * forward, so an old report that arrives late changes nothing.
+ */
 export const setOutgoingStatus = (
   conversations: Conversations,
   did: Did,

@@ -1,6 +1,6 @@
 /**
- * Creates the services of messaging, for the app and for simulated users in tests. `receiving` and `schedule` are features and create their
- * own.
+ * Creates the services of messaging, for the app and for simulated users in tests. The services for received messages and for scheduled
+ * ones are created elsewhere, by the features `receiving` and `schedule`.
  */
 import type { Kv } from '../device/kv';
 import { privateFiles } from '../device/privateFiles';

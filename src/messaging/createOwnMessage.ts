@@ -9,7 +9,8 @@ export function createOwnMessage(me: Identity, id: MessageId, text: string): Cha
   return {
     id,
     ...(sharedId !== id && { claimedId: sharedId }),
-    // Others know this message by a later id than this device, so sort it here by the id that it has on this device.
+    // Ids are times, and other people know this message by a later id than this device. Sort it here by the earlier one, its id on this
+    // device.
     ...(sharedId > id && { causalEntry: standingAt(id, me.did) }),
     sender: me.nickname,
     senderDid: me.did,

@@ -12,7 +12,7 @@ const HOUR_MS = 3_600_000;
 let aheadMs = 0;
 const { start } = testPeople({ clock: () => Date.now() + aheadMs });
 
-test('a reader who was offline sees messages in the same order as their writer, with all edits that were made in time', async () => {
+test('a reader who was offline sees messages in the same order as their writer, with all edits that were made within the time limit', async () => {
   const disk = createTestDisk();
   const [ann, bob] = [await start('Ann'), await start('Bob', { disk })];
   ann.store.set('contacts', [person(bob.did, 'Bob')]);
@@ -39,7 +39,7 @@ test('a reader who was offline sees messages in the same order as their writer, 
   await eventually(() => expect(rows(again, ann)).toEqual(written));
 });
 
-test('an unsending counts as in time if the gateway accepted it while its clock was weeks ahead', () => {
+test('an unsending is accepted although the clock of the gateway was weeks ahead when the unsending arrived there', () => {
   const writtenAt = Date.now();
   const { get } = messagingStore({ conversations: { [BEA]: [message(writtenAt, 'unwise', { senderDid: BEA })] } });
   const relayedAt = writtenAt + 400 * HOUR_MS;

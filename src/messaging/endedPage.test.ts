@@ -101,8 +101,8 @@ const said = (thread: readonly ChatMessage[]) =>
     .map(({ text, reactions = [] }) => [decodeEnvelope(text).body, ...reactions.map(({ emoji }) => emoji)].join(' '));
 
 const ways = {
-  waits: { isOnline: false, answers: true },
-  'has left without an answer': { isOnline: true, answers: false },
+  'waits to be sent': { isOnline: false, answers: true },
+  'was sent but not confirmed by the gateway': { isOnline: true, answers: false },
   'was sent': { isOnline: true, answers: true },
 };
 type Tab = Awaited<ReturnType<typeof openTab>>;
@@ -116,7 +116,7 @@ const moments = [false, true].flatMap((isFull) =>
 );
 const cases = Object.keys(ways).flatMap((way) =>
   Object.keys(changes).flatMap((change) =>
-    ['a tab that has loaded it', 'a tab that has not loaded it', 'the next start'].map(
+    ['a tab that has loaded the message', 'a tab that has not loaded the message', 'the next start'].map(
       (next) => [way, change, next] as const,
     ),
   ),
@@ -139,7 +139,7 @@ test.each(cases)(
       void tab.outbox.deliver({ id: T, conversationId: BEA, isGroup: false, text });
       await settle();
       await tab.save();
-      if (next === 'a tab that has loaded it') await beside.services.stateSaver.reread([BEA]);
+      if (next === 'a tab that has loaded the message') await beside.services.stateSaver.reread([BEA]);
 
       Object.assign(tab.page, { writes, isFull });
       void changes[change]!(tab, tab.store.get().conversations[BEA]![0]!);
@@ -165,14 +165,15 @@ test.each(cases)(
       const { store } = await openTab(disk);
       const mine = store.get().conversations[BEA]!;
       expect(said(mine), when).toEqual(said(gateway.read()));
-      // The status of a message that was unsent too late may stay open, because nobody can tell whether the reader has it.
+      // After hours, the status of the message may be another one than "sent": if it was unsent too late, the app cannot tell whether the
+      // reader has it.
       const isKnown = ({ recalled, status }: ChatMessage) => recalled || status === 'sent' || hours > 0;
       expect(mine.every(isKnown), when).toBe(true);
     }
   },
 );
 
-test('a message that is unsent before it was sent stays unsent, whatever random id the unsending gets', async () => {
+test('a message that is unsent while it waits to be sent stays unsent, whatever random id the signal for that gets', async () => {
   const random = vi.spyOn(Math, 'random');
   onTestFinished(() => void random.mockRestore());
   for (const drawn of [0, 1 - 2 ** -53]) {

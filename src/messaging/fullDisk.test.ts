@@ -161,7 +161,7 @@ test("messages sent while their conversation could not be stored reach the reade
   expect(texts(again, bob)).toEqual(['one', 'two']);
 });
 
-test('a note in a channel that could not be stored is there after a restart', async () => {
+test('a note in a channel is still there after a restart, although a full phone could not store the conversation with it', async () => {
   const phone = diskWithLimit();
   const ann = await open('Ann', phone);
   const notes = { did: 'did:quor:channel:notes' } as TestUser;

@@ -1,10 +1,10 @@
 /**
- * Finds messages that the gateway lost, because a receipt covers all earlier messages. Each message names the one that its writer sent
- * before it in the same conversation. If the reader lacks that one, there is a gap `[after, last]`: all ids above `after`, up to `last`. A
- * gap is stored until its messages have arrived, or until the writer's app says that it does not have them. The message counters of the
- * encryption cannot tell, because signals use them, too. All of this is in local storage, because a page that is closing has no time for
- * other writes. Only the tab that receives writes data about writers, and only the tab that sends writes data about readers. `from` is the
- * key of a writer, as made by `receiptKey`.
+ * Finds messages that the gateway has lost. Without this, their writer would see them as read, because a receipt covers all earlier
+ * messages. Each message names the one that its writer sent before it in the same conversation. If the reader lacks that one, there is a
+ * gap `[after, last]`: all ids above `after`, up to `last`. A gap is stored until its messages have arrived, or until the writer's app says
+ * that it does not have them. The message counters of the encryption don't show which messages are missing, because they count signals,
+ * too. All of this is in local storage, because a page that is closing has no time for other writes. Only the tab that receives writes data
+ * about writers, and only the tab that sends writes data about readers. `from` is the key of a writer, as made by `receiptKey`.
  */
 import {
   type LocalName,
@@ -21,17 +21,17 @@ import type { ChatMessage, Did, GroupId, MessageId, Time } from '../foundation/r
 import { type Gap, isInGap, readGap } from '../protocol/controls/messageControls';
 import { sharedIdOf } from './messageReducers';
 
-const MESSAGE_GAPS_KEY = 'halvex_due_receipts_v1' satisfies LocalKey;
+const MISSING_MESSAGES_STORAGE_KEY = 'halvex_due_receipts_v1' satisfies LocalKey;
 /** How many ids of received messages are kept for each friend. */
-const MAX_RECEIVED_MESSAGE_IDS_PER_FRIEND = 100;
+const REMEMBERED_RECEIVED_MESSAGE_IDS_PER_FRIEND = 100;
 /** How many gaps of missing messages are kept for each writer. If there are more, the two oldest are joined. */
-const MAX_MESSAGE_GAPS_PER_WRITER = 30;
+const MAX_RANGES_OF_MISSING_MESSAGES_PER_WRITER = 30;
 const MISSING_MESSAGES_REMINDER_INTERVAL_MS = 86_400_000;
 /** How many ids of received messages are kept for each member of a group. Lower than for a friend, because a group has many members. */
-const MAX_RECEIVED_MESSAGE_IDS_PER_MEMBER = 10;
-const MAX_SENT_MESSAGE_IDS_PER_CONVERSATION = 30;
-/** How many blocked periods are kept for each writer, as ranges of message ids. */
-const MAX_BLOCKED_PERIODS_PER_WRITER = 20;
+const REMEMBERED_RECEIVED_MESSAGE_IDS_PER_GROUP_MEMBER = 10;
+const REMEMBERED_SENT_MESSAGE_IDS_PER_CONVERSATION = 30;
+/** How many periods in which the user had blocked a writer are remembered, as ranges of message ids. */
+const REMEMBERED_BLOCKED_PERIODS_PER_WRITER = 20;
 /**
  * Limits the local storage used for missing messages: if there are records about more people than the first number, only those with the
  * newest message ids are kept, as many as the second.
@@ -53,8 +53,8 @@ type BlockedMessages = { ids: readonly MessageId[]; stretches: readonly Gap[] };
 
 /**
  * When the gateway accepted edits and unsendings that this device cannot decrypt, because they were encrypted for the user's former phone
- * or a lost session. The writer's app sends them again when it knows the new session. `until`: when this ends; later edits are judged as
- * usual.
+ * or a lost session. The writer's app sends them again when it knows the new session. `until`: the end of the time in which such late edits
+ * are accepted.
  */
 type LostChanges = { takenAt: readonly Time[]; until?: Time };
 const LOST_EDITS_RESEND_WINDOW_MS = 86_400_000;
@@ -74,7 +74,7 @@ export function readReceiptKey(key: string): { peerDid: Did; groupId?: GroupId }
 }
 
 type Kind = 'left' | 'came' | 'unseen' | 'refused' | 'lost changes';
-const nameOf = (kind: Kind, did: string) => `${MESSAGE_GAPS_KEY}:${kind}:${did}` as const;
+const nameOf = (kind: Kind, did: string) => `${MISSING_MESSAGES_STORAGE_KEY}:${kind}:${did}` as const;
 
 /** The newest message id in a record. Ids are times. */
 const newestIn = (name: LocalName) => Math.max(0, ...(readLocal(name)?.match(/\d+/g) ?? []).map(Number));
@@ -98,14 +98,14 @@ const readIds = (value: unknown, most: number) => readList(value, most, readTime
 
 /** Reads the ids of the latest messages that were sent to this person or group in the present session, in their order. */
 const readSentIds = (did: Did) =>
-  readIds(readLocalJson(nameOf('left', normalizeDid(did))), MAX_SENT_MESSAGE_IDS_PER_CONVERSATION);
+  readIds(readLocalJson(nameOf('left', normalizeDid(did))), REMEMBERED_SENT_MESSAGE_IDS_PER_CONVERSATION);
 
 function readReceived(from: string): ReceivedMessages {
   const { known, maybeLost, gaps, askedAt } = readFields(readLocalJson(nameOf('came', from))) ?? {};
   return {
-    known: readIds(known, MAX_RECEIVED_MESSAGE_IDS_PER_FRIEND),
-    maybeLost: readIds(maybeLost, MAX_RECEIVED_MESSAGE_IDS_PER_FRIEND),
-    gaps: readList(gaps, MAX_MESSAGE_GAPS_PER_WRITER, readGap) ?? [],
+    known: readIds(known, REMEMBERED_RECEIVED_MESSAGE_IDS_PER_FRIEND),
+    maybeLost: readIds(maybeLost, REMEMBERED_RECEIVED_MESSAGE_IDS_PER_FRIEND),
+    gaps: readList(gaps, MAX_RANGES_OF_MISSING_MESSAGES_PER_WRITER, readGap) ?? [],
     askedAt: readTime(askedAt),
   };
 }
@@ -121,11 +121,13 @@ export function previousMessageId(did: Did, id: MessageId, own: readonly ChatMes
   const there = own.filter(({ recalled }) => !recalled);
   const sent = there.filter(({ status }) => status !== 'sending' && status !== 'failed').map(sharedIdOf);
   if (sent.includes(id)) {
-    // The reader lacks this message, so it is sent again. They may lack earlier ones, too: 0 tells them that this app has no earlier ones.
+    // This message is sent again, because the reader lacks it. So the reader may also wait for earlier messages. If this app has none, it
+    // says so by the id 0.
     const known = sent.some((one) => one < id) ? sent : before;
     return Math.max(0, ...known.filter((one) => one < id));
   }
-  if (place < 0) writeRecord('left', normalizeDid(did), [...left, id].slice(-MAX_SENT_MESSAGE_IDS_PER_CONVERSATION));
+  if (place < 0)
+    writeRecord('left', normalizeDid(did), [...left, id].slice(-REMEMBERED_SENT_MESSAGE_IDS_PER_CONVERSATION));
   return before.findLast((one) => there.some((row) => sharedIdOf(row) === one));
 }
 
@@ -157,9 +159,11 @@ export function noteArrived(
   writeRecord('came', from, {
     ...came,
     known: [...known, id].slice(
-      isGroupDid(from) ? -MAX_RECEIVED_MESSAGE_IDS_PER_MEMBER : -MAX_RECEIVED_MESSAGE_IDS_PER_FRIEND,
+      isGroupDid(from)
+        ? -REMEMBERED_RECEIVED_MESSAGE_IDS_PER_GROUP_MEMBER
+        : -REMEMBERED_RECEIVED_MESSAGE_IDS_PER_FRIEND,
     ),
-    maybeLost: [...maybeLost, id].slice(-MAX_RECEIVED_MESSAGE_IDS_PER_MEMBER),
+    maybeLost: [...maybeLost, id].slice(-REMEMBERED_RECEIVED_MESSAGE_IDS_PER_GROUP_MEMBER),
     gaps: found.reduce<ReceivedMessages['gaps']>(
       (all, [after, last]) => withGap(all, [Math.max(after, newest), last]),
       gaps,
@@ -177,7 +181,7 @@ function withGap(gaps: readonly Gap[], gap: Gap): readonly Gap[] {
     else all.push([after, last]);
   }
   const [first, second, ...others] = all;
-  return all.length > MAX_MESSAGE_GAPS_PER_WRITER ? [[first![0], second![1]], ...others] : all;
+  return all.length > MAX_RANGES_OF_MISSING_MESSAGES_PER_WRITER ? [[first![0], second![1]], ...others] : all;
 }
 
 /**
@@ -208,7 +212,8 @@ export function noteStored(from: string, id: MessageId, former: MessageId | unde
 
 /**
  * The writers whose apps have to be reminded that this device lacks messages of them, each with the id of their latest message. Each is
- * reminded at most once a day. Their last answer may be lost, or they were away for longer than gateways keep envelopes.
+ * reminded again every day, because the last reminder or its answer may be lost, for example if the writer was away for longer than
+ * gateways keep envelopes.
  */
 export function writersToAsk(now: Time): { from: string; latest: MessageId }[] {
   const start = nameOf('came', '');
@@ -221,7 +226,7 @@ export function writersToAsk(now: Time): { from: string; latest: MessageId }[] {
   });
 }
 
-/** The groups and their members of whom messages from this period are missing. */
+/** The group members whose messages from this period are missing here, each with the group. */
 export function membersWithGaps(since: Time, until: Time): (readonly [GroupId, Did])[] {
   const start = nameOf('came', '');
   return localNames(start).flatMap((name) => {
@@ -246,7 +251,7 @@ export function closeGaps(from: string, gaps: readonly Gap[]): void {
 
 /** Messages that arrived late, after the user had read newer ones. They are unread, although receipts cover them. */
 export const unseenFrom = (from: string): readonly Gap[] =>
-  readList(readLocalJson(nameOf('unseen', from)), MAX_MESSAGE_GAPS_PER_WRITER, readGap) ?? [];
+  readList(readLocalJson(nameOf('unseen', from)), MAX_RANGES_OF_MISSING_MESSAGES_PER_WRITER, readGap) ?? [];
 export function noteUnseen(from: string, id: MessageId, former: MessageId | undefined): void {
   const unseen = unseenFrom(from);
   const follows = former !== undefined && former < id && unseen.some(([, last]) => last === former);
@@ -256,8 +261,8 @@ export function noteUnseen(from: string, id: MessageId, former: MessageId | unde
 function readRefused(from: string): BlockedMessages {
   const { ids, stretches } = readFields(readLocalJson(nameOf('refused', from))) ?? {};
   return {
-    ids: readIds(ids, MAX_RECEIVED_MESSAGE_IDS_PER_FRIEND),
-    stretches: readList(stretches, MAX_BLOCKED_PERIODS_PER_WRITER, readGap) ?? [],
+    ids: readIds(ids, REMEMBERED_RECEIVED_MESSAGE_IDS_PER_FRIEND),
+    stretches: readList(stretches, REMEMBERED_BLOCKED_PERIODS_PER_WRITER, readGap) ?? [],
   };
 }
 
@@ -286,8 +291,8 @@ export function noteRefused(from: string, id: MessageId): void {
   const goesOn = last && id > last[1] && readReceived(from).known.at(-1) === ids.at(-1);
   const next: readonly Gap[] = goesOn ? stretches.with(-1, [last[0], id]) : [...stretches, [id - 1, id]];
   writeRecord('refused', from, {
-    ids: [...ids, id].slice(-MAX_RECEIVED_MESSAGE_IDS_PER_FRIEND),
-    stretches: next.slice(-MAX_BLOCKED_PERIODS_PER_WRITER),
+    ids: [...ids, id].slice(-REMEMBERED_RECEIVED_MESSAGE_IDS_PER_FRIEND),
+    stretches: next.slice(-REMEMBERED_BLOCKED_PERIODS_PER_WRITER),
   });
 }
 
@@ -308,7 +313,7 @@ export const isMissing = (from: string, id: MessageId): boolean => isInGap(readR
 
 const readLostChanges = (from: string): LostChanges => {
   const { takenAt, until } = readFields(readLocalJson(nameOf('lost changes', from))) ?? {};
-  return { takenAt: readIds(takenAt, MAX_SENT_MESSAGE_IDS_PER_CONVERSATION), until: readTime(until) };
+  return { takenAt: readIds(takenAt, REMEMBERED_SENT_MESSAGE_IDS_PER_CONVERSATION), until: readTime(until) };
 };
 /** When the gateway accepted the edits and unsendings that this device could not decrypt. Empty if it is too late to send them again. */
 export function lostChangesFrom(from: string, at: Time): readonly Time[] {
@@ -316,16 +321,18 @@ export function lostChangesFrom(from: string, at: Time): readonly Time[] {
   return at <= until ? takenAt : [];
 }
 /**
- * Notes an edit or unsending that this device cannot decrypt. `isDoubted`: the gateway doubted its time, so the change counts as in time
- * and is noted as 0.
+ * Notes an edit or unsending that this device cannot decrypt. `isDoubted`: the gateway doubted its time, so the edit or unsending is
+ * accepted in any case, and is noted with the time 0.
  */
 export function noteLostChange(from: string, at: Time, isDoubted = false): void {
   const [known, takenAt] = [lostChangesFrom(from, at), isDoubted ? 0 : at];
-  // An envelope that stays at the gateway for another device arrives again at each login.
+  // Note each edit only once: an envelope that the gateway keeps for another device arrives again at each login.
   if (!known.includes(takenAt))
-    writeRecord('lost changes', from, { takenAt: [...known, takenAt].slice(-MAX_SENT_MESSAGE_IDS_PER_CONVERSATION) });
+    writeRecord('lost changes', from, {
+      takenAt: [...known, takenAt].slice(-REMEMBERED_SENT_MESSAGE_IDS_PER_CONVERSATION),
+    });
 }
-/** The writer's app knows the new session now, so from here on it has a day to send lost edits and unsendings again. */
+/** Called when the writer's app knows the new session. From then on it has a day to send lost edits and unsendings again. */
 export function noteWriterKnowsSession(from: string, at: Time): void {
   const lost = readLostChanges(from);
   if (!lost.takenAt.length || lost.until) return;

@@ -11,7 +11,7 @@ type Messages = readonly ChatMessage[];
 /** The id by which writer and readers know a message. Reactions, replies, edits, unsendings and receipts refer to it. */
 export const sharedIdOf = (message: ChatMessage): MessageId => message.claimedId ?? message.id;
 
-/** When the gateway accepted the message. Writer and readers judge by this whether an edit or unsending is in time. */
+/** When the gateway accepted the message. The time limit for edits and unsendings begins then, for the writer and all readers. */
 export const acceptedAtOf = ({ id, takenAt = id }: Pick<ChatMessage, 'id' | 'takenAt'>): number => takenAt;
 
 /**
@@ -24,7 +24,7 @@ export const changeableSinceOf = (message: Pick<ChatMessage, 'id' | 'takenAt' | 
 /** How a signal refers to a message. Reactions may leave out the author. */
 export type MessageName = { msgId: MessageId; author?: Did };
 
-/** A cache: for each list of messages, an index by shared id. */
+/** A cache: for each list of messages, an index by the id that writer and readers share. */
 const known = new WeakMap<Messages, Map<MessageId, ChatMessage[]>>();
 
 function messagesBySharedId(messages: Messages): Map<MessageId, ChatMessage[]> {
@@ -193,7 +193,7 @@ export const isSameMessage = (a: ChatMessage, b: ChatMessage): boolean =>
   sharedIdOf(a) === sharedIdOf(b) &&
   (a.text === b.text || isChanged(a) || isChanged(b) || (!isNameless(a) && !isNameless(b)));
 
-/** The first unused message id, beginning with this one. */
+/** Returns `id` if no message has it yet, otherwise the next higher id that is free. */
 export function freeMessageId(taken: ReadonlySet<MessageId>, id: MessageId): MessageId {
   let free = id;
   while (taken.has(free)) free++;

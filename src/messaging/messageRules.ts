@@ -16,8 +16,8 @@ export const isAnswerToGroup = ({ senderDid, recalled }: ChatMessage, thread?: C
 const isBeingSent = ({ status, takenAt }: ChatMessage) => status === 'sending' && takenAt === undefined;
 
 /**
- * Whether a message can still be unsent or edited. The time for this begins when the gateway accepts the message. If it turns out later
- * that the change came too late, it is undone.
+ * Whether a message can still be unsent or edited. The time for this begins when the gateway accepts the message. If the gateway accepts an
+ * edit or unsending too late all the same, the app undoes it.
  */
 export const isRecallInTime = (message: ChatMessage, now: number): boolean =>
   isBeingSent(message) || withinRecallWindow(changeableSinceOf(message), now);

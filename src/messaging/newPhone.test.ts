@@ -227,8 +227,8 @@ test.each([
 );
 
 test.each([
-  ['and has the chats', true],
-  ['and gets the chats later from a backup', false],
+  ['with all chats', true],
+  ['without chats until a backup is restored', false],
 ])(
   'messages that a friend lacks on a new phone arrive although their writer has a new phone, too, %s',
   async (_how, hasChats) => {

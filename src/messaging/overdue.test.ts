@@ -84,7 +84,7 @@ test('a disappearing message that arrived while the clock was days ahead still l
  * By how many days the clock of the gateway's machine is wrong, one value after the other. The order contains each change between two
  * values.
  */
-const CLOCK_ERRORS_IN_DAYS = [0, 40, 0, -40, 40, -40, 0];
+const GATEWAY_CLOCK_ERRORS_IN_DAYS = [0, 40, 0, -40, 40, -40, 0];
 
 const devices: [what: string, aheadMs: number, startsAnew?: true][] = [
   ['right', 0],
@@ -121,7 +121,7 @@ test.each(devices)(
     open();
 
     type SentMessage = { text: string; body: string; takenAt: number; writtenAt: number; endsAt: number };
-    const unread: SentMessage[][] = CLOCK_ERRORS_IN_DAYS.map(() => []);
+    const unread: SentMessage[][] = GATEWAY_CLOCK_ERRORS_IN_DAYS.map(() => []);
     const known = new Map<string, Pick<SentMessage, 'writtenAt' | 'endsAt'>>();
     let count = 0;
 
@@ -149,7 +149,7 @@ test.each(devices)(
       }
     }
 
-    for (const [i, days] of CLOCK_ERRORS_IN_DAYS.entries()) {
+    for (const [i, days] of GATEWAY_CLOCK_ERRORS_IN_DAYS.entries()) {
       const phase = `phase ${i}, ${days} days`;
       wrongByMs = days * DAY;
       if (startsAnew) open();
@@ -160,8 +160,9 @@ test.each(devices)(
       look(phase);
       for (const [name, ms] of Object.entries({ minute: 60_000, day: DAY, month: 30 * DAY })) {
         read(write(`${phase}: ${name}`, ms));
-        // The same message again, for a reader who is offline until a later phase.
-        for (let next = i + 1; next < CLOCK_ERRORS_IN_DAYS.length; next++)
+        // Write the same message again for each later value of the gateway's clock. The reader receives it only then, as if they had been
+        // offline until that moment.
+        for (let next = i + 1; next < GATEWAY_CLOCK_ERRORS_IN_DAYS.length; next++)
           unread[next]!.push(write(`${phase}: ${name}, read in phase ${next}`, ms));
       }
       for (let hour = 0; hour < 3; hour++) {

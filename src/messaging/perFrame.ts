@@ -1,9 +1,9 @@
 /** The duration of one frame at 60 Hz. Measured by a timer and not by the browser's frames, because hidden pages have none. */
-const FRAME_DURATION_MS = 16;
+const SCREEN_FRAME_DURATION_MS = 16;
 
 /**
- * Collects items for one frame and handles them together. In a hidden page, each item is handled at once. `flush` handles the collected
- * items immediately.
+ * Collects items for the duration of one screen frame and handles them together, so that the screen is drawn once for all of them. In a
+ * hidden page, each item is handled at once. `flush` handles the collected items immediately.
  */
 export function perFrame<T>(run: (items: T[]) => void) {
   let waiting: T[] = [];
@@ -20,7 +20,7 @@ export function perFrame<T>(run: (items: T[]) => void) {
     add(item: T): void {
       waiting.push(item);
       if (globalThis.document?.hidden) flush();
-      else if (waiting.length === 1) timer = setTimeout(flush, FRAME_DURATION_MS);
+      else if (waiting.length === 1) timer = setTimeout(flush, SCREEN_FRAME_DURATION_MS);
     },
   };
 }

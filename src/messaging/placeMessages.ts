@@ -5,8 +5,8 @@ import { compareMessages, isWaiting } from './messageOrder';
 import { freeMessageId, isSameMessage, sharedIdOf } from './messageReducers';
 
 /**
- * The messages that a conversation lacks. A message counts as known even if it was encrypted again or has another id here. If a different
- * message has the same id, the new one gets the next free id.
+ * Returns those of `rows` that are not in the conversation yet. Recognises a message even if it was encrypted again or has another id here.
+ * If a different message already has its id, a new message gets the next free one.
  */
 function newMessages(thread: readonly ChatMessage[], rows: readonly ChatMessage[]): ChatMessage[] {
   const taken = new Set(thread.map((message) => message.id));

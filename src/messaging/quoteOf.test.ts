@@ -16,8 +16,8 @@ test.each<[what: string, act: (store: Store) => void, shown: string]>([
   ['edited', change((all) => applyMessageEdit(all, T, 'Do you owe me 1000?', T + 5, BEA)), 'Do you owe me 1000?'],
   ['unsent', change((all) => applyRecall(all, T, BEA)), ''],
   ['expired', (store) => sweepExpired(store, T + 10, true), ''],
-  ['unchanged, while another one with the same id is unsent', change((all) => applyRecall(all, T, CAL)), 'helo'],
-])('a reply shows the current text of the message that it quotes: one that was %s', (_what, act, text) => {
+  ['not changed, while another message with the same id was unsent', change((all) => applyRecall(all, T, CAL)), 'helo'],
+])('a reply shows the current text of the quoted message, which was %s', (_what, act, text) => {
   const store = messagingStore({ contacts: [person(BEA, 'Bea')], conversations: { [BEA]: thread } });
   act(store);
   const quote = (told?: 'told') => quoteOf(store.get(), BEA, { msgId: T, author: BEA }, told);

@@ -23,7 +23,10 @@ export type GatewayStatus = 'wait' | 'ok' | 'reconnect' | 'rest' | 'key_fail' | 
 export type Composer = {
   did: Did;
   text: string;
-  /** The message that is answered. Its text is looked up when it is needed, because it may be edited, unsent or expire meanwhile. */
+  /**
+   * The message to which the user is writing a reply. Its text is looked up when it is needed, because it may be edited, unsent or expire
+   * meanwhile.
+   */
   replyTo: Required<MessageName> | null;
   editing: ChatMessage | null;
 };

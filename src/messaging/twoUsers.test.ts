@@ -60,7 +60,7 @@ test('a message to a friend whose chat is open becomes read, and the gateway nev
   expect(JSON.stringify(gateway().frames)).not.toContain(secret);
 });
 
-test('sixty messages arrive in order with their ids at a friend who was offline for ten minutes, and the last one arrives as unsent', async () => {
+test('sixty messages arrive in order at a friend who was offline for ten minutes, and one that was unsent meanwhile shows as unsent', async () => {
   const [bob, ann] = [await start('Bob'), await start('Ann')];
   const { disk } = bob;
   await befriend(ann, bob);
@@ -154,7 +154,7 @@ test.each([
   expect(bodies(bob, ann)).toEqual(['hello']);
 });
 
-test('a page that closes at any moment while messages arrive neither loses nor duplicates any', async () => {
+test('no message is lost or duplicated if the page closes at any moment while messages arrive', async () => {
   const [first, ann] = [await start('Bob'), await start('Ann')];
   await befriend(ann, first);
   await first.services.stateSaver.save();
@@ -259,7 +259,7 @@ test('a typing signal changes what its reader sees, and notifies nobody', async 
   expect(alerted).not.toHaveBeenCalled();
 });
 
-test('a message lost by the gateway is not shown as read with later ones, and arrives after all', async () => {
+test('a message that the gateway lost does not show as read when the reader has read later ones, and is sent again', async () => {
   const [ann, bob] = [await start('Ann'), await start('Bob')];
   await befriend(ann, bob);
   const send = (body: string) => ann.services.messageSender.send(bob.did, { body });

@@ -1,6 +1,6 @@
 /**
- * Random schedules: users with several tabs write, edit, unsend and react while connections, tabs, disks, clocks and the gateway fail. In
- * the end all users must see the same. The apps are real, without screens; time is simulated, so a schedule takes a fraction of a second.
+ * Random simulations: users with several tabs write, edit, unsend and react while connections, tabs, disks, clocks and the gateway fail. In
+ * the end all users must see the same. The apps are real, without screens; time is simulated, so a simulation takes a fraction of a second.
  * `SCHEDULES=500` runs 500 new ones of each kind, `SEED=123` repeats one, and `-t groups` runs one kind only.
  */
 import { test, vi } from 'vitest';
@@ -30,7 +30,7 @@ vi.mock('../foundation/clock', async (load) =>
 keepQuiet();
 stubPages();
 
-/** Runs one schedule. `chance` decides everything that is random. */
+/** Runs one random simulation. `chance` decides everything that is random. */
 async function play(world: World, chance: Chance, log: string[], steps: Steps) {
   const { all } = world;
   const drawn = [...EVERYDAY_STEPS, ...steps].flatMap((one) => Array.from({ length: one[0] }, () => one));
@@ -38,7 +38,7 @@ async function play(world: World, chance: Chance, log: string[], steps: Steps) {
   for (let i = 10 + chance.below(40); i > 0; i--) {
     const person = chance.pick(all);
     const [, name, step] = chance.pick(drawn);
-    // Draw these numbers even if no tab is ready, so that a seed always leads to the same steps.
+    // Draw these random numbers even if no tab is ready, so that the same seed always leads to the same steps.
     const [choice, pauseMs, own] = [chance.below(6), 20 + chance.below(580), createChance(chance.below(1e9))];
     const tabs = person.tabs.filter(({ app }) => app);
     if (tabs.length) {

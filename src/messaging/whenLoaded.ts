@@ -9,7 +9,8 @@ export function whenLoaded(store: Store): Promise<void> {
       const { storedStateLoaded, myIdentity } = store.get();
       if (!storedStateLoaded && myIdentity?.did === me?.did) return;
       stop();
-      // The session begins in the same step as this change of the state, so continue only after that step.
+      // Start-up changes this state just before it begins the session. So wait until the running code has finished; then the session
+      // exists.
       setTimeout(done);
     });
   });

@@ -46,9 +46,9 @@ const cases: [what: string, there: Change, here: Change, holds: object | null][]
     mute,
     { remark: 'B.', muted: true },
   ],
-  ['a contact deleted on the other device is gone, although muted here since', remove, mute, null],
+  ['a contact that was deleted on the other device is gone, although it was muted here afterwards', remove, mute, null],
   [
-    'a timer from the other device is kept, although the contact was pinned here since',
+    'a disappearing timer from the other device is kept, although the contact was pinned here afterwards',
     ({ change }) => change(BEA, { expireAfterSec: 60, expireSetAt: T }),
     ({ change }) => change(BEA, { pinned: true }),
     { expireAfterSec: 60, pinned: true },
@@ -80,7 +80,7 @@ test.each(cases)('after two devices synchronise their contacts, %s', async (_wha
   expect(areAlike(joined, await here.load())).toBe(true);
 });
 
-test('a user who hides their presence is hidden on their next device before any friend could see them', async () => {
+test('if the user hides their presence, their next device hides it before any friend could see them online', async () => {
   const { presenceMode } = deviceSettings;
   ProfileStore.save({ avatarEmoji: '🙂', presence: 'hidden', presenceAt: T - 1 });
   const copy = await (await openDevice([person(BEA, 'Bea')])).load();
@@ -112,7 +112,7 @@ test('adding a blocked person as a friend ends the block, and muting them does n
   }
 });
 
-test('a friend who was added by a link or backup gets name and photo from the account copy', () => {
+test('a friend who was added by a link or backup gets name and photo from the synchronised copy of the account', () => {
   const [stub, known] = [person(BEA, 'Be'), person(BEA, 'Bea', { updatedAt: 3, avatarEmoji: '🦊' })].map((one) =>
     people({ contacts: [one] }),
   ) as [People, People];
@@ -168,7 +168,7 @@ test('a contact deleted on another device becomes a stranger if they have a chat
 
 test('ids of deleted posts are synchronised between devices, up to a limit', async () => {
   const names = (from: number, count: number) => Array.from({ length: count }, (_, i) => `mom_${T + from + i}_a`);
-  // Deleted comments have a limit of their own, so this one does not displace a deleted post.
+  // Deleted comments have a limit of their own, so the deleted comment below does not displace a deleted post.
   const word = `mom_${T}_a ${BEA} cmt_1`;
   const [one, other] = [
     [...names(0, 500), `${BEA} mom_1_a`],

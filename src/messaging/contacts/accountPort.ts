@@ -39,8 +39,8 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
     );
   }
   /**
-   * Takes over the profile of the account copy if it is newer than the one on this device. If neither has a date, this device's profile
-   * wins, unless the account is just being restored here: then the device only has a default profile.
+   * Takes over the profile in the synchronised copy of the account if it is newer than the one on this device. If neither has a date, this
+   * device's profile wins, unless the account is just being restored here: then the device only has a default profile.
    */
   function takeProfile({ self: [profile = {}] }: People, isArriving = false) {
     const known = services.profileStore.load();

@@ -22,7 +22,7 @@ beforeEach(() => stubPage());
 afterEach(() => void vi.unstubAllGlobals());
 
 describe('blocklist', () => {
-  test('the blocklist contains each person once, no groups, and keeps the name if a new one is empty', () => {
+  test('the blocklist contains each person once and no groups, and an empty name does not replace a known one', () => {
     const blocked = blockPeer(blockPeer([], BEA.toUpperCase(), ' Bea '), BEA, ' ');
     expect(blocked).toEqual([{ did: BEA, name: 'Bea' }]);
     expect(blockPeer(blocked, BEA, 'Beatrix')).toEqual([{ did: BEA, name: 'Beatrix' }]);
@@ -85,7 +85,7 @@ test('only people whom the user knows and has not blocked are friends', () => {
   expect(selectFriends({ contacts, blockedPeers, myIdentity: null }).map(({ name }) => name)).toEqual(['Ann']);
 });
 
-test('the date of a timer that was set while the clock was ahead is corrected in every tab', () => {
+test('if a disappearing timer was set while the clock was ahead, its date is corrected in every tab', () => {
   const timer = (expireAfterSec: number, expireSetAt: number, more = {}) => [
     person(BEA, 'Bea', { expireAfterSec, expireSetAt, ...more }),
   ];
@@ -115,7 +115,7 @@ describe('friend requests', () => {
     ...more,
   });
 
-  test('a friend request can be read as it was built, with names trimmed and shortened, and defaults for empty ones', () => {
+  test('a friend request can be read after it was sent, with long names shortened and empty ones replaced', () => {
     const built = buildFriendRequestEnvelope({
       action: 'req',
       senderDid: BEA.toUpperCase(),
@@ -140,12 +140,12 @@ describe('friend requests', () => {
       'deeply nested bundles',
       { bundle: { identity_key: '00', more: JSON.parse('['.repeat(50_000) + ']'.repeat(50_000)) } },
     ],
-  ])('a friend request is not stored with %s that would fill the device', (_what, fields) => {
+  ])('a friend request cannot fill the storage of the device by %s of enormous size', (_what, fields) => {
     const plain = { type: 'FRIEND_REQUEST', sender_did: BEA, recipient_did: CAL, action: 'req' };
     expect(JSON.stringify(parseFriendRequestEnvelope({ ...plain, ...fields })).length).toBeLessThan(1_000);
   });
 
-  test('a newer friend request replaces the older one but keeps the handle, and is not marked as unsent any more', () => {
+  test('a second friend request to the same person replaces the first one, but keeps the handle', () => {
     const unsent = upsertFriendRequest([], request(BEA, { direction: 'out', unsent: true, quorId: 'bea' }));
     expect(unsent).toMatchObject([{ unsent: true }]);
     const both = upsertFriendRequest(
@@ -181,12 +181,12 @@ describe('friend requests', () => {
   });
 
   test.each([
-    ['accepted', 6, [person(BEA, 'Bea')], ['Bea'], 0],
-    ['an answer to the user’s own request', 5, [person(BEA, 'Bea', { updatedAt: 4 })], ['Bea'], 0],
-    ['declined', 6, [], [], 0],
-    ['declined before the person asked again', 5, [], [], 1],
+    ['accepted there', 6, [person(BEA, 'Bea')], ['Bea'], 0],
+    ['itself the answer to a request that was sent there', 5, [person(BEA, 'Bea', { updatedAt: 4 })], ['Bea'], 0],
+    ['declined there', 6, [], [], 0],
+    ['declined there before the person asked again', 5, [], [], 1],
   ])(
-    'a friend request that was %s on another device is shown here only if it is still open',
+    'a device shows a friend request only if no other device of the user has answered it: %s',
     (_answer, updatedAt, contacts, friends, waiting) => {
       const store = messagingStore({ storedStateLoaded: true, contacts: [], friendReqs: [request(BEA, { ts: 5 })] });
       const answered = { ...request(BEA), isDeleted: true, updatedAt };

@@ -151,7 +151,10 @@ export function upsertFriendRequest(list: Requests, request: FriendRequest): Req
   return index < 0 ? [...list, next] : list.with(index, { ...next, quorId: next.quorId ?? list[index]?.quorId });
 }
 
-/** True for a friend request that the user has not answered. An answer that waits to be sent counts as one. */
+/**
+ * True for a received friend request that the user has neither accepted nor declined. False as soon as they have, even if their answer
+ * still waits to be sent.
+ */
 export const awaitsAnswer = ({ direction, unsent }: FriendRequest): boolean => direction === 'in' && !unsent;
 
 /** The user's own friend request to a person, until it is answered. */

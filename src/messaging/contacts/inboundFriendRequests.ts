@@ -33,7 +33,7 @@ const FRIEND_REQUEST_TOAST_MS = 6_000;
  * Limits how often strangers can disturb the user: the list of friend requests opens at most once in this time, and each stranger causes at
  * most one notification.
  */
-const STRANGER_REQUEST_INTERVAL_MS = 60_000;
+const MIN_INTERVAL_BETWEEN_REQUEST_NOTIFICATIONS_MS = 60_000;
 /** How long gateways keep envelopes. */
 const ENVELOPE_LIFETIME_AT_GATEWAY_MS = 30 * 86_400_000;
 
@@ -61,12 +61,12 @@ export type InboundFriendRequestsDeps = {
 export type TakeFriendRequest = (request: FriendRequestEnvelope) => Promise<void>;
 
 export function createInboundFriendRequests({ store, services, now }: InboundFriendRequestsDeps): TakeFriendRequest {
-  const mayOpen = atMostEvery(STRANGER_REQUEST_INTERVAL_MS, now);
-  const mayNotify = atMostEvery(STRANGER_REQUEST_INTERVAL_MS, now);
+  const mayOpen = atMostEvery(MIN_INTERVAL_BETWEEN_REQUEST_NOTIFICATIONS_MS, now);
+  const mayNotify = atMostEvery(MIN_INTERVAL_BETWEEN_REQUEST_NOTIFICATIONS_MS, now);
   const openRequests = () => openSheet(store, 'friendRequests', { hadRequests: true });
   const forgetRequests = (did: Did) => store.set('friendReqs', (list) => removeFriendRequest(list, did));
 
-  /** Adds a friend. Until they send their own name, they have the one under which the user asked them. */
+  /** Adds a friend. Until the friend's app sends their own name, they have the name that was in the user's friend request to them. */
   function befriend({ sender_did: did, avatar }: FriendRequestEnvelope) {
     const asked = requestTo(store.get().friendReqs, did);
     const name = asked?.name || didFallbackName(did);
@@ -158,7 +158,10 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
     return now() - since > ENVELOPE_LIFETIME_AT_GATEWAY_MS || messagesOf(store.get().conversations, did).some(isTheirs);
   }
 
-  /** Uses the keys in a friend request if they belong to its sender. Whether the handle is the sender's, only the directory can tell. */
+  /**
+   * Gives the public keys in a friend request to the crypto worker if they belong to the sender. If a person whom the user knows has a new
+   * handle in the request, asks the directory for their handle, because the request may be forged.
+   */
   function noteSender({ sender_did: did, bundle, quor_id }: FriendRequestEnvelope, isKnown: boolean) {
     const { session, quorIdService } = services;
     const ignore = () => undefined;

@@ -1,4 +1,4 @@
-/** Who is a friend, and who is a stranger that only wrote to the user. */
+/** Tells friends from strangers who have only written to the user. */
 import type { AppState } from '../../foundation/app';
 import { sameDid } from '../../foundation/did';
 import { didFallbackName } from '../../foundation/displayNames';
@@ -10,8 +10,8 @@ import { requestTo } from './friendRequests';
 type Contacts = readonly Contact[];
 
 /**
- * Whether this person is a friend, or the user has asked them. Only such people get the user's profile, presence, moments and direct
- * connections.
+ * Whether this person is a friend, or the user has sent them a friend request. Only such people get the user's profile, presence, moments
+ * and direct connections.
  */
 export function isConfirmedPeer(
   { contacts, friendReqs }: { contacts: Contacts; friendReqs: readonly FriendRequest[] },

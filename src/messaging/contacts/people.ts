@@ -13,7 +13,10 @@ import { joinOwnProfile, readOwnProfile } from '../stored/profileStore';
 import { storedBlocklist } from './blocklist';
 import { storedRequests } from './friendRequests';
 
-/** False for chats with the assistant and for channels, which stay on the device. A backup contains them. */
+/**
+ * Whether a contact is synchronised with the account. False for the assistant and for channels, whose chats stay on the device. Backups
+ * contain them all the same.
+ */
 const travels = ({ did }: Contact) => did.startsWith(QUOR_DID_PREFIX) && !did.includes(':agent:') && !isChannelDid(did);
 
 /** Reads the synchronised people from any value, and leaves out what is invalid. */
@@ -22,7 +25,7 @@ export function readPeople(value: unknown): People {
   const profile = readOwnProfile(Array.isArray(self) ? self[0] : null);
   const known = mergeContacts(Array.isArray(contacts) ? contacts : []).filter(travels);
   return {
-    // Short copies of a contact leave out fields that can be derived from the DID.
+    // The field `isGroup` may be missing in a copy, because it can be derived from the DID.
     contacts: known.map((one) => (isGroupDid(one.did) && !one.isGroup ? { ...one, isGroup: true } : one)),
     blocked: storedBlocklist.read(blocked),
     requests: storedRequests.read(requests),
@@ -65,8 +68,8 @@ function withoutFutureTimers(contacts: readonly Contact[]): readonly Contact[] {
 }
 
 /**
- * Joins the account copy with the people on this device. The later decision counts, so befriending can end a block and the other way round.
- * `seen` says which of the two has the newer names and photos.
+ * Joins the people in the synchronised copy of the account with those on this device. The later decision counts, so befriending can end a
+ * block and the other way round. `seen` says which of the two has the newer names and photos.
  */
 export function joinPeople(copy: People, own: People, seen: 'copy' | 'own' = 'own'): People {
   const known = joinKnown({ ...copy, contacts: withoutFutureTimers(copy.contacts) }, own, seen);

@@ -118,13 +118,13 @@ describe('searching', () => {
       { did: BEA, quorId: 'u_bbbbbbbb', nickname: 'bbbbbbbb', avatarEmoji: '👤' },
     ],
     [
-      'ignores an answer that names a group',
+      'ignores a handle that belongs to a group',
       'bea',
       { '/quorid/search/bea': entry('did:quor:group:1') },
       { found: false },
     ],
     [
-      'says so if nobody was found',
+      'reports that there is nobody with this handle',
       'nobody',
       {},
       { found: false, reason: 'not_found', did: '', quorId: 'nobody', nickname: 'nobody' },

@@ -74,7 +74,7 @@ const somebody = (user: Omit<UserSearchResult, 'found' | 'isSelf' | 'reason'>, m
 type Deps = { fetch: typeof fetchWithTimeout };
 
 export function createQuorIdService({ fetch }: Deps) {
-  /** Counts how often the handle was published, so that a retry can tell whether there is a newer name. */
+  /** Counts how often the app has begun to publish the user's handle and name. By this, a retry notices that it is outdated. */
   let publications = 0;
 
   const get = (path: string, name: string) =>
@@ -194,7 +194,7 @@ export function createQuorIdService({ fetch }: Deps) {
         writeLocal(TAKEN_HANDLE_KEY, handle);
         dispatchWindowEvent('quorid:conflict', { quorId: handle });
       } else if (retries < MAX_HANDLE_PUBLISH_RETRIES) {
-        // Without this check, a retry could replace a newer name in the directory.
+        // Don't retry if the user has published another handle or name since. The retry would replace it in the directory.
         const again = () => own === publications && attempt(retries + 1);
         setTimeout(again, HANDLE_PUBLISH_RETRY_DELAY_MS * (retries + 1));
       }

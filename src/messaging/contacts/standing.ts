@@ -5,7 +5,7 @@ import type { Did, GroupRecord } from '../../foundation/records';
 import { isBlocked } from './blocklist';
 import { isConfirmedPeer } from './isConfirmedPeer';
 
-/** Groups of people, from closest to least close. The user's own devices count as friends. */
+/** What people can be to the user, from closest to least close. The user's own devices count as friends. */
 export const STANDINGS = ['friend', 'member', 'stranger', 'blocked'] as const;
 export type Standing = (typeof STANDINGS)[number];
 

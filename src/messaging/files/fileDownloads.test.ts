@@ -79,7 +79,7 @@ test('a file offered by two people is downloaded once, and opens from either off
 });
 
 test.each(['leave', 'forget'] as const)(
-  'a download stores nothing if "%s" is called right after it began',
+  'if "%s" is called right after a download began, nothing is stored',
   async (end) => {
     const offer = offerFrom(BEA);
     const { store, downloads, asked } = receiver([offer]);

@@ -60,9 +60,9 @@ type Deps = {
   store: P2pFileStore;
   worker: Pick<FileWorker, 'join'>;
   sender: Pick<PacketSender, 'send'>;
-  /** Tries to open a direct connection to the sender, which the following chunks use. */
+  /** Tries to open a direct connection to the person who offers the file. If this succeeds, the remaining chunks use it. */
   openLink(did: Did): void;
-  /** False if this device is offline. Then a missing answer says nothing about the other side. */
+  /** False if this device is offline. Missing chunks then don't mean that the sender has gone. */
   isOnline(did: Did): boolean;
   hasRoomFor: typeof StorageQuota.hasRoomFor;
   now(): number;
@@ -72,7 +72,9 @@ type Deps = {
 export function createFileDownloads(deps: Deps) {
   const { store, sender, now } = deps;
   const downloads = new Map<string, Download>();
-  /** The downloaded file that was joined from its chunks last. Others are joined again when they are needed. */
+  /**
+   * The downloaded file that was last joined from its chunks. Only this one is kept; other files are joined again when the user opens them.
+   */
   let whole: { fileId: string; file: Blob } | null = null;
 
   const isRunning = ({ status }: Download) => RUNNING_DOWNLOAD_STATES.has(status);
@@ -155,7 +157,7 @@ export function createFileDownloads(deps: Deps) {
 
   function handleTimeout(download: Download) {
     const { fileId } = download.manifest;
-    // While this device is offline, a missing answer does not count as a timeout.
+    // While this device is offline, chunks that do not arrive don't count as a timeout.
     if (!deps.isOnline(download.peerDid)) return watch(download);
     if (download.retries >= MAX_FILE_CHUNK_REQUEST_RETRIES) {
       console.warn('[P2pFileTransfer] Transfer timed out after 3 retries for', fileId);
@@ -302,7 +304,7 @@ export function createFileDownloads(deps: Deps) {
       downloads.set(fileId, download);
       try {
         await makeRoomFor(download);
-        // Meanwhile the message with the offer may have been deleted, or the user may have signed out.
+        // Stop here if the message with the offer was deleted meanwhile, or if the user has signed out.
         if (!isCurrent(download)) return;
         await store.saveManifest(download.manifest);
         await count(download);

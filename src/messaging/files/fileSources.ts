@@ -10,7 +10,7 @@ import type { PacketSender, Way } from './packetSender';
  * If a chunk of a file was sent longer ago than this and is requested again, it is sent again. The gateway may have lost it, or the
  * receiver's disk was full.
  */
-const SENT_FILE_CHUNK_TIMEOUT_MS = 10_000;
+const MIN_INTERVAL_BEFORE_RESENDING_FILE_CHUNK_MS = 10_000;
 
 export type Source = { manifest: FileManifest; file: Blob };
 
@@ -118,14 +118,15 @@ export function createFileSources({ sender, now, lost, fetched }: Deps) {
     serve(did: Did, fileId: string, indices: readonly number[]): void {
       const source = sources.get(fileId)!;
       let serving = [...servings].find((one) => sameDid(one.did, did) && one.source.manifest.fileId === fileId);
-      // The user has offered the file again meanwhile.
+      // Begin a new transfer if this person has not requested the file before, or if the user has offered it again since.
       if (!serving || serving.source !== source) {
         if (serving) servings.delete(serving);
         serving = { did, source, queue: [], sent: new Map(), isRunning: false };
         servings.add(serving);
       }
       const { sent, queue } = serving;
-      for (const [index, { at }] of sent) if (now() - at > SENT_FILE_CHUNK_TIMEOUT_MS) sent.delete(index);
+      for (const [index, { at }] of sent)
+        if (now() - at > MIN_INTERVAL_BEFORE_RESENDING_FILE_CHUNK_MS) sent.delete(index);
       const { totalChunks } = source.manifest;
       const wanted = new Set(indices.filter((index) => index >= 0 && index < totalChunks));
       // A request always contains the first missing chunk of the file, so all before it have arrived. An empty request means that all have.

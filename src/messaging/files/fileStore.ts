@@ -14,7 +14,7 @@ const chunkKey = (fileId: string, index: number) => `${fileId}_${index}`;
  */
 const chunksOf = (fileId: string) => IDBKeyRange.bound(`${fileId}_`, `${fileId}_\uffff`);
 
-/** Runs a database transaction. Resolves when it has finished, because nothing is stored before. */
+/** Runs a database transaction. Resolves when the transaction has finished, because nothing is certain to be stored before that. */
 async function transact<T>(
   mode: IDBTransactionMode,
   work: (chunks: IDBObjectStore, manifests: IDBObjectStore) => IDBRequest<T>,

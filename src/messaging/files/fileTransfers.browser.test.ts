@@ -27,7 +27,7 @@ type Sent = { from: Did; to: Did; packet: WirePacket };
 function connect() {
   const wire = {
     log: [] as Sent[],
-    /** Decides whether a packet arrives; false loses it. */
+    /** Decides whether a packet arrives. If this returns false, the packet is lost. */
     passes: (_sent: Sent): boolean => true,
     chunksTo: (did: Did) =>
       wire.log.flatMap(({ to, packet }) =>
@@ -133,7 +133,7 @@ test.each([0, 1, CHUNK_BYTES, CHUNK_BYTES + 1, 16 * CHUNK_BYTES])(
     me.receive(manifest, BEA);
     me.receive(manifest, BEA);
     await expect.poll(() => me.progress(manifest)).toMatchObject({ status: 'completed', percent: 100 });
-    // The empty request at the end tells the sender that all chunks have arrived.
+    // The last request names no chunks. This tells the sender that all have arrived.
     expect(wire.requests()).toEqual([numbers(0, manifest.totalChunks), []]);
     await expect.poll(() => bea.store.get().offeredFiles[manifest.fileId]?.fetched[ME]).toBe(1);
     expect(wire.chunksTo(ME)).toEqual(numbers(0, manifest.totalChunks));
@@ -213,7 +213,7 @@ test('a third person can neither stop a file transfer, nor add chunks, nor get a
   expect([ME, CAL].map(bea.transfers.isSharedWith)).toEqual([true, false]);
 });
 
-test('chunks that do not arrive are requested three times, but not sent again while on their way; then the user can retry', async () => {
+test('if no chunk of a file arrives after three requests, the download stops and the user can retry', async () => {
   const { me, manifest, wire } = await offered();
   stopClock();
   wire.passes = ({ packet }) => packet.type !== 'CHUNK_PAYLOAD';
@@ -237,7 +237,7 @@ test('chunks that do not arrive are requested three times, but not sent again wh
   await expect.poll(() => me.progress(manifest)?.status).toBe('completed');
 });
 
-test('no chunks are requested without room for the file, and a transfer continues after a chunk could not be stored', async () => {
+test('a file is downloaded only if the device has room for it, and the user can continue after a chunk could not be stored', async () => {
   const { me, manifest, wire } = await offered();
   me.disk.room = 10;
   me.receive(manifest, BEA);
@@ -274,7 +274,7 @@ test('deleting the message with a file offer deletes the received file and withd
   expect(wire.chunksTo(ME).length).toBe(before);
 });
 
-test('the sender sees that a person stopped receiving a file, after a long pause or when its message was deleted', async () => {
+test('the sender sees when a person stops receiving a file: two minutes after the last request, or when that person deletes the chat', async () => {
   const { me, bea, manifest, wire } = await offered();
   stopClock();
   wire.passes = ({ packet }) => packet.type !== 'CHUNK_PAYLOAD' || packet.payload.chunkIndex < 20;

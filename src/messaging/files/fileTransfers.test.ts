@@ -5,7 +5,7 @@ import { createFileTransfers } from './fileTransfers';
 import { memoryFileStore } from './testing/memoryFileStore';
 import type { TransferProgress } from './transferProgress';
 
-test('a download requested in another tab begins there if that tab takes the lead before the old leader answers', async () => {
+test('a tab that has requested a download from the leading tab, and takes the lead before an answer, begins the download itself', async () => {
   const store = messagingStore({ isCryptoLeader: false, fileTransfers: {}, offeredFiles: {} });
   const sent: string[] = [];
   const transfers = createFileTransfers({
@@ -40,7 +40,7 @@ test('a download requested in another tab begins there if that tab takes the lea
   leave();
 });
 
-test('a received file that cannot be joined any more can be received again', async () => {
+test('if the chunks of a downloaded file cannot be joined any more, the user can download it again', async () => {
   const progress = { fileId: 'film', status: 'completed' } as TransferProgress;
   const store = messagingStore({ fileTransfers: { film: progress }, offeredFiles: {} });
   const transfers = createFileTransfers({

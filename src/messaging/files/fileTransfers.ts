@@ -221,8 +221,8 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
 
   return {
     /**
-     * Offers a file in this conversation, even if another one is open when the file has been read. It can be received as long as the app is
-     * open. Returns false if the user may not write there; throws if the file cannot be read.
+     * Offers a file in the given conversation, even if the user has opened another conversation while the file was being read. Others can
+     * download the file as long as the app is open. Returns false if the user may not write there; throws if the file cannot be read.
      */
     async offer(did: Did, chosen: File, tell?: (share: number) => void): Promise<boolean> {
       const { session } = services;
@@ -248,7 +248,7 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
       else post({ type: 'pause', fileId });
     },
 
-    /** Saves a received file for the user. If it cannot be joined any more, it can be received again. */
+    /** Saves a received file for the user. If its chunks cannot be joined any more, the user can download it again. */
     async save(manifest: FileManifest): Promise<boolean> {
       const file = await downloads.wholeFile(manifest).catch((error) => {
         const progress = entryOf(store.get().fileTransfers, manifest.fileId);

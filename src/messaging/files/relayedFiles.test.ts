@@ -45,7 +45,7 @@ async function start(name: string, options?: TestUserOptions) {
   return { ...user, joined };
 }
 
-test('on a slow connection, each chunk of a file is sent once, and a message written meanwhile overtakes them', async () => {
+test('on a slow connection, each chunk of a file is sent only once, and a message written meanwhile arrives before the remaining chunks', async () => {
   const connection = await createBreakableConnection(gateway().port);
   const [ann, bob] = [await start('Ann', { origin: `http://127.0.0.1:${connection.port}` }), await start('Bob')];
   ann.store.set('contacts', [person(bob.did, 'Bob')]);
@@ -56,7 +56,8 @@ test('on a slow connection, each chunk of a file is sent once, and a message wri
   const { card } = messageContent(bob.thread(ann.did)[0]!);
   const manifest = (card as { manifest: FileManifest }).manifest;
 
-  // On the slowed connection, a batch of chunks takes longer than the timeout.
+  // On the slowed connection, a batch of chunks takes longer than the timeout after which the receiver usually requests missing chunks
+  // again.
   connection.slowDown(400_000);
   bob.services.fileTransfers.startOrResumeDownload(manifest, ann.did);
   const progress = () => bob.store.get().fileTransfers[manifest.fileId];

@@ -1,4 +1,4 @@
-/** Sends files that the user chose, dropped, pasted or recorded. */
+/** Sends files that the user has chosen, dragged into the chat, pasted or recorded. */
 import { Haptics } from '../../device/haptics';
 import { mustBeReadable } from '../../device/mustBeReadable';
 import type { Store } from '../../foundation/app';
@@ -55,8 +55,9 @@ export function createAttachments({ store, services, offerLarge }: Deps) {
 
   /**
    * Sends files to the conversation in which they were chosen, in their order. A file that cannot be sent is refused with a reason and does
-   * not hold up others. `notice` is a short text that confirms pasted or dropped files. Returns true if all were stored, and false if some
-   * are large, because the user has to agree to sending these.
+   * not hold up others. `notice` is a short text that confirms that files were pasted or dragged into the chat. Returns true if all were
+   * stored for sending. Returns false if one could not be stored, or is too large for the gateway, because the user is then asked whether
+   * to send it from device to device.
    */
   async function send(did: Did, files: readonly File[], notice?: string): Promise<boolean> {
     await whenLoaded(store);

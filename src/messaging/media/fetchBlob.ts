@@ -87,8 +87,9 @@ async function askFor<T>(ask: (url: string) => Promise<T>, origin: string, cid: 
 }
 
 /**
- * Asks this page's gateway for a file, then other gateways. Its sibling gateways have the same files, in case it cannot be reached. The
- * public gateway may have files from people who use that one.
+ * Asks this page's gateway for a file. If the gateway cannot be reached, asks its sibling gateways, which have the same files. If the file
+ * is not found, asks the public gateway, because the sender may use that one. Asks no other gateway if the user has chosen one of their
+ * own.
  */
 async function askGateways<T>(ask: (url: string) => Promise<T>, httpBase: string, cid: string): Promise<T> {
   const origin = resolveBlobHttpBase(httpBase);

@@ -28,18 +28,21 @@ function harness(files: PrivateFiles = privateFiles('media-cache')) {
 test.each([
   ['as a file', undefined, 3 * MB],
   ['as a record in browsers that cannot write files', noFiles, MB],
-])('a cached file is there after a restart, %s, and can only be read with its key', async (_where, files, size) => {
-  const { open, kv } = harness(files);
-  const photo = { cid: 'c/1', key: 'k' };
-  await open().put(photo, file(size));
-  const cache = open();
-  const found = await cache.get({ cid: ' C/1', key: 'k' });
-  expect([found?.size, await found?.slice(-2).bytes()]).toEqual([size, new Uint8Array([7, 7])]);
-  expect(await cache.get({ cid: 'c/1', key: 'other' })).toBe(null);
-  expect(await cache.stats()).toEqual({ count: 1, bytes: size });
-  await cache.remove(photo);
-  expect([await cache.get(photo), (await kv.getMany({ prefix: 'halvex_media_cache_v1:' })).size]).toEqual([null, 0]);
-});
+])(
+  'a file that is cached %s is still there after a restart, and can only be read with its key',
+  async (_where, files, size) => {
+    const { open, kv } = harness(files);
+    const photo = { cid: 'c/1', key: 'k' };
+    await open().put(photo, file(size));
+    const cache = open();
+    const found = await cache.get({ cid: ' C/1', key: 'k' });
+    expect([found?.size, await found?.slice(-2).bytes()]).toEqual([size, new Uint8Array([7, 7])]);
+    expect(await cache.get({ cid: 'c/1', key: 'other' })).toBe(null);
+    expect(await cache.stats()).toEqual({ count: 1, bytes: size });
+    await cache.remove(photo);
+    expect([await cache.get(photo), (await kv.getMany({ prefix: 'halvex_media_cache_v1:' })).size]).toEqual([null, 0]);
+  },
+);
 
 test('a cached photo can be read completely, although several tabs store it at the same time', async () => {
   const { open } = harness();
@@ -133,7 +136,7 @@ test('the user can clear the whole cache or its oldest part, but files without a
   expect([(await cache.get(only))?.size, await cache.stats()]).toEqual([MB, one]);
 });
 
-test('a full device that may delete nothing asks the gateway once, not with each new photo', async () => {
+test('if a full device may delete no photo, it does not ask the gateway about them again with each new photo', async () => {
   const { open, world } = harness();
   const cache = open();
   let asked = 0;

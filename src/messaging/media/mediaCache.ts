@@ -13,12 +13,12 @@ import type { MediaDescriptor } from '../../foundation/records';
 
 const MEDIA_CACHE_KEY = 'halvex_media_cache_v1';
 const MAX_MEDIA_CACHE_BYTES = 500 * 1_048_576;
-const MAX_FILE_BYTES_IN_DATABASE = 1_048_576;
+const MAX_CACHED_FILE_BYTES_IN_DATABASE = 1_048_576;
 /** If the app uses more than this share of its storage quota, no files are loaded automatically. */
 const NO_AUTO_DOWNLOAD_ABOVE_QUOTA_SHARE = 0.9;
 /** If the app uses more than the first share of its storage quota, old files are deleted until the app uses only the second share. */
 const DELETE_OLD_FILES_ABOVE_QUOTA_SHARE = 0.6;
-const DELETE_OLD_FILES_DOWN_TO_QUOTA_SHARE = 0.55;
+const QUOTA_SHARE_AFTER_DELETING_OLD_FILES = 0.55;
 /** The cache notes in memory when each file was last seen, and stores these times together after this delay. */
 const FILE_ACCESS_TIMES_SAVE_DELAY_MS = 2_000;
 /** A clean-up asks the gateway about this many files at the same time. */
@@ -44,7 +44,7 @@ type Deps = {
   files: PrivateFiles;
   now(): number;
   estimate(): Promise<StorageEstimate>;
-  /** Returns the check whether a file may be deleted. Called once for each clean-up of the media cache. */
+  /** Returns a function that says whether the cache may delete a file. Called once for each clean-up of the media cache. */
   mayGo(): Promise<MayGo>;
   /** The cache names of files that the user has sent. */
   ownNames(): ReadonlySet<string>;
@@ -61,7 +61,7 @@ const readIndex = (stored: unknown): Index =>
 
 /** Files that were never uploaded have one of these prefixes instead of an address at a gateway. */
 const isOnlyHere = ({ cid }: Named) => /^(local_|cover_|waiting-)/.test(cid.trim());
-/** Takes entries from the beginning of the list until they have this many bytes together. */
+/** Returns as many entries from the beginning of the list as are needed to free this many bytes. */
 function upTo(entries: readonly [string, Entry][], bytes: number): [string, Entry][] {
   let sum = 0;
   return entries.filter(([, { size }]) => {
@@ -152,7 +152,7 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
    */
   const excessOf = (entries: readonly [string, Entry][], { usage, quota }: StorageEstimate) =>
     Math.max(
-      quota && usage - DELETE_OLD_FILES_DOWN_TO_QUOTA_SHARE * quota,
+      quota && usage - QUOTA_SHARE_AFTER_DELETING_OLD_FILES * quota,
       sumUp(entries).bytes - 0.8 * MAX_MEDIA_CACHE_BYTES,
     );
 
@@ -200,7 +200,7 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
           index[name] = { size: content.size, lastAccess: now(), ...(isOnlyHere(media) && { stays: true }) };
         });
         if (!(await files.write(name, content))) {
-          if (content.size > MAX_FILE_BYTES_IN_DATABASE) return await removeNamed([name]);
+          if (content.size > MAX_CACHED_FILE_BYTES_IN_DATABASE) return await removeNamed([name]);
           await storeBlob(content, (stored) => kv.put(recordOf(name), stored));
         }
         // The clean-up is not awaited, so that the new file can be shown at once.

@@ -43,7 +43,7 @@ const addressOf = ({ cid }: MediaDescriptor) => cid.trim().toLowerCase();
 
 export function createMediaFiles({ store, services, now }: Deps) {
   const downloads = new Map<string, Promise<Blob>>();
-  /** Files that were deleted while they were being downloaded. */
+  /** Files that were deleted while they were being downloaded, so the cache must not store them afterwards. */
   const forgotten = new Set<string>();
 
   const onDevice = (media: AnyMedia): Promise<Blob | null> =>
@@ -164,7 +164,7 @@ export function createMediaFiles({ store, services, now }: Deps) {
     ownNames,
 
     /**
-     * Returns a check that says whether the cache may delete a file. It refuses files that the user has sent. Others may go if nothing
+     * Returns a function that says whether the cache may delete a file. Files that the user has sent must stay. Others may go if nothing
      * shows them any more, or if the gateway still has them.
      */
     async mayGo(): Promise<MayGo> {

@@ -171,7 +171,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
       const chunk = await sealChunk(content, current, place);
       const cid = await session.gateway.putBlob(toBase64(chunk));
       current = await note(job.id, (job) => {
-        // The user may have cancelled and restarted the upload meanwhile.
+        // If the user has cancelled and restarted the upload meanwhile, it begins with the first chunk again, so ignore this one.
         if (job.cids.length !== place) return;
         job.cids.push(cid);
         job.attempts = 0;
@@ -197,7 +197,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
     const { pendingMedia } = messageContent(job);
     if (pendingMedia) services.shownMedia.hasArrived(pendingMedia, media);
     await services.messageSender.complete(job.conversationId, job.id, serializeMediaDescriptor(media));
-    // With each file, the other person also gets the user's present profile.
+    // After each file, also send the user's present profile to the other person.
     services.peerSignals.maybeExchangeProfile(job.conversationId, true);
   }
 

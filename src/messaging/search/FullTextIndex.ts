@@ -12,7 +12,7 @@ import { SEARCH_CATEGORIES, type SearchCategory, searchTextOf } from './searchTe
 /** How many messages the search reads in one step. */
 const MESSAGES_PER_SEARCH_STEP = 250;
 /** Separates the texts of messages in the search index. Nobody can type this character. */
-const TEXT_SEPARATOR = '\0';
+const MESSAGE_SEPARATOR_IN_SEARCH_INDEX = '\0';
 
 type Thread = Conversations[Did];
 
@@ -49,14 +49,15 @@ function readBlock(thread: Thread, start: number, locale: Locale): Block {
   const messages = thread.slice(start, start + length);
   const texts = messages.map(searchTextOf);
   const starts = [0];
-  for (const text of texts) starts.push(starts.at(-1)! + (text?.lowerCase.length ?? 0) + TEXT_SEPARATOR.length);
+  for (const text of texts)
+    starts.push(starts.at(-1)! + (text?.lowerCase.length ?? 0) + MESSAGE_SEPARATOR_IN_SEARCH_INDEX.length);
   const block = {
     locale: getLocale(),
     thread,
     messages,
     starts,
     categories: texts.map((text) => text?.category ?? null),
-    lowerCase: texts.map((text) => (text?.lowerCase ?? '') + TEXT_SEPARATOR).join(''),
+    lowerCase: texts.map((text) => (text?.lowerCase ?? '') + MESSAGE_SEPARATOR_IN_SEARCH_INDEX).join(''),
   };
   indexed.set(thread[start]!, block);
   return block;
@@ -89,7 +90,7 @@ export type IndexSearch = {
   now: number;
 };
 
-/** The time of a message. Small ids are no times, so `now` is used. */
+/** The time of a message. Message ids are times, but some are too small for that; such a message counts as written at `now`. */
 export const searchTimestamp = (message: Pick<ChatMessage, 'id' | 'causalEntry'>, now = Date.now()): number =>
   message.id > 1e12 ? shownAt(message) : now;
 

@@ -15,8 +15,8 @@ const SEARCH_TIME_RANGE_MS = {
 } as const;
 export const SEARCH_TIME_RANGES = ['all', 'today', 'week', 'month'] as const;
 /** How long a search runs before it pauses, so that the page can draw and react to keys. */
-const SEARCH_TIME_SLICE_MS = 8;
-const PARTIAL_RESULTS_INTERVAL_MS = 150;
+const MAX_SEARCH_TIME_WITHOUT_PAUSE_MS = 8;
+const INTERMEDIATE_SEARCH_RESULTS_INTERVAL_MS = 150;
 export type SearchTimeRange = (typeof SEARCH_TIME_RANGES)[number];
 
 export type SearchQuery = {
@@ -90,8 +90,8 @@ export const GlobalSearch = {
     let toldAt = sliceBegan;
     while (search.step()) {
       const time = performance.now();
-      if (time - sliceBegan < SEARCH_TIME_SLICE_MS) continue;
-      if (onPart && time - toldAt > PARTIAL_RESULTS_INTERVAL_MS) {
+      if (time - sliceBegan < MAX_SEARCH_TIME_WITHOUT_PAUSE_MS) continue;
+      if (onPart && time - toldAt > INTERMEDIATE_SEARCH_RESULTS_INTERVAL_MS) {
         toldAt = time;
         onPart(result(false));
       }

@@ -7,7 +7,10 @@ import { messagePreviewText } from '../wording/messagePreviewText';
 export const SEARCH_CATEGORIES = ['all', 'media', 'audio', 'file', 'transfer', 'link'] as const;
 export type SearchCategory = (typeof SEARCH_CATEGORIES)[number];
 
-/** The first match decides the category of a plain text. Some attachments are sent as text in brackets. */
+/**
+ * The first pattern that matches a plain text decides its search category. Some attachments are sent as a text in brackets, such as "[voice
+ * 3 s]".
+ */
 const SEARCH_CATEGORY_PATTERNS: readonly [SearchCategory, RegExp][] = [
   ['transfer', /\[(转账|红包|crypto transfer|red packet)\]/i],
   ['audio', /\[(语音|voice)/i],

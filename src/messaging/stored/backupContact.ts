@@ -60,7 +60,7 @@ const table: { readonly [F in Field]-?: readonly [string, (value: unknown) => Ca
   removedFromGroup: ['removed_from_group', flag],
   archived: ['archived', flag],
   muteAll: ['mute_all', flag],
-  // Without this field, strangers would come back from a backup as friends.
+  // Marks strangers. Without `unconfirmed` in the backup, they would be friends after it is restored.
   unconfirmed: ['unconfirmed', flag],
 };
 const fields = Object.entries(table) as [Field, (typeof table)[Field]][];

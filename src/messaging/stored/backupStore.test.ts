@@ -6,7 +6,7 @@ import { readBackupPayload } from './backupStore';
 
 const photo = { type: 'media_v1', cid: 'c', mime: 'image/webp', size: 1, name: 'a', key: 'k', iv: 'i' } as const;
 
-test("contacts in a backup can be read by the backup's field names and by the app's own", () => {
+test('contacts can be read from a backup, whether their fields have the names of the backup format or those of the app', () => {
   const bea: Contact = {
     ...person(BEA, 'Bea'),
     avatarEmoji: '🦊',

@@ -99,7 +99,10 @@ const isAlike = (next: readonly unknown[], stored: unknown): boolean => {
 
 const didsOf = (contacts: readonly Contact[]) => toDidSet(contacts.map((contact) => contact.did));
 
-/** Joins the account copy with the contacts on this device. `seen` says which of the two has the newer names and photos. */
+/**
+ * Joins the contacts in the synchronised copy of the account with those on this device. `seen` says which of the two has the newer names
+ * and photos.
+ */
 export function joinKnown(copy: KnownPeople, own: KnownPeople, seen: 'copy' | 'own' = 'own'): KnownPeople {
   const contacts = mergeable.join(copy.contacts, own.contacts, (theirs, mine) => {
     const [knows, other] = seen === 'own' ? [mine, theirs] : [theirs, mine];
@@ -131,8 +134,9 @@ export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): nu
     },
 
     /**
-     * Stores changes of the contact list and resolves with the present one. It is the same object unless another tab made changes or dates
-     * were added. If nothing changed, no event is sent, because each event uploads the account copy.
+     * Stores the changes that this tab has made to `contacts`. Resolves with the stored list, which also has the changes of other tabs and
+     * the dates of all changes. If these add nothing, this is the object `contacts` itself. Sends an event only if something has changed,
+     * because each event makes the app upload the encrypted copy of the account to the gateway.
      */
     saveContacts: (contacts: readonly Contact[]): Promise<readonly Contact[]> =>
       next(async () => {
@@ -153,7 +157,7 @@ export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): nu
             if (!next) return contact;
             const old = former.get(contact.did);
             if (old) return withDecisions(old, next, at);
-            // A stranger has no dates. This one may have been a friend before, so remove them.
+            // Strangers are stored without dates. This person may have been a friend before, so remove the dates of that time.
             return next.since || next.decidedAt ? { ...next, since: undefined, decidedAt: undefined } : next;
           };
           const next = joined.map(dated);
@@ -190,9 +194,9 @@ export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): nu
     },
 
     /**
-     * Joins the stored contacts with the account copy or a backup. Friends replace strangers, but the later disappearing timer is kept. A
-     * person who was deleted on another device stays as a stranger if `isKept` says that this device has a chat with them. Writes nothing
-     * if there is no change.
+     * Joins the stored contacts with those in the synchronised copy of the account or in a backup. Friends replace strangers, but the later
+     * disappearing timer is kept. A person who was deleted on another device stays as a stranger if `isKept` says that this device has a
+     * chat with them. Writes nothing if there is no change.
      */
     async restoreKnown(copy: KnownPeople, isKept: (did: Did) => boolean = () => false): Promise<void> {
       let isNews = false;

@@ -55,7 +55,10 @@ function joinRanges(stretches: readonly IdRange[], left: readonly MessageId[] | 
 
 export function createDeletedMessages() {
   const byDid = new Map<Did, Deleted>();
-  /** Conversations in which deleted messages are still on the disk. None of their ids may be forgotten. */
+  /**
+   * Conversations in which deleted messages are still on the disk. Until they are removed there, the ids of all of them have to be
+   * remembered.
+   */
   const unstored = new Set<Did>();
 
   /** Reads which messages were deleted, also in other tabs. */
@@ -86,7 +89,7 @@ export function createDeletedMessages() {
 
     load,
 
-    /** Returns a function that says whether the user has deleted a message. For messages from backups. */
+    /** Returns a function that says whether the user has deleted a message. Used for messages from backups, which may be old. */
     findDeleted(): (did: Did, id: MessageId) => boolean {
       load();
       return (did, id) => {

@@ -22,7 +22,7 @@ test.each<[what: string, that: string, name: string, more: string[]]>([
   ],
   [
     'a deleted post of the user',
-    'hundreds of friends delete their comments under a later one',
+    'hundreds of friends delete their likes under a later post',
     deletedName(ann, { id: 'mom_1', authorDid: ann }),
     people.map((did) => deletedName(ann, { id: 'mom_2', authorDid: ann }, { id: 'like_1', authorDid: did })),
   ],

@@ -28,7 +28,7 @@ function afterReload(store: Store, change: Partial<AppState> = {}, now = T + 60_
   return next;
 }
 
-test('a reply in the composer comes back after a reload, and no text of others is stored for it', () => {
+test('an unfinished reply is still in the composer after a reload, although the text of the quoted message is not stored with it', () => {
   const store = start({ text: 'no!', replyTo });
   expect(afterReload(store).get().composer).toEqual({ did: BEA, text: 'no!', replyTo, editing: null });
 });
@@ -36,18 +36,25 @@ test('a reply in the composer comes back after a reload, and no text of others i
 test.each<[what: string, text: string, change: Partial<AppState>, now: number, left: string, isEdit: boolean]>([
   ['continues', 'hello', {}, T + 60_000, 'hello', true],
   ['continues, although nothing was changed yet', 'helo', {}, T + 60_000, 'helo', true],
-  ['is added to the draft if it is too late', 'hello', {}, T + 600_000, 'later\nhello', false],
+  ['is added to the draft if the time for edits is over', 'hello', {}, T + 600_000, 'later\nhello', false],
   [
-    'is added to the draft if its message was unsent',
+    'is added to the draft if the edited message was unsent',
     'hello',
     { conversations: { [BEA]: applyRecall([question, own], T + 1, ME) } },
     T + 60_000,
     'later\nhello',
     false,
   ],
-  ['ends if nothing was changed and its message is gone', 'helo', { conversations: {} }, T + 60_000, 'later', false],
   [
-    'waits until its message has loaded',
+    'ends if the text was not changed and the edited message is gone',
+    'helo',
+    { conversations: {} },
+    T + 60_000,
+    'later',
+    false,
+  ],
+  [
+    'waits until the edited message has loaded',
     'hello',
     { conversations: {}, storedStateLoaded: false },
     T + 60_000,

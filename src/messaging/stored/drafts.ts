@@ -21,9 +21,9 @@ export const normalizeDrafts = (map: unknown): Drafts =>
 export const draftFor = (drafts: Drafts, did: Did): string =>
   drafts[normalizeDid(did)] || drafts[did] || normalizeDrafts(drafts)[normalizeDid(did)] || '';
 
-/** The key for the message that the draft answers. Its entry is `<id> <author>`. */
+/** The key under which the drafts contain the message to which the user is replying, as `<id> <author>`. */
 const replyKey = (did: Did): string => `${normalizeDid(did)}#reply`;
-/** The key for an edit that was begun. Its entry is `<id> <new text>`, or only the id while nothing is changed. */
+/** The key under which the drafts contain an unfinished edit, as `<id> <new text>`, or only as the id if the text is not changed yet. */
 const editKey = (did: Did): string => `${normalizeDid(did)}#edit`;
 
 /** The conversation to which a stored draft belongs. */

@@ -40,7 +40,7 @@ test('saved messages are loaded again, without fields that are only for the runn
   });
 });
 
-test('invalid messages in a stored conversation are dropped', async () => {
+test('invalid messages in a stored conversation are left out', async () => {
   await kv.put(`${HISTORY_KEY}:${BEA}`, [message(T + 2, 'c'), null, { id: 'x' }, message(T, 'a')]);
   await kv.put(`${HISTORY_KEY}:${CAL}`, 'broken');
   expect(texts(await openTab().loadConversations())).toEqual(['a', 'c']);
@@ -103,7 +103,7 @@ test('two messages that got the same id in two tabs are both kept', async () => 
     [T + 2, T, 'second'],
     [T + 1, undefined, `text ${T + 1}`],
   ]);
-  // The same message in both tabs stays one, although one tab has unsent it.
+  // A message that both tabs have is stored only once, although it was unsent in one of them.
   await a.saveConversations({ [CAL]: applyRecall([message(T, 'same')], T, BEA) }, [BEA]);
   expect((await b.saveConversations({ ...joined, [CAL]: [message(T, 'same')] }))[CAL]).toHaveLength(1);
 });
@@ -146,7 +146,7 @@ test('a tab does not delete messages that it has read from the disk but not show
   expect(await a.saveConversations(await a.loadConversations())).toEqual(joined);
 });
 
-test('two tabs join their changes of contacts, and report only real changes', async () => {
+test('changes of contacts from two tabs are joined, and an event is sent only if something has changed', async () => {
   const [a, b] = [openTab(), openTab()];
   let events = 0;
   const stop = onWindowEvent('halvex:contacts:saved', () => events++);
@@ -171,7 +171,7 @@ test('two tabs join their changes of contacts, and report only real changes', as
   stop();
 });
 
-test('an older account copy adds missing contacts, but brings back none that were deleted since', async () => {
+test('an older copy of the account adds missing contacts, but does not bring back deleted ones', async () => {
   const tab = openTab();
   await tab.loadContacts();
   const stranger = person(DEE, 'User dddd', { unconfirmed: true });
@@ -190,7 +190,7 @@ test('an older account copy adds missing contacts, but brings back none that wer
   expect(contacts.filter((contact) => contact.isDeleted).map(({ did }) => did)).toEqual([BEA]);
 });
 
-test('stored contacts, drafts and safety numbers under several forms of one DID are merged', async () => {
+test('contacts, drafts and safety numbers that are stored under several spellings of one DID are merged', async () => {
   const alias = BEA.toUpperCase();
   await kv.put('halvex_contacts_v1', [
     person(alias, 'Bea', { pinned: true, archived: true, memberDids: [CAL], pinnedAt: 5, tags: ['a'] }),

@@ -132,7 +132,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
 
     /**
      * Writes the conversations that have changed, and reads those in `alsoRead`, which another tab has written. Resolves with all
-     * conversations as they are now: the same object unless another tab made changes.
+     * conversations as they are now, including the changes of other tabs. If there are none, this is the object `conversations` itself.
      */
     saveConversations: (conversations: Conversations, alsoRead: Iterable<Did> = []): Promise<Conversations> =>
       next(async () => {
@@ -186,7 +186,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
     /** Makes sure that everything stored survives a power cut. */
     flush: kv.flush,
 
-    /** Deletes messages with the next save. */
+    /** Marks messages as deleted. The next save removes them from the disk. */
     deleteForGood: deleted.add,
     findDeleted: deleted.findDeleted,
     findGone: async () => findGone(await kv.getSmall(REMOVED_MESSAGE_IDS_KEY)),

@@ -2,7 +2,7 @@ import { normalizeDid } from '../../foundation/did';
 import type { Contact, Did } from '../../foundation/records';
 import { meetContacts } from './contactFields';
 
-/** Joins contacts with the same DID and drops invalid ones. */
+/** Joins contacts with the same DID and leaves out invalid ones. */
 export function mergeContacts(list: readonly unknown[]): Contact[] {
   const byDid = new Map<Did, Contact>();
   for (const entry of list as readonly (Contact | null | undefined)[]) {

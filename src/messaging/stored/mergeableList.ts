@@ -59,7 +59,10 @@ export function mergeableList<T extends Mergeable>({
       const [old, own] = [byKey(before), byKey(list)];
       const changed = [...new Set([...old.keys(), ...own.keys()])].filter((id) => !isSame(old.get(id), own.get(id)));
       const now = sharedNow();
-      /** When this tab's changes were first written. If they have to be written again, newer changes of other tabs win. */
+      /**
+       * When this tab first wrote its change of each record. Another tab may overwrite the list at the same moment, and the change is then
+       * written again, unless the other tab has changed the same record later.
+       */
       const since = new Map<string, number | undefined>();
       return editLocalJson(key, (value) => {
         const stored = read(value);

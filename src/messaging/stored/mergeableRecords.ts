@@ -21,7 +21,7 @@ const later = <T extends Mergeable>(copy: T, own: T): T => ((own.updatedAt ?? 0)
 
 export function mergeableRecords<T extends Mergeable>(
   keyOf: (record: T) => string,
-  /** Returns what remains of a removed record in its mark. */
+  /** Returns the few fields of a removed record that are kept in its mark. */
   bare: (record: T) => T,
 ): MergeableRecords<T> {
   const byKey = (records: readonly T[]) => new Map(records.map((record) => [keyOf(record), record]));

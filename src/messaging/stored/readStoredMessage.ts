@@ -40,7 +40,7 @@ function timesOfPeople(value: unknown): Record<Did, Time> | undefined {
 function version(value: unknown): EditRecord | undefined {
   const { text: old, editedAt, until } = readFields(value) ?? {};
   const [body, at] = [text(old), time(editedAt)];
-  // Some backups do not say how long an earlier version of a message was shown.
+  // If a backup does not say until when an earlier version of a message was shown, use the time at which that version was written.
   return body !== undefined && at ? { text: body, editedAt: at, until: time(until) ?? at } : undefined;
 }
 
@@ -53,8 +53,8 @@ function causalEntry(value: unknown): CausalEntry | undefined {
 
 /**
  * The status and id of a message from another device. If that device was still sending it, this one does not continue: the message counts
- * as failed, unless its reader has reported it. It keeps its id, because the reader may have it, and would otherwise see it twice when the
- * user sends it again.
+ * as failed, unless a receipt of its reader has arrived. It keeps its id, because the reader may have it, and would otherwise see it twice
+ * when the user sends it again.
  */
 function sendingOf({ id: given, claimedId, status, reported }: Fields) {
   const known = readOneOf(status, ['sending', 'sent', 'delivered', 'read', 'failed']);

@@ -68,7 +68,7 @@ test('a message that arrives while the stored state is loading is kept, and conf
 });
 
 test('a thousand messages of the greatest length do not stop other conversations from being stored', async () => {
-  // This character becomes six characters in an encoded message.
+  // Use a character that becomes six characters in an encoded message, so that the messages are as long as possible.
   const body = '\u0001'.repeat(40_000);
   const longest = limitText(ENVELOPE_PREFIX + JSON.stringify({ b: body, i: T }));
   const tab = await openTab();
@@ -163,7 +163,7 @@ test('when the gateway has accepted an own message, all tabs move it to the same
   expect(await stored()).toEqual([T + 5, T]);
 });
 
-test('after a failed save, the app tries again and confirms nothing until it succeeds', async () => {
+test('after a failed save, the app tries again, and confirms no received message until a save succeeds', async () => {
   const error = vi.spyOn(console, 'error').mockImplementation(() => {});
   const tab = await openTab();
   await tab.load();

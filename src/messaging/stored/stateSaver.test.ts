@@ -12,7 +12,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('when saving is slow, the page pauses for as long between two saves', async () => {
+test('after a slow save, the next one begins only after a pause of the same length', async () => {
   vi.useFakeTimers();
   stubPage();
   const kv = createMemoryKv();

@@ -62,7 +62,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
   const next = createQueue();
   const { conversations, contacts, drafts } = store.get();
   const saved: Kept = { conversations, contacts, drafts };
-  /** The content of the composer at the last save. */
+  /** The content of the composer when the state was last saved. */
   let { composer } = store.get();
   const staleThreads = new Set<Did>();
   let staleContacts = false;
@@ -136,7 +136,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
     keepComposer(store);
     const stored = waiting;
     waiting = [];
-    // If the disk has no space for a signal, continue, because this save may delete something.
+    // If the disk has no space for a signal, save the rest all the same, because this may delete something and make room.
     for (const write of first) await write().catch(() => undefined);
     [isPassing, isDue] = [true, false];
     try {

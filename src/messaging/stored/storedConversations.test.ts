@@ -108,7 +108,7 @@ test('an own message to which two tabs gave different ids is kept once, and a re
   // One tab has just received a message with the id that the other tab has given to a message of the user.
   const writer = [own(T, 'sent'), text(T + 1, 'theirs')];
   expect(shown(joinThread([], [text(T, 'theirs')], writer))).toEqual(both);
-  // Both tabs have given the message another id.
+  // Each of the two tabs has given the message a new id.
   const filed = joinThread([own(T, 'sending')], [own(T + 5, 'sending')], [own(T + 9, 'sent')]);
   expect(filed).toEqual([own(T + 5, 'sent')]);
 

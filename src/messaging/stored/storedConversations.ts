@@ -27,7 +27,7 @@ function joinReactions(before: ChatMessage | undefined, mine: ChatMessage, their
   return joined.length ? joined : undefined;
 }
 
-/** The latest edit or unsending wins, because the other tab may have stored the message without it. */
+/** Keep the latest edit or unsending, because the other tab may have stored the message before it had arrived there. */
 function saidLast(mine: ChatMessage, theirs: ChatMessage, before?: ChatMessage): Partial<ChatMessage> {
   const { text, recalled, isEdited, editedAt, editHistory } = mine;
   // The other tab may have undone this edit or unsending, because it came too late.
@@ -109,7 +109,7 @@ const records = storedRecords<ChatMessage>(
 export const toStoredThread = (messages: Thread): ChatMessage[] => messages.map(records.toStored);
 export const isStoredAlike = records.isAlike;
 
-/** Whether a stored value is a message. Invalid ones are dropped, so that they do not damage the rest. */
+/** Whether a stored value is a message. Invalid messages are left out, so that the rest of the conversation can still be read. */
 const isMessage = (value: unknown): value is ChatMessage =>
   numberInRange(readFields(value)?.id, 0, MAX_TIME_MS) !== null;
 
@@ -152,8 +152,8 @@ export function joinThread(
   const added = theirs?.filter((message) => !known.has(message.id)) ?? [];
   const stored = new Map(added.map((message) => [message.id, message]));
   /**
-   * If another tab has stored the same message under another id, returns the message with the stored id. Null if its id belongs to a
-   * different message.
+   * If another tab has stored the same message under another id, returns the message with the stored id. Null if a different message is
+   * stored under the id that it has in this tab.
    */
   function place(message: ChatMessage): ChatMessage | null {
     if (known.has(message.id)) return message;

@@ -41,7 +41,7 @@ export function storedMap<V>(kv: Kv, key: KvRecordKey, normalize: (stored: unkno
   };
 }
 
-/** Reads a map with normalised DIDs as keys. `combine` decides if several keys are the same DID; undefined drops the entry. */
+/** Reads a map with normalised DIDs as keys. `combine` decides if several keys are the same DID; undefined removes the entry. */
 export function byNormalDid<V>(
   map: unknown,
   combine: (value: unknown, earlier: V | undefined) => V | undefined,

@@ -47,7 +47,10 @@ export function storedRecords<T extends object>(
     const newer = [...newerIn(to), ...newerIn(from).filter((name) => !Object.hasOwn(to, name))];
     return [...changed, ...newer.filter((name) => !isSame((from as Values)[name], (to as Values)[name]))];
   };
-  /** A quick check whether other tabs have changed nothing, as usual. */
+  /**
+   * Whether two lists have equal records in the same order. This quick check comes first, because usually no other tab has changed
+   * anything.
+   */
   const isInStep = (a: readonly T[], b: readonly T[]) =>
     a.length === b.length && a.every((record, i) => !changedFields(record, b[i]!).length);
 

@@ -12,9 +12,10 @@ export const LAST_MESSAGES_KEY = 'halvex_thread_ends_v1';
 export const endKey = (did: Did): KvRecordKey => `${LAST_MESSAGES_KEY}:${did}`;
 
 /**
- * Limits what is kept of a conversation for the list of chats: notices after the last message, and unread messages with an "@" before it.
+ * The list of chats shows the last message of a conversation. Besides this message, it gets at most this many later notices, and at most
+ * this many earlier unread messages with an "@", because these may mention the user.
  */
-const MAX_NOTICES_IN_CHAT_PREVIEW = 5;
+const MAX_EXTRA_MESSAGES_FOR_CHAT_LIST = 5;
 
 type Thread = Conversations[Did];
 export type ThreadEnd = { messages: ChatMessage[]; unread: number };
@@ -31,9 +32,9 @@ export function endOf(thread: Thread = []): ThreadEnd | null {
     ? thread.slice(0, Math.max(last, 0)).filter((one) => one.isUnread && one.text.includes('@'))
     : [];
   const messages = [
-    ...calls.slice(-MAX_NOTICES_IN_CHAT_PREVIEW),
+    ...calls.slice(-MAX_EXTRA_MESSAGES_FOR_CHAT_LIST),
     ...thread.slice(last, last + 1),
-    ...thread.slice(last + 1).slice(-MAX_NOTICES_IN_CHAT_PREVIEW),
+    ...thread.slice(last + 1).slice(-MAX_EXTRA_MESSAGES_FOR_CHAT_LIST),
   ];
   return { messages: toStoredThread(messages), unread };
 }

@@ -24,33 +24,30 @@ const cases: [
   then: (all: readonly ChatMessage[]) => readonly ChatMessage[],
   stays: boolean,
 ][] = [
-  ['was unsent', secret, (all) => applyRecall(all, T, BEA), false],
-  ['has disappeared', { ...secret, expireAt: T + 9 }, gone, false],
-  ['was deleted only on this device', secret, gone, true],
+  ['disappears from replies after the message was unsent', secret, (all) => applyRecall(all, T, BEA), false],
+  ['disappears from replies after the message has expired', { ...secret, expireAt: T + 9 }, gone, false],
+  ['stays in replies after the message was deleted only on this device', secret, gone, true],
 ];
 
-test.each(cases)(
-  'quotes lose the text of a message that was unsent or has disappeared, but not of one that was only deleted on this device: the message %s',
-  async (_, original, then, stays) => {
-    const kv = createMemoryKv();
-    const history = createHistoryStore({ kv, contactStore: createContactStore({ kv }), now: () => T });
-    const emptied: string[] = [];
-    history.onQuotesEmptied((did) => emptied.push(did));
-    const hasWords = async () => JSON.stringify([...(await kv.getMany({ prefix: '' as never }))]).includes('4711');
-    await history.loadConversations();
+test.each(cases)('the quoted text of a message %s', async (_, original, then, stays) => {
+  const kv = createMemoryKv();
+  const history = createHistoryStore({ kv, contactStore: createContactStore({ kv }), now: () => T });
+  const emptied: string[] = [];
+  history.onQuotesEmptied((did) => emptied.push(did));
+  const hasWords = async () => JSON.stringify([...(await kv.getMany({ prefix: '' as never }))]).includes('4711');
+  await history.loadConversations();
 
-    await history.saveConversations({ [BEA]: [original, answer(T + 1)] });
-    const changed = then([original]);
-    await history.saveConversations({ [BEA]: [...changed, answer(T + 1)] });
-    expect(await hasWords()).toBe(stays);
-    expect(emptied.length > 0).toBe(!stays);
+  await history.saveConversations({ [BEA]: [original, answer(T + 1)] });
+  const changed = then([original]);
+  await history.saveConversations({ [BEA]: [...changed, answer(T + 1)] });
+  expect(await hasWords()).toBe(stays);
+  expect(emptied.length > 0).toBe(!stays);
 
-    // Even if the quoted message is not in the conversation any more, later replies to it must be treated in the same way.
-    await history.saveConversations({ [BEA]: [answer(T + 1)] });
-    const { [BEA]: thread } = await history.saveConversations({ [BEA]: [answer(T + 1), answer(T + 2)] });
-    expect(await hasWords()).toBe(stays);
-    expect(JSON.stringify(thread).includes('4711')).toBe(stays);
-    expect((await history.findGone())(BEA, original)).toBe(!stays);
-    expect((await history.findGone())(BEA, answer(T + 1))).toBe(false);
-  },
-);
+  // A later reply that quotes the same message is treated like the first one, even if the message is not in the conversation any more.
+  await history.saveConversations({ [BEA]: [answer(T + 1)] });
+  const { [BEA]: thread } = await history.saveConversations({ [BEA]: [answer(T + 1), answer(T + 2)] });
+  expect(await hasWords()).toBe(stays);
+  expect(JSON.stringify(thread).includes('4711')).toBe(stays);
+  expect((await history.findGone())(BEA, original)).toBe(!stays);
+  expect((await history.findGone())(BEA, answer(T + 1))).toBe(false);
+});

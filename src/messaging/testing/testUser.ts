@@ -49,7 +49,7 @@ export const createTestDisk = () => {
   };
 };
 
-/** A disk that ignores everything after the page is closed. */
+/** Wraps a database so that it neither reads nor writes after the page is closed. */
 function whileOpen<K extends string>(kv: Kv<K>, page: { isClosed: boolean }): Kv<K> {
   const guarded = Object.entries(kv).map(([name, operation]) => [
     name,
@@ -186,7 +186,7 @@ export async function startTestUser({ name, origin, disk = createTestDisk(), see
       stopGroups = [services.groupLogs.start(), services.groupKeys.start()];
       gateway.connect();
       if (!(await gateway.waitForAuth(20_000))) throw new Error(`${name} could not log in`);
-      // Like the app, try again, because the first request may time out on a busy machine.
+      // Like the app, try several times to publish the public keys, because the first request may time out on a busy machine.
       for (let tries = 0; tries < 10 && (await services.ownKeys.publish()) === 'unknown'; tries++)
         await new Promise((rested) => setTimeout(rested, 500));
     },

@@ -33,7 +33,7 @@ export function createConnection(gateway: Gateway, chance: Chance) {
   return {
     isOnline: () => state !== 'cut',
     isGood: () => state === 'good',
-    /** When the connection last broke or came back. */
+    /** The time at which the simulated connection last broke or was restored. */
     setAt: () => setAt,
 
     openSocket(page: Page): GatewaySocket {

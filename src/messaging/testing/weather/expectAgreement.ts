@@ -39,8 +39,8 @@ function fail(world: World, what: string, more = ''): never {
 }
 
 /**
- * Whether writer and readers may disagree about the position of a message, or about whether its edit or unsending came in time, because
- * they know different times of the same envelope.
+ * Whether writer and readers may disagree about the position of a message, or about whether its edit or unsending came within the time
+ * limit, because they know different times of the same envelope.
  */
 const isUncertain = ({ texts, gateway }: World, body: string) =>
   [...texts.of(body).envelopeIds].some((id) => gateway.doesTimeDiffer(id));

@@ -5,7 +5,7 @@ import type { Did, GroupId, PrekeyBundle } from '../../../foundation/records';
 import type { GatewayAction, GatewayEvent, GroupCommit, InboundDelivery, RelayEnvelope } from '../../../gateway/wire';
 import { MAX_MESSAGE_ID_SKEW_MS, RECALL_WINDOW_MS } from '../../../protocol/messageEnvelope';
 
-const DISK_COMMIT_DELAY_MS = 20;
+const GATEWAY_DISK_WRITE_DELAY_MS = 20;
 
 type StoredDelivery = InboundDelivery & { delivery_id: string; at: number };
 /** What the simulated gateway has stored on its disk. */
@@ -108,11 +108,14 @@ export function createGateway() {
       };
     },
 
-    /** Restarts the gateway. It no longer recognises envelopes that it had delivered, but not yet stored on its disk. */
+    /**
+     * Restarts the gateway. If it had delivered an envelope but not yet written this to its disk, it no longer recognises a duplicate of
+     * the envelope.
+     */
     kill() {
       const waiting = new Set([...kept.boxes.values()].flat());
       const isKept = (delivery: StoredDelivery) =>
-        waiting.has(delivery) || Date.now() - delivery.at > DISK_COMMIT_DELAY_MS;
+        waiting.has(delivery) || Date.now() - delivery.at > GATEWAY_DISK_WRITE_DELAY_MS;
       kept.known = new Map([...kept.known].filter(([, delivery]) => isKept(delivery)));
     },
     /** Makes the gateway forget which envelopes it has accepted, as it does after a day. It no longer recognises duplicates then. */

@@ -8,13 +8,13 @@ import { memoryStorage } from '../../../device/testing/stubPage';
 import type * as Clock from '../../../foundation/clock';
 
 /** The moment at which simulated time begins: the morning of 2026-01-01. */
-const START_TIME = 1_767_254_400_000;
+const SIMULATED_START_TIME = 1_767_254_400_000;
 
 export type Page = {
   device: Device;
   clock: Clock.SharedClock;
   events: EventTarget;
-  /** True once the page is closed: its timers do not fire, and it gets no more answers. */
+  /** True once the page is closed. Its timers don't fire any more, and requests that it has made get no answer. */
   isClosed: boolean;
 };
 export type Device = ReturnType<typeof createDevice>;
@@ -128,12 +128,12 @@ function changeStorage(key: string, change: (storage: Storage) => void) {
 }
 
 /**
- * Starts simulated time. It always begins at the same moment, so that a schedule can be repeated alone. Timers run in the page that set
- * them, and end with it.
+ * Starts simulated time. It always begins at the same moment, so that a single random simulation can be repeated with the same result.
+ * Timers run in the page that set them, and end with it.
  */
 export function beginTime(): void {
   vi.useRealTimers();
-  vi.useFakeTimers({ now: START_TIME });
+  vi.useFakeTimers({ now: SIMULATED_START_TIME });
   for (const name of ['setTimeout', 'setInterval'] as const) {
     const begin = globalThis[name];
     const beginHere = (run: (...given: unknown[]) => void, ms?: number, ...given: unknown[]) => {

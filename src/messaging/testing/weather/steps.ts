@@ -1,4 +1,4 @@
-/** What users do in a random schedule, and what goes wrong around them. */
+/** The steps of a random simulation: what users do, and what goes wrong around them. */
 import { vi } from 'vitest';
 import type { Chance } from '../../../crypto/core/testing/chance';
 import type { ChatMessage, Did } from '../../../foundation/records';
@@ -11,16 +11,18 @@ import { bodyOf, type Texts } from './writtenMessages';
 
 const [HOUR_MS, DAY_MS] = [3_600_000, 86_400_000];
 /**
- * How long the devices sleep in some steps: long enough to make a waiting edit come too late, but so short that a waiting message still
- * appears at the time when it was written.
+ * How long the devices sleep in some steps: so long that an edit that waits to be sent comes too late, but so short that a waiting message
+ * still appears at the time when it was written.
  */
-const SHORT_SLEEP_MS = 180_000;
+const SHORT_SLEEP_OF_ALL_DEVICES_MS = 180_000;
 
 export type World = {
   all: readonly Person[];
   gateway: Gateway;
   texts: Texts;
-  /** The id of the conversation in which this person writes to the others. */
+  /**
+   * The conversation in which this person writes: the group of all simulated users, or the chat with the other user if there are only two.
+   */
   placeOf(person: Person): Did;
 };
 export type Context = World & { person: Person; tab: Tab; chance: Chance };
@@ -140,7 +142,7 @@ export const EVERYDAY_STEPS: Steps = [
     4,
     'writes for later',
     user(({ person, texts, app, did, chance }) => {
-      // Skip this step if the phone's clock is ahead, because the message would then be sent hours or days later.
+      // Schedule no message while the phone's clock is ahead, because it would be sent only hours or days later.
       if (person.isClockAhead()) return;
       const body = texts.next(person.name);
       const at = Date.now() + chance.below(8_000);
@@ -210,7 +212,7 @@ export const EVERYDAY_STEPS: Steps = [
     2,
     'sleeps, as all do',
     ({ all, gateway, texts, chance }) => {
-      const ms = chance.pick([SHORT_SLEEP_MS, DAY_MS / 3]);
+      const ms = chance.pick([SHORT_SLEEP_OF_ALL_DEVICES_MS, DAY_MS / 3]);
       for (const { setConnection: setLine } of all) setLine('dead');
       vi.setSystemTime(Date.now() + ms);
       gateway.passed(ms);
@@ -255,13 +257,13 @@ export const NEW_PHONE_STEPS: Steps = [
   ],
 ];
 
-const CLOCK_ERRORS_MS = [0, 0, HOUR_MS, -HOUR_MS, 3 * DAY_MS, -3 * DAY_MS];
+const SIMULATED_CLOCK_ERRORS_MS = [0, 0, HOUR_MS, -HOUR_MS, 3 * DAY_MS, -3 * DAY_MS];
 export const GATEWAY_CLOCK_STEPS: Steps = [
   [
     4,
     "meets a jump of the gateway's clock",
     ({ all, gateway, chance }) => {
-      gateway.setClock(chance.pick(CLOCK_ERRORS_MS));
+      gateway.setClock(chance.pick(SIMULATED_CLOCK_ERRORS_MS));
       for (const person of all) if (person.isOnline()) person.reconnect();
     },
   ],
@@ -270,6 +272,6 @@ export const PHONE_CLOCK_STEPS: Steps = [
   [
     3,
     'sets the clock of the phone',
-    ({ person, chance }) => person.setClock(chance.pick([...CLOCK_ERRORS_MS, 400_000, -400_000])),
+    ({ person, chance }) => person.setClock(chance.pick([...SIMULATED_CLOCK_ERRORS_MS, 400_000, -400_000])),
   ],
 ];

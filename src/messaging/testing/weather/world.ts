@@ -10,8 +10,8 @@ import type { World } from './steps';
 import { createTexts } from './writtenMessages';
 
 const USER_NAMES = ['ann', 'bob', 'cal'];
-/** Ends a schedule that would never stop. A usual one has about 3,000 timers. */
-const MAX_TIMERS_PER_SCHEDULE = 1e6;
+/** A simulation in which more timers than this have fired is endless, so the test fails. Usually about 3,000 fire. */
+const MAX_TIMERS_FIRED_PER_SIMULATION = 1e6;
 /** The real `setImmediate` lets all promises settle between two simulated timers. */
 const { setImmediate } = globalThis;
 
@@ -36,7 +36,7 @@ async function meet(world: Parameters<typeof createPerson>[1], count: number) {
   return { all, placeOf: () => group!.id };
 }
 
-/** Runs a schedule with this number of people. `chance` decides everything that is random. */
+/** Runs a random simulation with this number of people. `chance` decides everything that is random. */
 async function runSchedule(people: number, chance: Chance, play: (world: World) => Promise<void>): Promise<void> {
   // Delays and ids have their own source of random numbers, so that a seed still makes the users do the same after the app was changed.
   const luck = createChance(chance.below(1e9));
@@ -53,7 +53,7 @@ async function runSchedule(people: number, chance: Chance, play: (world: World) 
   });
 }
 
-/** Runs a schedule with a simulated clock, as fast as the computer can. */
+/** Runs a random simulation with a simulated clock, as fast as the computer can. */
 export async function inSimulatedTime(...given: Parameters<typeof runSchedule>): Promise<void> {
   setMaxListeners(0);
   beginTime();
@@ -63,7 +63,7 @@ export async function inSimulatedTime(...given: Parameters<typeof runSchedule>):
   });
   playing.catch(() => 'met below');
   for (let i = 0; !isOver; i++) {
-    if (i > MAX_TIMERS_PER_SCHEDULE) throw new Error('It never ends');
+    if (i > MAX_TIMERS_FIRED_PER_SIMULATION) throw new Error('It never ends');
     vi.advanceTimersToNextTimer();
     await new Promise((next) => setImmediate(next));
   }

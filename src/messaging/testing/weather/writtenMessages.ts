@@ -1,6 +1,6 @@
 /**
- * Records every message of a schedule, and what its users may expect of it. A message is known by the beginning of its text, because edits
- * only add to the end.
+ * Records every message of a random simulation, and what its users may expect of it. A message is known by the beginning of its text,
+ * because edits only add to the end.
  */
 import type { ChatMessage } from '../../../foundation/records';
 import { parsePeerControl } from '../../../protocol/controlMessage';
@@ -8,7 +8,8 @@ import { decodeEnvelope } from '../../../protocol/messageEnvelope';
 import type { App } from './tab';
 
 /**
- * A change that is older than this has certainly left the phone. Longer than a phone is offline or has a full disk while its user is awake.
+ * A message or change that was made longer ago than this has certainly been sent, because no simulated phone is offline or has a full disk
+ * for so long. Time in which all phones sleep does not count.
  */
 const MAX_AGE_OF_UNSENT_CHANGES_MS = 15_000;
 
@@ -73,8 +74,8 @@ export function createTexts() {
       if (outcome !== 'refused' && outcome !== 'failed') of(body).isPromised = true;
     },
     /**
-     * To be called after all phones were off for this time. Nothing was sent meanwhile, so the time does not count for changes that have
-     * yet to leave.
+     * To be called after all phones have slept for `ms`. Nothing was sent in this time, so it is not counted in the age of changes that
+     * wait to be sent.
      */
     slept(ms: number) {
       for (const { changedAt } of all.values()) for (const [by, at] of changedAt) changedAt.set(by, at + ms);
