@@ -18,7 +18,7 @@ export type CryptoCode =
   | 'older'
   /** The peer has published no valid keys, or the gateway did not answer. */
   | 'no keys'
-  /** The user has to enter another password or key, or pick another file. */
+  /** The password, key or file that the user has given does not fit. They can try another one. */
   | 'refused'
   /** The crypto core itself failed. */
   | 'broken'
@@ -66,8 +66,8 @@ export class CryptoError extends Error {
   declare readonly message: FailureText;
   readonly code: CryptoCode;
   /**
-   * How long decrypting took, in milliseconds. A sender whose messages take long has to wait for other senders, even if
-   * all these messages are refused.
+   * How long it took to decrypt the message that caused this error, in milliseconds. A sender whose messages take long
+   * has to wait for other senders, even if all these messages are refused.
    */
   tookMs = 0;
   constructor(text: FailureText, code = codeOfText(text)) {

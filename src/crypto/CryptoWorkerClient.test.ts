@@ -46,7 +46,7 @@ test('the crypto worker may answer with a plain text or key bundle in place of a
   expect(await bundle).toEqual({ bundle: { identity_key: 'ab' }, spkRotated: false });
 });
 
-test('requests time out after 30 s and the start after 45 s, counted from when the worker runs', async () => {
+test('the crypto worker has 45 s to start and 30 s for each other request, counted from when its script runs', async () => {
   const { client, requests, say } = connect();
   const init = failure(client.init('https://gw'));
   const encrypt = failure(client.encrypt('did:quor:1', 'hi'));

@@ -10,7 +10,7 @@ import { LeadershipLost, type StateStep, type Term } from './stateStore';
 export type EngineState = {
   engine: CryptoEngine;
   /**
-   * The term of this tab as the leading tab, at the time when the state was loaded. Null if another tab was leading
+   * Identifies the period in which this tab was leading when the state was loaded. Null if another tab was leading
    * then.
    */
   term: Term | null;
@@ -51,7 +51,7 @@ type Job = {
 
 type Deps = {
   now(): number;
-  /** This tab's current term as the leading tab; null while another tab leads. */
+  /** Identifies the period in which this tab is leading now; null while another tab leads. */
   term(): Term | null;
   /** Reads the stored state of the crypto engine. */
   load(): Promise<EngineState>;
@@ -122,7 +122,7 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
     const from = started.at(-1)?.from;
     if (from && now() >= end) queue.sort((one, other) => Number(one.from === from) - Number(other.from === from));
 
-    // Before reporting an error, too, check that this tab still leads: if it does not, its state was outdated, and it
+    // Check that this tab still leads, even if the task failed: a tab that has lost the lead has an outdated state, and
     // may have refused a valid message.
     if (state.term && started.some((job) => job.leads)) {
       try {
@@ -151,7 +151,10 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
         void run();
       });
     },
-    /** Replaces the whole state, at the start and when the account changes. All other tasks wait until the new state is there. */
+    /**
+     * Replaces the whole state of the crypto engine, when the worker starts and when the account changes. All other
+     * tasks wait until the new state is loaded.
+     */
     replaceState<T>(make: () => Promise<{ state: EngineState; result: T }>): Promise<T> {
       return new Promise((resolve, reject) => {
         replacements.push(async () => {

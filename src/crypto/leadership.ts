@@ -55,7 +55,8 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
 
   async function lead(ownGeneration = generation): Promise<void> {
     const claimed = await claim(highestSeen);
-    // While the leader number was stored, another tab may have taken the next one, or this worker may have left.
+    // While the leader number was being stored, another tab may have stored a higher one, or this worker may have left
+    // the election.
     if (ownGeneration !== generation || claimed.epoch < highestSeen) return;
     ownEpoch = highestSeen = claimed.epoch;
     decide(claimed);
@@ -136,7 +137,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
   }
 
   return {
-    /** This tab's current term as the leading tab; null while another tab leads. */
+    /** Identifies the period in which this tab is leading now; null while another tab leads. */
     term: (): Term | null => term,
 
     async acquireLeadershipAtInit(nativeShell: boolean): Promise<boolean> {

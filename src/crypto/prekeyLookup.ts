@@ -26,7 +26,7 @@ export type PrekeyLookup = ReturnType<typeof createPrekeyLookup>;
 
 export function createPrekeyLookup({ httpBase, fetch, cache, clock }: Deps) {
   const underWay = new Map<Did, Promise<string>>();
-  /** The next request. It collects DIDs for a moment before it is sent. */
+  /** The next request for key bundles. It collects the DIDs of several lookups for a moment before it is sent. */
   let next: { dids: Did[]; results: ReturnType<typeof lookupWithDecoys> } | undefined;
 
   /** Caches a key bundle after checking that its identity key belongs to the requested DID. */

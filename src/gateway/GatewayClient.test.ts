@@ -387,7 +387,7 @@ describe('uploading files', () => {
   test.each([
     ['is refused', { event: 'BLOB_REJECTED', reason: 'no room left' }, 1, 'no room left'],
     ['meets a rate limit on every attempt', { event: 'RATE_LIMITED' }, 4, translate('gatewayErr.uploadTimeout')],
-  ] as const)('the user learns the reason if an upload %s', async (_what, instead, copies, message) => {
+  ] as const)('the user is told why an upload failed if it %s', async (_what, instead, copies, message) => {
     const clock = createManualClock();
     let rests = 0;
     const setTimer: typeof clock.setTimer = (run, delayMs) => {

@@ -39,7 +39,7 @@ export type { AuthSigner } from './GatewayEventParser';
 export type { GatewayRole } from './GatewayProxyCoordinator';
 export type { GatewayCallbacks, MailboxFullNotice, OfflineQueuedNotice } from './gatewayCallbacks';
 
-const DEFAULT_WAIT_FOR_LOGIN_MS = 4_000;
+const DEFAULT_MAX_WAIT_FOR_LOGIN_MS = 4_000;
 
 const METHOD_NAME_BY_REQUEST: Record<ConnectionRequest['kind'], string> = {
   relay: 'sendEnvelope',
@@ -191,7 +191,7 @@ export class GatewayClient {
     return this.isFollowerProxy ? this.hasJoined && this.proxy.isLeaderReady() : this.connection.isReady();
   }
 
-  waitForAuth(timeoutMs = DEFAULT_WAIT_FOR_LOGIN_MS): Promise<boolean> {
+  waitForAuth(timeoutMs = DEFAULT_MAX_WAIT_FOR_LOGIN_MS): Promise<boolean> {
     return this.isFollowerProxy ? Promise.resolve(this.isReady()) : this.connection.waitForAuth(timeoutMs);
   }
 
@@ -240,7 +240,8 @@ export class GatewayClient {
 
   /** Uploads data in standard base64. Resolves with the id of the stored data, or rejects with a text for the user. */
   async putBlob(dataB64: string): Promise<string> {
-    // If the client is logged in, do not wait for anything: this tab could lose its connection in the meantime.
+    // If the client is logged in, begin the upload without waiting for anything, because this tab could lose its
+    // connection in the meantime.
     const isReady = this.isReady() || (await this.waitForAuth());
     if (!this.isFollowerProxy) {
       if (isReady) return this.connection.upload(dataB64);

@@ -1,6 +1,7 @@
 /**
- * The gateways that this device knows. If the current one keeps failing, this file chooses another one that the first gateway has named.
- * Unrelated gateways are never used: they would accept messages, but the user's friends are not there.
+ * The gateways that this device knows. The first one is the gateway with which the client was created. If the current
+ * gateway keeps failing, the client switches to another one that the first gateway has named. Unrelated gateways are
+ * never used: they would accept messages, but the user's friends are not there.
  */
 import type { UncheckedAnswer } from '../foundation/gatewayRequests';
 import { normalizeGatewayOrigin } from '../foundation/origin';

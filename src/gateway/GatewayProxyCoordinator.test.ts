@@ -92,7 +92,7 @@ describe('a tab that sends through the leading tab', () => {
       tab.send(data);
       other.send(`answer to ${data}`);
     };
-    // Repeat this, because data is lost while the other side is not listening yet.
+    // Send the data repeatedly, because it is lost while the other device is not listening yet.
     await until(() => {
       say('hello');
       return heard.length > 0 && heardElsewhere.length > 0;

@@ -73,7 +73,8 @@ export function createGatewayReconnectController(
     const amount = host.getBufferedAmount();
     if (amount < buffered) signs.aliveAt = now();
     buffered = amount;
-    // If the clock was set back, these times are in the future. Correct them, because a dead connection would stay undetected until then.
+    // If the clock was set back, the times of the last answer and heartbeat are in the future. Correct them, because a
+    // dead connection would stay undetected until then.
     signs.aliveAt = Math.min(signs.aliveAt, now());
     if (signs.askedAt !== null) signs.askedAt = Math.min(signs.askedAt, now());
     return isSocketDead(signs, now(), silenceLimitMs);

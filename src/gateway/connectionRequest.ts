@@ -71,7 +71,10 @@ export const cleanRecipients = (recipients: readonly Did[]): Did[] => [
   ...new Set(recipients.map((did) => did.trim()).filter(Boolean)),
 ];
 
-/** Splits a long list of recipients into several frames. The request is confirmed when the gateway has the last one. */
+/**
+ * Splits an envelope with many recipients into several frames, each for some of them. The request is confirmed when the
+ * gateway has the last frame.
+ */
 export function splitFanout(pending: PendingRequest): PendingRequest[] {
   const { request, settle } = pending;
   if (request.kind !== 'fanout' || request.recipients.length <= MAX_RECIPIENTS_PER_FRAME) return [pending];

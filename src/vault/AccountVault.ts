@@ -209,7 +209,8 @@ export function createAccountVault({
 
   async function unlockVault(typed: string): Promise<VaultData> {
     const data = await openVault(typed);
-    // Check again while the account is locked for other tabs, because one of them may have finished this sign-in.
+    // Check again now that no other tab can change the account, because another tab may just have finished this
+    // sign-in.
     if (isSealed())
       await withAccountLock(
         async () =>
@@ -390,7 +391,7 @@ export function createAccountVault({
       if (!hints) return 'none';
       const listed = filedUnder ? null : hints.did && (await port.findHandle(hints.did));
       const quorId = listed || hints.quorId;
-      // The gateway may still store the copy under a former handle.
+      // The gateway may still store the copy of the recovery phrase under a former handle.
       const place = filedUnder ?? (await findCopyHandle({ ...hints, quorId })) ?? quorId;
       const { fetchCloudCopy } = await import('./cloudCopy');
       const copy = await fetchCloudCopy({ httpBase: resolveHttpBase(), fetch }, place, typed);
@@ -450,7 +451,10 @@ export function createAccountVault({
     /** Locks the vault. The chats stay on this device. */
     lock: (): void => lock(),
 
-    /** This must run before anything else is deleted: if the page closes too early, the next start continues to delete. */
+    /**
+     * Marks everything on this device as garbage. Call this before deleting anything else: if the page closes too
+     * early, the next start continues to delete.
+     */
     eraseVault(): void {
       lock();
       storeErased();

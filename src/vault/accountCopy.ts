@@ -37,7 +37,8 @@ export function createAccountCopy(deps: AccountCopyDeps) {
     const setAt = settleDates();
     const answer = await uploadPhraseCopy(gateway, { ...copy, password_set_at: setAt });
     const isFiled = 'filedSince' in answer;
-    // If a newer copy was made during the upload, do not mark that one as uploaded.
+    // If a newer copy was made during the upload, that newer copy still has to be uploaded, so do not mark it as
+    // uploaded.
     if (waitingCopy()?.encrypted_blob === copy.encrypted_blob)
       changeVault(
         isFiled

@@ -36,7 +36,7 @@ test('signing out unsubscribes the device from pushes at the gateway before it d
       return answer;
     },
   });
-  // Make this timeout never end, because a busy machine may take longer. The time limit is tested below.
+  // Disable this time limit, because a busy machine may take longer. The limit is tested below.
   const timer = vi.spyOn(globalThis, 'setTimeout').mockReturnValueOnce(0 as never);
   await clearAccount();
   expect(timer).toHaveBeenNthCalledWith(1, expect.anything(), 1_200);

@@ -150,7 +150,7 @@ test('another account replaces the one on this device only if the user agrees', 
   accountVault.lock();
 });
 
-test("if the device has no space for an account's chats, the installation is refused, or the chats are marked as missing", async () => {
+test("if an account's chats do not fit on the device, installing the account fails, and if they cannot be stored, they are marked as missing", async () => {
   const { installAccount, accountVault, steps, answers } = createDevice();
   const conversations = { [bob.did]: [{ id: 1_700_000_000_000, senderDid: bob.did, text: 'hello' }] };
   const history = readBackupPayload({ did: 'broken', nickname: 'Cal', conversations })!;
@@ -166,7 +166,7 @@ test("if the device has no space for an account's chats, the installation is ref
   accountVault.lock();
 });
 
-test('if the device has no space for the chats, an account can be restored from a file without them', async () => {
+test("if an account's chats do not fit on the device, restoring the account from a file works without them", async () => {
   const { gate, accountVault, steps, answers } = createDevice();
   answers.hasRoom = false;
   const conversations = { [bob.did]: [{ id: 1_700_000_000_000, senderDid: bob.did, text: 'hello' }] };

@@ -22,7 +22,7 @@ const KEYBOARD_RUNS =
   qwertyuiopasdfghjklzxcvbnm qwertyuiop[] asdfghjkl;' zxcvbnm,./ qwertzuiop azertyuiop qweasdzxc !@#$%^&*()_+ 1qaz2wsx3edc4rfv5tgb
   !qaz@wsx#edc$rfv qazwsxedcrfvtgb zaq1xsw2cde3vfr4 1q2w3e4r5t6y7u8i9o0p q1w2e3r4t5y6u7i8o9p0`.split(/\s+/);
 const KEYBOARD_RUNS_BOTH_WAYS = [...KEYBOARD_RUNS, ...KEYBOARD_RUNS.map((row) => [...row].reverse().join(''))];
-/** Shorter parts of these sequences occur in many normal words. */
+/** The shortest part of such a sequence that counts as one. Shorter parts occur in many normal words. */
 const MIN_KEYBOARD_RUN_LENGTH = 4;
 
 /** The length of the longest keyboard or alphabet sequence with which the text begins. 0 if it is too short. */

@@ -193,7 +193,7 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
       if (!own && copy.rev && !copy.people && !isGivenUp) {
         isGivenUp = await mayGiveUpPeople();
         if (!isGivenUp) return 'closed';
-        // Fetch again, because another device may have repaired the copy meanwhile.
+        // Fetch the contact list again, because another device may have replaced the damaged copy meanwhile.
         continue;
       }
       if (!own) own = await fillEmptyList(did, copy);

@@ -61,20 +61,23 @@ const own: [what: string, prepare: () => unknown, secretOf: (kim: Kim) => string
   ['by recovery phrase, after the browser has lost the vault', loseLocalStorage, ({ words }) => words],
   ['by private key, after the browser has lost the vault', loseLocalStorage, ({ key }) => key, { isByKey: true }],
 ];
-test.each(own)('a user who installs their own account again keeps its chats and is not asked: %s', async (...row) => {
-  const [, prepare, secretOf, kind] = row;
-  const kim = await signUp(kind);
-  await kim.device.start();
-  prepare();
-  const mayReplace = vi.fn(async () => false);
-  let page = await kim.device.start(undefined, { ...isLocked, mayReplace });
-  await page.installAccount({ secret: secretOf(kim), quorId: kim.quorId, password: 'another' });
-  expect(mayReplace).not.toHaveBeenCalled();
-  expect(await kim.device.remnants()).toContain(CHATS_STORAGE_KEY);
-  page = await kim.device.start();
-  await page.accountVault.unlockVault('another');
-  await expect(page.accountVault.unlockVault('first one')).rejects.toThrow('Incorrect password');
-});
+test.each(own)(
+  'if a user installs their own account again, its chats stay and the user is not asked: %s',
+  async (...row) => {
+    const [, prepare, secretOf, kind] = row;
+    const kim = await signUp(kind);
+    await kim.device.start();
+    prepare();
+    const mayReplace = vi.fn(async () => false);
+    let page = await kim.device.start(undefined, { ...isLocked, mayReplace });
+    await page.installAccount({ secret: secretOf(kim), quorId: kim.quorId, password: 'another' });
+    expect(mayReplace).not.toHaveBeenCalled();
+    expect(await kim.device.remnants()).toContain(CHATS_STORAGE_KEY);
+    page = await kim.device.start();
+    await page.accountVault.unlockVault('another');
+    await expect(page.accountVault.unlockVault('first one')).rejects.toThrow('Incorrect password');
+  },
+);
 
 test('the user is asked before a private key replaces a vault that contains the recovery phrase', async () => {
   const { device, key, quorId } = await signUp();

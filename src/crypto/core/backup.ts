@@ -21,7 +21,10 @@ import { pbkdf2 } from './pbkdf2';
 import { hkdf, KEY_AND_NONCE_BYTES, open, type RandomBytes, seal } from './primitives';
 
 const PBKDF2_ITERATIONS = 600_000;
-/** A file may have been made with more iterations, but must not keep the device busy for hours. */
+/**
+ * A backup file says how many PBKDF2 iterations its key needs. More than the usual number are accepted, but not so many
+ * that the device would be busy for hours.
+ */
 const MAX_ACCEPTED_PBKDF2_ITERATIONS = 10 * PBKDF2_ITERATIONS;
 
 const sealedFields = { suite, rounds: count, salt: bytes(16), ciphertext: bytes() };
@@ -87,7 +90,7 @@ async function deriveKeyAndNonce(kind: Kind, passphrase: string, salt: Bytes, ro
   return hkdf(bytes, undefined, 'halvex/backup/1', KEY_AND_NONCE_BYTES);
 }
 
-/** The number of messages in the history. Settings show it for the last backup. */
+/** The number of messages in a backup. The settings page shows it for the last backup. */
 function messagesIn(history: unknown): number {
   const threads = Object.values((history as { conversations?: object } | null)?.conversations ?? {});
   return threads.reduce((sum: number, thread) => sum + (Array.isArray(thread) ? thread.length : 0), 0);

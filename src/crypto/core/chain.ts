@@ -21,8 +21,8 @@ export type Skipped = Value<typeof skippedCodec>;
 
 const MESSAGE_KEY_BYTES = 32;
 /**
- * The most messages that can be skipped at once. Many messages may wait in a mailbox, but a message with a huge number
- * must not make the device compute for minutes.
+ * The most messages of a chain that may still be missing when a later one arrives. Many messages may wait in a mailbox,
+ * but a message with a huge number must not make the device compute keys for minutes.
  */
 const MAX_MESSAGES_SKIPPED_AT_ONCE = 25_000;
 const MAX_KEPT_SKIPPED_KEYS = 1_000;

@@ -88,7 +88,7 @@ export function record<T extends object>(fields: { readonly [K in keyof T]: Code
   };
 }
 
-/** Replaces the browser's own error, because that one would quote the text, which may contain keys. */
+/** Throws our own error, because the browser's error would quote the text, which may contain keys. */
 export function parseJson(json: string): unknown {
   try {
     return JSON.parse(json);

@@ -105,7 +105,7 @@ test.each([
     false,
     '0100000000000000000000000000000000000000000000000000000000000080062cc88f64e6f5e68145b5935da01d1543921223a7c40b949040710be9084d0d',
   ],
-])('whether %s is valid: %s', (_form, valid, signature) => {
+])('a signature is only valid in its one correct form: %s (valid: %s)', (_form, valid, signature) => {
   expect(verifies(hex(signature), utf8('anything'), signer.public)).toBe(valid);
 });
 
@@ -115,7 +115,7 @@ test('the safety number of two known keys is as expected, no matter which key co
   expect([safetyNumber(a!, b!), safetyNumber(b!, a!)]).toEqual([digits, digits]);
 });
 
-test('values that were joined into bytes can only be read with the right label and lengths', () => {
+test('values that were joined into bytes can only be read back with the right label and lengths', () => {
   const framed = frame('label', range(0, 2), range(9, 3));
   expect(toHex(framed)).toBe('000000056c6162656c000000020001000000030' + '90a0b');
   expect(unframe('label', framed, [2, 3])).toEqual([range(0, 2), range(9, 3)]);

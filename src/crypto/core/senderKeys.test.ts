@@ -86,7 +86,7 @@ test.each([
         () => delivered.length && deliver(chance.pick(delivered)),
         (member) => toOthers(member, { key: member.engine.group_sender_distribution(GROUP_ID) }),
         (member) => {
-          // All members get each new key, as in the app.
+          // Like the app, send the member's present sender key and then the new one to all other members.
           rotations++;
           toOthers(member, { key: member.engine.group_sender_distribution(GROUP_ID) });
           toOthers(member, { key: member.engine.group_advance_epoch(GROUP_ID, rotations + 1) });
@@ -110,7 +110,7 @@ test.each([
           write(member);
         }
       }
-      // Each member sends their key once more, as if somebody had asked for it.
+      // At the end, each member sends their sender key once more, so that messages whose key was lost can be read.
       for (const member of group) toOthers(member, { key: member.engine.group_sender_distribution(GROUP_ID) });
       while (inTransit.length) deliver(inTransit.splice(chance.below(inTransit.length), 1)[0]!);
       expect(group.map(({ waiting }) => waiting)).toEqual([[], [], []]);
@@ -192,7 +192,7 @@ test('a replaced sender key still decrypts its messages for 30 days, however man
   expect(opened(flood).filter(Boolean)).toHaveLength(100);
 });
 
-test('a stranger who sends keys for hundreds of groups only displaces their own keys', () => {
+test('a stranger who sends group keys for hundreds of groups only causes their own older keys to be deleted', () => {
   const { bytes } = createChance(5);
   const [reader, stranger, friend] = MEMBER_SEEDS.map((seed) => createEngine(bytes, seed)) as [
     CryptoEngine,
@@ -223,6 +223,7 @@ test('all sender keys of one member together keep at most 1,000 keys of skipped 
       return 0;
     }
   };
-  // The limit of 1,000 keeps all 299 skipped keys of the latest three sender keys, and 103 of the one before.
+  // The limit of 1,000 is enough for all 299 skipped keys of each of the latest three sender keys, and for 103 of the
+  // one before.
   expect(overtaken.map((texts) => opened(texts.slice(-100)))).toEqual([0, 0, 100, 100, 100, 100]);
 });

@@ -32,7 +32,7 @@ import { headerCodec, keyToOpen, nextToSend, ratchetCodec, ratchetOfA, ratchetOf
 const MESSAGE_KEY_LABEL = 'halvex/dr/msg/1';
 const MAX_SESSIONS_PER_PEER = 12;
 const MAX_REMEMBERED_MESSAGE_IDS_PER_PEER = 256;
-const MAX_UNANSWERED_MESSAGES_PER_SESSION = 10;
+const NEW_SESSION_AFTER_UNANSWERED_MESSAGES = 10;
 /** Closed sessions are kept for 30 days, because an envelope may wait that long in a mailbox. */
 const CLOSED_SESSION_LIFETIME_MS = 30 * 86_400_000;
 
@@ -88,10 +88,10 @@ export const closeSessions = (peer: Peer, nowMs: number): Peer => ({
  */
 function isStuck(peer: Peer): boolean {
   const ratchet = sessionToSendOn(peer)?.ratchet;
-  return ratchet?.own != null && (ratchet.sending?.n ?? 0) >= MAX_UNANSWERED_MESSAGES_PER_SESSION;
+  return ratchet?.own != null && (ratchet.sending?.n ?? 0) >= NEW_SESSION_AFTER_UNANSWERED_MESSAGES;
 }
 
-/** Deletes expired sessions. Null if none is left. */
+/** Deletes the expired sessions with one person. Returns null if no session is left. */
 export function forgetExpired(peer: Peer, nowMs: number): Peer | null {
   const sessions = peer.sessions.filter(
     ({ closedAt }) => closedAt === null || isWithin(CLOSED_SESSION_LIFETIME_MS, closedAt, nowMs),

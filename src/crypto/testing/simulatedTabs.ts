@@ -293,7 +293,7 @@ export function createBrowser(
       isLeader: () => state !== 'closed' && notices.at(-1) === true,
       isEnded: () => ended,
       isOpen: () => state !== 'closed',
-      /** The number of requests that have no answer yet. */
+      /** How many requests of the page the crypto worker has not answered yet. */
       waiting: () => answers.size,
       hear(message: unknown) {
         for (const channel of channels) (channel as Channel & { deliver(data: unknown): void }).deliver(message);

@@ -24,7 +24,7 @@ const CLOSE_UNUSED_DIRECT_CONNECTION_AFTER_MS = 60_000;
 const MIN_TIME_BETWEEN_CONNECTION_ATTEMPTS_MS = 30_000;
 
 type Deps = {
-  /** Returns false if the signal could not be sent. Signals must arrive in the order of the calls. */
+  /** Sends a signal to this person. Returns false if that failed. Signals must arrive in the order of the calls. */
   sendSignal(did: Did, text: string): Promise<boolean>;
   getIceServers(): Promise<readonly RTCIceServer[]>;
   createPeerConnection: typeof createPeerConnection;
@@ -65,7 +65,7 @@ export function createP2pDirectMesh(deps: Deps): P2pDirectMesh {
       ...{ peerDid, sessionId, isInitiator, now },
       connect: async () => deps.createPeerConnection(await deps.getIceServers()),
       signal: (action, fields) => {
-        // The receiver ignores `timestamp`. Signals with ICE candidates have none.
+        // Signals with ICE candidates have no `timestamp`. In all others, the receiver ignores it.
         const timestamp = action === 'ice' ? undefined : now();
         return dispatchSignal(peerDid, encodeP2pDirectControl({ action, sessionId, timestamp, ...fields }));
       },

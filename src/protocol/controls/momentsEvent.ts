@@ -44,7 +44,10 @@ const withoutAudience = (post: MomentPost): MomentPost => ({
   excludedDids: undefined,
 });
 
-/** Writes a Moments signal. The lists of who may see a post are removed. */
+/**
+ * Writes a Moments signal. The lists of people who may or may not see a post are removed, because only its author may
+ * know them.
+ */
 export function encodeMomentsControl(event: NewMomentsEvent): string {
   if (event.action === 'post') return encodeControl('moments', { ...event, post: withoutAudience(event.post) });
   if (event.action === 'sync_resp')

@@ -175,7 +175,10 @@ function withFormerMutes({ mutes }: LoggedGroup, after: Group, { came }: Members
   return ends.length ? { ...after, mutedMembers: { ...after.mutedMembers, ...Object.fromEntries(ends) } } : after;
 }
 
-/** Updates the times of all mutes after a change. The mutes of people who left are kept, in case they come back. */
+/**
+ * Updates when each mute began and when it ends, after a change of the group has muted or unmuted members. Mutes of
+ * people who have left are kept, because they continue if the person comes back.
+ */
 function mutesAfter(
   { record: before, mutes }: LoggedGroup,
   after: Group,
@@ -191,7 +194,7 @@ function mutesAfter(
     // The group's record still contains expired mutes. If such a member is muted again, that is a new mute.
     const isNew = old === undefined || (old > 0 && old <= at);
     if (old === until || !isIn(did) || (isNew && until === undefined)) continue;
-    // If a muted member left and came back, the mute counts from when it first began, not from the member's return.
+    // If a muted member left and came back, their mute began when they were first muted, and not when they came back.
     const goesOn = came.includes(did) || !isNew;
     const from = (goesOn ? getEntry(mutes, did)?.from : undefined) ?? at;
     next.set(did, { from, until: until ?? at });

@@ -4,7 +4,7 @@
  */
 import type { Did } from '../../foundation/records';
 
-/** The map in its stored form. */
+/** An immutable map in the form in which it is stored. */
 export type StoredMap<V> = Readonly<Record<string, V>>;
 export type ImmutableMap<V> = {
   readonly all: StoredMap<V>;

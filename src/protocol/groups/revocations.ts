@@ -65,9 +65,9 @@ const MAX_REMEMBERED_INEFFECTIVE_CHANGES = 20;
 const aboutWhom = (change: Revocation): Did => (change.kind === 'transfer' ? normalizeDid(change.did) : '');
 
 /**
- * Whether a commit is new, and not an old one that is handed in again. A new commit has a higher number than the sender's last one. Changes
- * that take away membership or rights may also have a lower number: if the gateway loses such a change, its sender must not be able to make
- * it invalid by sending further commits.
+ * Whether a commit is new, and not an old one that is handed in again. A new commit has a higher number than the
+ * sender's last one. Changes that take away membership or rights may also have a lower number: if the gateway loses
+ * such a change, other members hand it in again, and its sender may have made further commits by then.
  */
 export function isNewCommit({ numbers, lastWords }: Logged, change: GroupChange, by: Did, number: number): boolean {
   if (number > (getEntry(numbers, by) ?? 0)) return true;
@@ -113,7 +113,8 @@ export function losingRightsBy(
       // stay out.
       return members.includes(did) && groupRoleOf(did, createdBy, admins) === 'member' ? [] : [did];
     }
-    // A transfer affects its sender, and also the present owner if that is somebody else by now.
+    // Handing over the group takes away the rights of the sender, and also those of the present owner, if somebody else
+    // owns the group by now.
     case 'transfer':
       return [by, createdBy];
     case 'admins': {
