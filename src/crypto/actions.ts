@@ -178,7 +178,7 @@ export const CRYPTO_ACTIONS = {
   RELEASE_LEADERSHIP: runsHere,
 } as const satisfies { [K in ActionName]: ActionRules };
 
-/** The requests that are a single task of the scheduler. */
+/** The names of the requests that run as a single task of the scheduler. */
 export type TaskName = { [K in ActionName]: (typeof CRYPTO_ACTIONS)[K]['queued'] extends true ? K : never }[ActionName];
 
 const actionsWhere = (column: keyof ActionRules): ReadonlySet<string> =>

@@ -14,7 +14,7 @@ function formatDigits(number: number): string {
   return `${digits.slice(0, 3)} ${digits.slice(3)}`;
 }
 
-/** Computes the digits from the fingerprints of both certificates, in any order. */
+/** Computes the six digits from the fingerprints of both certificates, which can be given in any order. */
 export async function computeCallSas(fingerprintA: string, fingerprintB: string): Promise<string> {
   const { subtle } = globalThis.crypto ?? {};
   if (!subtle) return computeCallSasFallback(fingerprintA, fingerprintB);

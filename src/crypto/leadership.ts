@@ -35,7 +35,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
   let generation = 0;
   let takesPart = false;
   let looping = false;
-  /** True while the browser has not said whether the lock is free. */
+  /** True while the browser has not said whether another tab holds the leading tab's lock. */
   let unanswered = false;
   let wantsToSteal = false;
   let stopWaiting = new AbortController();
@@ -149,7 +149,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
       return decided;
     },
 
-    /** Takes the lead from the tab that has it. */
+    /** Takes the lead from the tab that leads now. Returns whether this tab leads afterwards. */
     stealLeaderLock(): Promise<boolean> {
       if (term || !takesPart) return Promise.resolve(term !== null);
       const decided = decision();

@@ -59,7 +59,7 @@ function createPerson(world: World, gateway: Gateway) {
     deliver(id: string) {
       for (const tab of person.tabs) if (connected.has(tab)) tab.soon(() => receive(tab, id), world.below(60));
     },
-    /** Sends all messages in the outbox. */
+    /** Encrypts all messages that have not reached the gateway yet, and sends them to `to`. */
     flush(tab: Tab, to: Peer) {
       for (const text of person.outbox)
         tab.ask('ENCRYPT', { peerDid: to.did, plaintext: text }).then(

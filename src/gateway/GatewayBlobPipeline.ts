@@ -129,7 +129,7 @@ export function createGatewayBlobPipeline({ send, isReady, isSending, setTimer }
       waitForAnswer(inFlight);
     },
 
-    /** Fails all uploads, the running one first. */
+    /** Reports all uploads as failed, the running one first. */
     onConnectionClosed() {
       stopTimer?.();
       const jobs = [...(inFlight ? [inFlight] : []), ...blobQueue];

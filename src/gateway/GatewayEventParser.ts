@@ -35,7 +35,7 @@ export type Pong = {
   taken: ReadonlyMap<string, Time>;
 };
 
-/** Events that the connection handles itself. All others go to the app's callbacks. */
+/** Events that the gateway connection handles itself. All others go to the app's callbacks. */
 export type GatewayEventContext = {
   callbacks: GatewayCallbacks;
   authSigner: AuthSigner | null;

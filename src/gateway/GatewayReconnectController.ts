@@ -29,7 +29,9 @@ export type ReconnectHost = {
 };
 
 export type SignsOfLife = {
-  /** The last sign of life: when the socket opened, received a frame, or sent a part of its buffer. */
+  /**
+   * When the connection last showed that it works: the socket opened, received a frame, or sent a part of its buffer.
+   */
   aliveAt: number;
   /** When the first heartbeat without an answer was sent. Null if all were answered. */
   askedAt: number | null;

@@ -11,13 +11,13 @@ export type ReliableRequest =
   | { kind: 'fanout'; recipients: readonly Did[]; envelope: RelayEnvelope; recorded?: true }
   | { kind: 'publish_bundle'; bundle: PrekeyBundle; recorded?: undefined };
 
-/** Requests that are sent immediately or not at all. */
+/** Requests that the client sends immediately or refuses. It never keeps them for the next login. */
 export type ImmediateRequest =
   | { kind: 'group_commit'; groupId: GroupId; epoch: number; payloadHex: string }
   | { kind: 'group_sync'; groupId: GroupId; afterSeq: number; isShort?: boolean }
   | ({ kind: 'meet' } & MeetSignal);
 
-/** Data between devices that know the same secret id, for example when an account moves to a new phone. */
+/** Data that devices exchange if they know the same secret id, for example when an account moves to a new phone. */
 export type MeetSignal = { meeting: string; data: string };
 
 export type ConnectionRequest =

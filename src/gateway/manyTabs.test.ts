@@ -109,7 +109,7 @@ function createDevice(seed: number) {
       client,
       enter,
       soon,
-      /** Messages that are only in the tab's memory, and are lost when it closes. */
+      /** Messages that the page keeps only in memory while sending them. They are lost when the tab closes. */
       sent: [] as string[],
       isOpen: () => state !== 'closed',
       freeze() {

@@ -12,7 +12,7 @@ import {
 } from '../foundation/readers';
 import type { MediaDescriptor, MessageId } from '../foundation/records';
 
-/** The size of a file's chunks before encryption. */
+/** Attachments are uploaded in chunks. This is the size of a chunk before encryption. */
 export const MEDIA_CHUNK_BYTES = 768_000;
 export const MEDIA_MAX_CHUNKS = 32;
 export const MEDIA_MAX_BYTES = MEDIA_MAX_CHUNKS * MEDIA_CHUNK_BYTES;

@@ -77,7 +77,7 @@ function triesForDigits(run: string): number {
   return isDate ? 100_000 : 10 ** run.length;
 }
 
-/** People choose Chinese passwords as words of two characters. */
+/** Chinese passwords usually consist of words of two characters, so each pair counts as one word. */
 const triesForHan = (run: string) => 30_000 ** Math.ceil([...run].length / 2);
 const triesForOthers = (run: string) => (/^[ ._-]$/.test(run) ? 3 : 33 ** run.length);
 

@@ -46,7 +46,7 @@ export type ArrivingAccount = ArrivingPassword & {
   /** True if the user has already agreed that the account on this device may be replaced. */
   isAgreed?: boolean;
   contacts?: readonly CarriedContact[];
-  /** Chats, settings and other data from another device. */
+  /** The account's chats, settings and other data, if they come from another device or a backup. */
   history?: RestoredHistory;
   /** True if the account may be installed without its chats when the device has no space for them. */
   mayLackChats?: boolean;

@@ -89,7 +89,7 @@ describe('published prekeys', () => {
     expect(bundle.identity_key).toBe(ben.engine.identity_ed25519_hex());
     expect(bundle.one_time_keys).toHaveLength(50);
 
-    // Both people pick the first one-time key, because the random number for the choice is 0.
+    // Both people pick the same one-time key, the first one, because the test's random number for this choice is 0.
     const others = [ann, person()].map(({ engine }) => {
       const twin = createCryptoEngine({
         random: (n) => (n === 4 ? new Uint8Array(4) : chance.bytes(n)),

@@ -81,7 +81,7 @@ async function openFile(kind: Kind, items: number, passphrase: string, file: Sea
   return fromUtf8(open(box, boundTo(kind, items, file.rounds), file.ciphertext)) ?? failAsUnreadable();
 }
 
-/** Derives key and nonce from the passphrase. Every file has a new salt, so no key or nonce is used twice. */
+/** Derives key and nonce from the passphrase. Every backup has a new random salt, so no key or nonce is used twice. */
 async function deriveKeyAndNonce(kind: Kind, passphrase: string, salt: Bytes, rounds: number): Promise<Bytes> {
   if ([...passphrase].length < 8) throw new CryptoError(`handshake rejected: ${kind} passphrase too short (min 8)`);
   if (rounds < PBKDF2_ITERATIONS || rounds > MAX_ACCEPTED_PBKDF2_ITERATIONS) failAsUnreadable();

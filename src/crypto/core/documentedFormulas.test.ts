@@ -43,7 +43,7 @@ const didOf = (key: Uint8Array) => `did:quor:${H(key).toString('hex').slice(0, 3
 const b64 = (text: string) => Buffer.from(text, 'base64url');
 const text = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64url');
 
-/** Raw keys in the format that Node expects (RFC 8410). */
+/** Converts raw keys to the format that Node expects (RFC 8410). */
 const curves = { x25519: '6e', ed25519: '70' };
 const secretKey = (curve: keyof typeof curves, raw: Uint8Array) => {
   const head = Buffer.from(`302e020100300506032b65${curves[curve]}04220420`, 'hex');
@@ -102,7 +102,7 @@ test('a program that only follows the documented formulas can send a message to 
 
   const own = secretKey('x25519', random(32));
   const turned = hkdf(dh(own, prekey), root, 'halvex/dr/root/1', 64);
-  // Ann's second message arrives first.
+  // Ann's second message arrives before her first one.
   const messageKey = hmac(hmac(turned.subarray(32), 2), 1);
   const id = random(16);
   const aad = F('halvex/dr/aad/1', T, 'PREKEY_MESSAGE', annDid, benDid, id, rawPublic(own), 0, 1, hs);

@@ -129,7 +129,7 @@ test('a group member cannot send messages or keys in the name of another member'
   for (const member of [reader, forger]) member.group_accept_distribution(distribution);
   const genuine = author.group_encrypt(GROUP_ID, 'genuine');
 
-  // The forger has the author's message keys, but not the author's signing key.
+  // The forger has the author's message keys, as every group member has, but not the author's signing key.
   const own = createOwnKey(1, bytes);
   const forgerMe = identityFromSeed(seedFromText(MEMBER_SEEDS[2]!));
   const me = { ...forgerMe, did: JSON.parse(genuine).sender_did };
@@ -185,7 +185,7 @@ test('a replaced sender key still decrypts its messages for 30 days, however man
   expect(opened(first.slice(0, 20))).toEqual(Array(20).fill(true));
   time = 31 * DAY;
   const last = Array.from({ length: 4 }, textOfNextKey);
-  // Of keys 21 to 40, only the last one still works: it was in use until two days ago.
+  // Of the sender keys 21 to 40, only the last one still decrypts messages, because it was replaced only two days ago.
   expect(opened([...first.slice(20), ...last])).toEqual([...Array(19).fill(false), ...Array(5).fill(true)]);
   // At most 100 sender keys of one member are kept.
   const flood = Array.from({ length: 150 }, textOfNextKey);

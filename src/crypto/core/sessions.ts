@@ -60,7 +60,7 @@ export const envelopeCodec = record({
   sender_did: personDid,
   recipient_did: personDid,
   id: bytes(16),
-  /** The first 8 bytes of the session's transcript, by which the receiver finds the session. */
+  /** The first 8 bytes of the hash that identifies the session. The receiver of a message finds the session by them. */
   s: bytes(8),
   h: headerCodec,
   hs: optional(bytes()),
@@ -150,7 +150,7 @@ export function sealMessage(
 export type Opened = {
   peer: Peer;
   plaintext: string;
-  /** The keys of the handshake, if the message began a session. */
+  /** The keys that the handshake used, if this message began a new session. */
   accepted: Accepted | null;
 };
 type Accepted = { peerKey: Bytes; oneTime: OneTimeKey; tag: Bytes };

@@ -135,7 +135,7 @@ test('a new direct connection replaces the former one, and stays open when the f
   await linked([again.mesh, ben], [b.mesh, ada]);
   await expect.poll(() => a.mesh.sessions.size).toBe(0);
   expect([b.mesh.isDirectConnected(ada), b.states]).toEqual([true, [true, false, true]]);
-  // Signals of another session are ignored.
+  // Signals that belong to another direct connection are ignored.
   for (const action of ['close', 'answer', 'ping'] as const)
     b.mesh.handleSignal(ada, { kind: 'p2p_direct', action, sessionId: 'p2p_other', sdp: 'v=0' });
   expect(b.mesh.isDirectConnected(ada)).toBe(true);

@@ -20,11 +20,11 @@ import {
 } from './revocations';
 
 export type LoggedGroup = {
-  /** The group; undefined before the first commit. */
+  /** The group as the commits that were read so far have made it. Undefined before the first commit. */
   record?: Group;
   /** The position of the last commit that was read. */
   seq: number;
-  /** The highest commit number of each member. */
+  /** Members number their own commits. This is the highest number of each member so far. */
   numbers: ImmutableMap<number>;
   /** People who left or were removed, each with the commit that ended their membership. */
   went: ImmutableMap<Departure>;
@@ -38,7 +38,7 @@ export type LoggedGroup = {
   lastWords: ImmutableMap<PastRevocations>;
 };
 
-/** The time of a mute. An `until` of 0 means without an end. */
+/** When a mute began and when it ends. An `until` of 0 means without an end. */
 export type Mute = { from: number; until: Time };
 const ALL_MEMBERS = 'everybody';
 const EMPTY_MAP: ImmutableMap<never> = toImmutableMap();

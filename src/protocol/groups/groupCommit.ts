@@ -20,7 +20,7 @@ import { type GroupChange, VERSION_NEEDED } from './groupChange';
 import { checkGroupProtocolVersion, GROUP_PROTOCOL_VERSION } from './groupProtocol';
 import { readGroupChange } from './readGroupChange';
 
-/** Proves who made a commit, and that it is new. */
+/** The part of a commit that proves who made it, and that it is not an old one that was sent again. */
 export type CommitProof = {
   /** A random id, by which the sender recognises their own commit in the group's log. */
   id: string;

@@ -88,7 +88,7 @@ export function ownedBy(group: Group, did: Did): Group {
   return { ...group, createdBy: did, admins: withoutDid(group.admins, did), mutedMembers };
 }
 
-/** Applies a change that `by` made at the time `at`. */
+/** Applies a change of the group that the person `by` made at the time `at`. */
 export function reduceGroup(group: Group, change: GroupChange, by: Actor, at: number): Verdict {
   const me = normalizeDid(by.did);
   const { id } = group;
