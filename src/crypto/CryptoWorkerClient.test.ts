@@ -90,7 +90,7 @@ test('if the script of the crypto worker cannot be loaded, all requests fail at 
   );
 });
 
-test('all listeners hear every leadership change, even if another listener throws', () => {
+test('when another tab takes the lead, all listeners are told, even if one of them throws', () => {
   const { client, say } = connect();
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const heard: boolean[] = [];

@@ -39,7 +39,7 @@ export type TaskKind = {
   from?: Did;
 };
 
-const LOWEST_TASK_PRIORITY = 5;
+const LOWEST_CRYPTO_TASK_PRIORITY = 5;
 
 type Job = {
   task: EngineTask<unknown>;
@@ -64,13 +64,13 @@ type Deps = {
  * The limits of one batch of crypto tasks. Many tasks should share one write to the database, but the user must not
  * notice the wait.
  */
-const MAX_BATCH_DURATION_MS = 10;
-const MAX_TASKS_PER_BATCH = 50;
+const MAX_CRYPTO_BATCH_DURATION_MS = 10;
+const MAX_TASKS_PER_CRYPTO_BATCH = 50;
 
 export type SerialScheduler = ReturnType<typeof createSerialScheduler>;
 
 export function createSerialScheduler({ now, term, load, persist, lost }: Deps) {
-  const queues = Array.from({ length: LOWEST_TASK_PRIORITY + 1 }, (): Job[] => []);
+  const queues = Array.from({ length: LOWEST_CRYPTO_TASK_PRIORITY + 1 }, (): Job[] => []);
   const replacements: (() => Promise<void>)[] = [];
   let state: EngineState | null = null;
   let running = false;
@@ -102,9 +102,9 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
     const settle: (() => void)[] = [];
     const started: Job[] = [];
     const spkRotatedAt = state.spkRotatedAt;
-    const end = now() + MAX_BATCH_DURATION_MS;
+    const end = now() + MAX_CRYPTO_BATCH_DURATION_MS;
     const queue = queues.find(({ length }) => length) ?? [];
-    while (started.length < MAX_TASKS_PER_BATCH && now() < end) {
+    while (started.length < MAX_TASKS_PER_CRYPTO_BATCH && now() < end) {
       const job = queue.shift();
       if (!job) break;
       if (job.leads && (!state.term || state.term !== term())) {
@@ -147,7 +147,7 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
       return new Promise<T>((resolve, reject) => {
         const { leads = false, from } = kind;
         const job: Job = { task, leads, from, resolve: resolve as Job['resolve'], reject };
-        queues[Math.min(kind.priority ?? 0, LOWEST_TASK_PRIORITY)]!.push(job);
+        queues[Math.min(kind.priority ?? 0, LOWEST_CRYPTO_TASK_PRIORITY)]!.push(job);
         void run();
       });
     },

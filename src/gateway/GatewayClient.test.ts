@@ -306,7 +306,7 @@ describe('connecting and logging in', () => {
     }
     await until(() => client.isReady(), 'the other gateway');
     expect(client.url).toBe(`ws://127.0.0.1:${other.port}/ws`);
-    // Https requests go to the new gateway, too.
+    // After the client has switched to another gateway, https requests go there, too.
     expect(current).toEqual([gateway.origin, other.origin]);
     gateway.switches.refuseConnections = false;
     client.dispose();

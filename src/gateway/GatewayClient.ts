@@ -137,7 +137,7 @@ export class GatewayClient {
     }
   }
 
-  /** Stays disconnected until `connect`, `resume`, `checkAndReconnect` or `promoteToLeader` is called. */
+  /** Disconnects from the gateway until `connect`, `resume`, `checkAndReconnect` or `promoteToLeader` is called. */
   disconnect(): void {
     this.hasJoined = false;
     this.connection.disconnect();

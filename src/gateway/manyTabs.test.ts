@@ -65,7 +65,7 @@ function createDevice(seed: number) {
         socket.onclose?.({} as never);
       };
       const line = {
-        /** Breaks the connection without either side noticing. */
+        /** Breaks the connection between tab and gateway without either side noticing. */
         cut() {
           isCut = true;
         },

@@ -73,7 +73,10 @@ type Session = { readonly data: Readonly<VaultData>; readonly password: string; 
 export type Arrival = {
   /** True if the user is setting a new password now, which replaces the old one on all their devices. */
   isNewPassword?: boolean;
-  /** True if the password has opened the account's copy at the gateway. */
+  /**
+   * True if the password has decrypted the copy of the recovery phrase at the gateway. It is then the account's
+   * password on all devices.
+   */
   isKnownPassword?: boolean;
   /** When the password was set. 0 or undefined if unknown. */
   passwordSetAt?: number;
@@ -196,7 +199,8 @@ export function createAccountVault({
   /** Makes a new copy of the recovery phrase for the gateway, because the name, handle or contacts in it may have changed. */
   async function renewCopy({ data, password }: Session, contacts?: readonly Contact[]): Promise<boolean> {
     const copy = await copyOf(data, password, { contacts });
-    // If another account was opened in the meantime, do not store this copy in its vault.
+    // If another account was opened in the meantime, do not store this copy of the recovery phrase in that account's
+    // vault.
     if (!copy || current()?.data !== data) return false;
     if (!changeVault({ copy })) throw new ErrorForUser('common.storageFull');
     return true;
@@ -347,7 +351,7 @@ export function createAccountVault({
       dispatchWindowEvent('halvex:handle:arrived', { quorId });
     },
 
-    /** Changes the display name. It is part of the account's copy at the gateway. */
+    /** Changes the display name, which is also in the copy of the recovery phrase at the gateway. */
     rename(nickname: string): void {
       changeVault({ nicknameHint: nickname });
       const opened = current();
@@ -382,9 +386,10 @@ export function createAccountVault({
     },
 
     /**
-     * Replaces this device's password with the one that the user set on another device. The new password must open the account's copy at
-     * the gateway; if it does not, this returns the reason. Contacts and chats do not change. `filedUnder` is the handle under which the
-     * gateway stores that copy. Without it, the account takes the handle that the directory has.
+     * Replaces this device's password with the one that the user set on another device. The new password must decrypt
+     * the copy of the recovery phrase at the gateway; if it does not, this returns the reason. Contacts and chats do
+     * not change. `filedUnder` is the handle under which the gateway stores that copy. Without it, the account takes
+     * the handle that the directory has.
      */
     async takeOverPassword(typed: string, filedUnder?: string): Promise<NoCloudCopy | null> {
       const hints = getVaultHints();

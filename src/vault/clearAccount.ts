@@ -55,7 +55,7 @@ function removeLocals(keys: readonly LocalKey[], prefixes: readonly string[]): v
     const stored = Array.from({ length: localStorage.length }, (_, i) => localStorage.key(i) ?? '');
     for (const key of stored) if (starts.some((start) => key.startsWith(start))) localStorage.removeItem(key);
   } catch {
-    // If the browser forbids access to storage, nothing is stored there.
+    // If the browser forbids access to storage, there is nothing to delete.
   }
 }
 
@@ -95,7 +95,7 @@ async function clearEverythingElse(fetch: typeof fetchWithTimeout): Promise<void
     localStorage.clear();
     sessionStorage.clear();
   } catch {
-    // If the browser forbids access to storage, nothing is stored there.
+    // If the browser forbids access to storage, there is nothing to delete.
   }
   for (const setting of Object.values(deviceSettings)) setting.reset();
 }
@@ -109,7 +109,7 @@ export function createClearAccount({
 }: ClearAccountDeps): ClearAccount {
   return async ({ everything = false } = {}) => {
     const outside = [
-      // Must come first: this request needs the login tokens, which are deleted below.
+      // Unsubscribe from pushes first, because this request needs the login tokens, which are deleted below.
       forgetPushEndpoint(fetch, everything),
       keepAlive.clearCredentials(),
       keepAlive.stopForSignOut(),

@@ -5,9 +5,9 @@
 import { normalizePassword, PASSWORD_HASH_ROUNDS } from './passwordBox';
 
 /** A graphics card of 2023 computes 22 billion SHA-256 hashes per second, and each round of the password hash takes two of them. */
-const HASH_ROUNDS_PER_CARD_PER_SECOND = 11e9;
+const HASH_ROUNDS_PER_GRAPHICS_CARD_PER_SECOND = 11e9;
 export const ATTACKER_GRAPHICS_CARDS = 100;
-const GUESSES_PER_SECOND = (ATTACKER_GRAPHICS_CARDS * HASH_ROUNDS_PER_CARD_PER_SECOND) / PASSWORD_HASH_ROUNDS;
+const GUESSES_PER_SECOND = (ATTACKER_GRAPHICS_CARDS * HASH_ROUNDS_PER_GRAPHICS_CARD_PER_SECOND) / PASSWORD_HASH_ROUNDS;
 
 /** Popular passwords and parts of passwords, which attackers try first. */
 const POPULAR_PASSWORDS = new Set(
@@ -38,7 +38,7 @@ function keyboardRunLength(text: string): number {
 const withoutRepetitions = (text: string) => text.replace(/(..+?)\1+|(.)\2\2+/gsu, '$1$2');
 
 /** Longer passwords are cut here; the rest does not change the estimate. */
-const MAX_CHECKED_PASSWORD_LENGTH = 100;
+const MAX_PASSWORD_LENGTH_FOR_ESTIMATE = 100;
 const ASSUMED_VOCABULARY_SIZE = 20_000;
 const AVERAGE_WORD_LENGTH = 7;
 
@@ -99,7 +99,7 @@ function firstPart(text: string): [part: string, tries: number] {
 
 /** The estimated time to guess this password, in seconds. */
 export function guessTime(password: string): number {
-  let rest = withoutRepetitions(normalizePassword(password).slice(0, MAX_CHECKED_PASSWORD_LENGTH));
+  let rest = withoutRepetitions(normalizePassword(password).slice(0, MAX_PASSWORD_LENGTH_FOR_ESTIMATE));
   let allTries = 1;
   const seen = new Set<string>();
   while (rest) {

@@ -33,7 +33,7 @@ import {
   readSealed,
 } from './vaultRecord';
 
-/** Storage that each message needs in addition to its text. */
+/** Roughly how much storage a message needs in addition to its text. */
 const STORAGE_OVERHEAD_PER_MESSAGE_BYTES = 300;
 
 export type ArrivingAccount = ArrivingPassword & {
@@ -63,7 +63,7 @@ export type InstallAccountDeps = {
   accountVault: Pick<AccountVault, 'createAndLockVault' | 'settleHistory'>;
   port: Pick<AccountPort, 'findHandle' | 'joinPeople' | 'loadPeople' | 'readPeople' | 'restorePeople' | 'saveProfile'>;
   fetch?: Gateway['fetch'];
-  /** Adds the messages and contacts that this device does not have yet. */
+  /** Adds those messages and contacts of the arriving account that this device does not have yet. */
   restoreHistory(history: RestoredHistory): Promise<{ messages: number; contacts: number }>;
   /** Asks the directory for this person's handle. Throws if the directory does not answer. */
   findHandle(did: Did): Promise<string>;

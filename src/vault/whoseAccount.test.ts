@@ -34,11 +34,11 @@ const scanCode = (page: Page, quorId: string) =>
 
 const others: [what: string, kind: Parameters<typeof signUp>[0], prepare: (page: Page) => unknown, wayBack: string][] =
   [
-    ['made from a recovery phrase', {}, () => {}, 'handle'],
-    ['made from a recovery phrase that no gateway has yet', { isOnline: false }, () => {}, 'words'],
-    ['made from a private key', { isByKey: true }, () => {}, 'key'],
-    ['whose vault the browser has lost', {}, loseLocalStorage, 'secret'],
-    ['signed out', { isByKey: true }, (page) => page.signOut(), 'key'],
+    ['the account on the device was made from a recovery phrase', {}, () => {}, 'handle'],
+    ['no gateway has the recovery phrase of the account on the device yet', { isOnline: false }, () => {}, 'words'],
+    ['the account on the device was made from a private key', { isByKey: true }, () => {}, 'key'],
+    ['the browser has lost the vault of the account on the device', {}, loseLocalStorage, 'secret'],
+    ['the account on the device is signed out', { isByKey: true }, (page) => page.signOut(), 'key'],
   ];
 test.each(others)(
   'if another account has the same handle, it replaces the account on the device only if the user agrees: %s',
@@ -56,10 +56,15 @@ test.each(others)(
 );
 
 const own: [what: string, prepare: () => unknown, secretOf: (kim: Kim) => string, kind?: { isByKey: boolean }][] = [
-  ['by recovery phrase', () => {}, ({ words }) => words],
-  ['by private key', () => {}, ({ key }) => key, { isByKey: true }],
-  ['by recovery phrase, after the browser has lost the vault', loseLocalStorage, ({ words }) => words],
-  ['by private key, after the browser has lost the vault', loseLocalStorage, ({ key }) => key, { isByKey: true }],
+  ['the user enters the recovery phrase', () => {}, ({ words }) => words],
+  ['the user enters the private key', () => {}, ({ key }) => key, { isByKey: true }],
+  ['the user enters the recovery phrase after the browser has lost the vault', loseLocalStorage, ({ words }) => words],
+  [
+    'the user enters the private key after the browser has lost the vault',
+    loseLocalStorage,
+    ({ key }) => key,
+    { isByKey: true },
+  ],
 ];
 test.each(own)(
   'if a user installs their own account again, its chats stay and the user is not asked: %s',

@@ -118,7 +118,7 @@ test.each([
   },
 );
 
-test('a group member cannot send messages or keys in the name of another member', () => {
+test('a group member cannot send messages or sender keys in the name of another member', () => {
   const { bytes } = createChance(3);
   const [reader, author, forger] = MEMBER_SEEDS.map((seed) => createEngine(bytes, seed)) as [
     CryptoEngine,

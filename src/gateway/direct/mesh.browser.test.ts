@@ -190,7 +190,7 @@ test('if the offer for a direct connection cannot be sent, the next attempt has 
   await linked([a.mesh, ben], [b.mesh, ada]);
 });
 
-test('incomplete signals about a direct connection cause no error', () => {
+test('incomplete signals about a direct connection are ignored without an error', () => {
   const { mesh } = createPeople().join(ada);
   for (const action of ['offer', 'answer', 'ice', 'ping', 'close'] as const) {
     const signal = parseControlMessage(encodeP2pDirectControl({ action, sessionId: 'p2p_1' }));

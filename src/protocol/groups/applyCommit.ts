@@ -150,7 +150,10 @@ function departuresAfter(
   return withEntries(went, [...noteAll(back, undefined), ...noteAll(left, now)]);
 }
 
-/** A message that arrives shortly after its writer was muted still counts, because it may have been sent before. */
+/**
+ * A message that arrives within this time after its writer was muted is still accepted, because it may have been sent
+ * before.
+ */
 const MUTE_GRACE_PERIOD_MS = 15_000;
 
 /** Whether this person was muted at the time `at`, when the gateway accepted their message. */

@@ -14,7 +14,10 @@ const FOUNDING_CHANGE = {
   link: { hash: 'a'.repeat(64), expiresAt: 0 },
 };
 
-/** The group's name after these commits of its owner, each with its commit number. */
+/**
+ * Returns the group's name after its owner has made these commits. Each entry has the number of a commit and its
+ * change.
+ */
 function read(...commits: readonly (readonly [number: number, change: object])[]) {
   let log = emptyLog;
   for (const [number, change] of [[1, FOUNDING_CHANGE] as const, ...commits]) {
