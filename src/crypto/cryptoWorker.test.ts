@@ -198,7 +198,7 @@ describe('several tabs of one browser', () => {
     expect([first.isLeader(), second.isLeader()]).toEqual([true, false]);
   });
 
-  test('installing another account in one tab ends the other tabs', async () => {
+  test('installing another account in one tab ends the crypto workers of all other tabs', async () => {
     const { world, browser } = setUp();
     const mine = browser();
     const [first, second] = [mine.openTab(), mine.openTab()];

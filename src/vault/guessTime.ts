@@ -39,7 +39,7 @@ const withoutRepetitions = (text: string) => text.replace(/(..+?)\1+|(.)\2\2+/gs
 
 /** Longer passwords are cut here; the rest does not change the estimate. */
 const MAX_PASSWORD_LENGTH_FOR_ESTIMATE = 100;
-const ASSUMED_VOCABULARY_SIZE = 20_000;
+const WORDS_TRIED_BY_ATTACKER = 20_000;
 const AVERAGE_WORD_LENGTH = 7;
 
 /**
@@ -66,7 +66,7 @@ function triesForLetters(run: string): number {
   const spellings = isPlain ? 2 : 2 ** run.length;
   if (POPULAR_PASSWORDS.has(letters)) return 50 * spellings;
   const random = 26 ** run.length;
-  const words = ASSUMED_VOCABULARY_SIZE ** Math.max(1, Math.round(run.length / AVERAGE_WORD_LENGTH));
+  const words = WORDS_TRIED_BY_ATTACKER ** Math.max(1, Math.round(run.length / AVERAGE_WORD_LENGTH));
   return spellings * (readsLikeWords(letters) ? Math.min(random, words) : random);
 }
 

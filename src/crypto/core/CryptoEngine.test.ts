@@ -308,7 +308,7 @@ describe('files encrypted with a passphrase', () => {
     expect(next.engine.take_changes().identity).toContain('prekeys');
   });
 
-  test('passphrases of fewer than 8 characters are refused, and generated ones differ', async () => {
+  test('backup passphrases of fewer than 8 characters are refused, and every generated passphrase is different', async () => {
     await expect(ann.engine.create_backup('1234567', '{}')).rejects.toThrow(
       /^handshake rejected: backup passphrase too short \(min 8\)$/,
     );

@@ -16,7 +16,7 @@ const USED_ONE_TIME_KEY_LIFETIME_MS = 7 * DAY_MS;
  * Limits the used one-time keys that are kept. Strangers can begin any number of sessions, and each time all kept keys
  * are stored again.
  */
-const MAX_USED_ONE_TIME_KEYS = 1_000;
+const MAX_KEPT_USED_ONE_TIME_KEYS = 1_000;
 const PUBLISHED_ONE_TIME_KEYS = 50;
 /**
  * A one-time key is refused after so many handshakes. A few people may pick the same key by chance, but not so many.
@@ -70,7 +70,7 @@ export function refresh(old: Prekeys, random: RandomBytes, nowMs: number): Preke
   const used = old.oneTime.filter(
     ({ usedAt }) => usedAt !== null && isWithin(USED_ONE_TIME_KEY_LIFETIME_MS, usedAt, nowMs),
   );
-  const kept = [...used.slice(-MAX_USED_ONE_TIME_KEYS), ...unused(old)];
+  const kept = [...used.slice(-MAX_KEPT_USED_ONE_TIME_KEYS), ...unused(old)];
   const missing = Math.max(0, PUBLISHED_ONE_TIME_KEYS - unused(old).length);
   if (!missing && prekeys.length === old.prekeys.length && kept.length === old.oneTime.length) return old;
   const added = Array.from({ length: missing }, () => ({ keys: agreementKeys(random(32)), usedAt: null, tags: [] }));

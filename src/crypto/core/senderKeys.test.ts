@@ -110,7 +110,7 @@ test.each([
           write(member);
         }
       }
-      // At the end, each member sends their sender key once more, so that messages whose key was lost can be read.
+      // At the end, each member sends their sender key once more, so that all waiting messages can be decrypted.
       for (const member of group) toOthers(member, { key: member.engine.group_sender_distribution(GROUP_ID) });
       while (inTransit.length) deliver(inTransit.splice(chance.below(inTransit.length), 1)[0]!);
       expect(group.map(({ waiting }) => waiting)).toEqual([[], [], []]);
@@ -207,7 +207,7 @@ test('a stranger who sends group keys for hundreds of groups only causes their o
   expect(reader.group_decrypt(stranger.group_encrypt(groups.at(-1)!, 'the newest too'))).toBe('the newest too');
 });
 
-test('all sender keys of one member together keep at most 1,000 keys of skipped messages', () => {
+test('for all sender keys of one member together, at most 1,000 keys of missing messages are kept', () => {
   const { bytes } = createChance(6);
   const [reader, author] = MEMBER_SEEDS.map((seed) => createEngine(bytes, seed)) as [CryptoEngine, CryptoEngine];
   const overtaken = Array.from({ length: 6 }, (_, epoch) => {

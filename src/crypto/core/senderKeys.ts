@@ -192,8 +192,8 @@ export function openFromGroup(known: MemberKeys, message: GroupCiphertext): { kn
 }
 
 /**
- * Limits the skipped keys of one sender in one group. The limit is for all their sender keys together, because a member
- * can make any number of sender keys.
+ * Limits how many keys are kept for missing messages of one sender in one group. The limit is for all their sender keys
+ * together, because a member can make any number of sender keys.
  */
 function limitSkippedKeys(known: MemberKeys): MemberKeys {
   const all = known.flatMap(({ skipped }) => skipped);

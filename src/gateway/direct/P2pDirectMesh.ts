@@ -21,7 +21,7 @@ const CLOSE_UNUSED_DIRECT_CONNECTION_AFTER_MS = 60_000;
  * The shortest time between two attempts to connect to the same person. If their devices cannot reach each other directly, the next attempt
  * usually fails, too.
  */
-const MIN_TIME_BETWEEN_CONNECTION_ATTEMPTS_MS = 30_000;
+const MIN_TIME_BETWEEN_DIRECT_CONNECTION_ATTEMPTS_MS = 30_000;
 
 type Deps = {
   /** Sends a signal to this person. Returns false if that failed. Signals must arrive in the order of the calls. */
@@ -133,7 +133,8 @@ export function createP2pDirectMesh(deps: Deps): P2pDirectMesh {
       const did = normalizeDid(peerDid);
       const status = sessions.get(did)?.status();
       if (status === 'connecting' || status === 'connected' || !isLinkWanted(did)) return;
-      if (now() - (triedAt.get(did) ?? Number.NEGATIVE_INFINITY) < MIN_TIME_BETWEEN_CONNECTION_ATTEMPTS_MS) return;
+      if (now() - (triedAt.get(did) ?? Number.NEGATIVE_INFINITY) < MIN_TIME_BETWEEN_DIRECT_CONNECTION_ATTEMPTS_MS)
+        return;
       triedAt.set(did, now());
       await startSession(did, `p2p_${now()}_${randomHex(6)}`, true).offer();
     },
