@@ -67,8 +67,8 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
         await wait(clock, KEY_LOOKUP_RETRY_DELAY_MS);
       }
     }
-    // This lookup had only one attempt, so it must not delay the next message to this person, whose lookup has all
-    // attempts.
+    // A lookup with `looksOnce` had only one attempt, so its failure must not delay the next message to this person,
+    // whose lookup has all attempts.
     if (looksOnce && !known) throw failure;
     if (hasNoKeys(failure))
       keyless.set(did, {

@@ -1,6 +1,6 @@
 /**
- * This tab's own connection to the gateway. When a socket breaks, it opens a new one and sends unconfirmed envelopes again. Running uploads
- * fail.
+ * This tab's own connection to the gateway. When its socket breaks, the tab opens a new one and sends unconfirmed
+ * envelopes again. Running uploads fail.
  */
 import type { GatewayTime } from '../foundation/clock';
 import { cleanRecipients, frameOf, type MeetSignal, type PendingRequest, splitFanout } from './connectionRequest';

@@ -5,7 +5,7 @@ export type AccountPort = {
   registerQuorId(quorId: string, did: Did, nickname: string): unknown;
   /** Asks the directory for a person's handle. Null if they have none or the directory does not answer. */
   findHandle(did: Did): Promise<string | null>;
-  /** Updates these fields of the stored profile and keeps the others. */
+  /** Updates the given fields of the stored profile and keeps the others. */
   saveProfile(profile: { nickname: string } & Pick<MovingAccount, 'avatarEmoji' | 'avatarRef'>): unknown;
   /** The stored contact list. Null if none is stored, for example after signing out; a user without contacts has an empty list. */
   loadPeople(): Promise<People | null>;

@@ -215,8 +215,8 @@ async function run(chance: Chance, log: string[]) {
   for (const [did, { word, isSafe }] of words)
     if (isSafe) {
       const state = await stateOf(did);
-      // Deleting somebody does not undo a block from another device. And if the page was closed halfway, a blocked person may still be a
-      // friend.
+      // Deleting a person does not undo a block from another device. And if the page was closed halfway, a blocked
+      // person may still be a friend.
       const holds = {
         friend: state === 'friend',
         blocked: state === 'blocked',

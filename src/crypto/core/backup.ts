@@ -85,7 +85,8 @@ async function openFile(kind: Kind, items: number, passphrase: string, file: Sea
 async function deriveKeyAndNonce(kind: Kind, passphrase: string, salt: Bytes, rounds: number): Promise<Bytes> {
   if ([...passphrase].length < 8) throw new CryptoError(`handshake rejected: ${kind} passphrase too short (min 8)`);
   if (rounds < PBKDF2_ITERATIONS || rounds > MAX_ACCEPTED_PBKDF2_ITERATIONS) failAsUnreadable();
-  // Keyboards encode accented letters in different ways; NFKC makes them equal.
+  // Keyboards encode accented letters in different ways. NFKC makes them equal, so the passphrase is the same on all of
+  // them.
   const bytes = await pbkdf2(passphrase.normalize('NFKC'), salt, rounds);
   return hkdf(bytes, undefined, 'halvex/backup/1', KEY_AND_NONCE_BYTES);
 }
