@@ -18,9 +18,9 @@ export type CryptoCode =
   | 'older'
   /** The peer has published no valid keys, or the gateway did not answer. */
   | 'no keys'
-  /** The user has to enter another password or key, or pick another file. */
+  /** The password, key or file that the user has given does not fit. They can try another one. */
   | 'refused'
-  /** The crypto core itself failed. */
+  /** The crypto core has no account yet, or could not encrypt for an unexpected reason. */
   | 'broken'
   /** The stored account can only be decrypted with its seed, which is in the vault. */
   | 'locked';
@@ -66,8 +66,8 @@ export class CryptoError extends Error {
   declare readonly message: FailureText;
   readonly code: CryptoCode;
   /**
-   * How long decrypting took, in milliseconds. A sender whose messages take long has to wait for other senders, even if
-   * all these messages are refused.
+   * How long it took to decrypt the message that caused this error, in milliseconds. A sender whose messages take long
+   * has to wait for other senders, even if all these messages are refused.
    */
   tookMs = 0;
   constructor(text: FailureText, code = codeOfText(text)) {
@@ -76,13 +76,16 @@ export class CryptoError extends Error {
   }
 }
 
-/** The code of an error; undefined for other problems, such as storage, a timeout or a worker that ended. */
+/**
+ * The code of a crypto error. Undefined for errors of other kinds: storage failed, a request timed out, or a worker
+ * ended.
+ */
 export const codeOf = (error: unknown): CryptoCode | undefined =>
   error instanceof CryptoError ? error.code : undefined;
 
 export const decryptingMsOf = (error: unknown): number => (error instanceof CryptoError ? error.tookMs : 0);
 
-/** Whether the request itself is wrong, so that it would fail in any other tab, too. */
+/** Whether the request would fail in any other tab, too, because its content is wrong. */
 export const isRequestError = (error: unknown): boolean =>
   error instanceof CryptoError && error.code !== 'broken' && error.code !== 'locked';
 

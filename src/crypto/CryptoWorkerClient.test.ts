@@ -46,7 +46,7 @@ test('the crypto worker may answer with a plain text or key bundle in place of a
   expect(await bundle).toEqual({ bundle: { identity_key: 'ab' }, spkRotated: false });
 });
 
-test('requests time out after 30 s and the start after 45 s, counted from when the worker runs', async () => {
+test('the crypto worker has 45 s to start and 30 s for each other request, counted from when its script runs', async () => {
   const { client, requests, say } = connect();
   const init = failure(client.init('https://gw'));
   const encrypt = failure(client.encrypt('did:quor:1', 'hi'));
@@ -90,7 +90,7 @@ test('if the script of the crypto worker cannot be loaded, all requests fail at 
   );
 });
 
-test('all listeners hear every leadership change, even if another listener throws', () => {
+test('when another tab takes the lead, all listeners are told, even if one of them throws', () => {
   const { client, say } = connect();
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const heard: boolean[] = [];

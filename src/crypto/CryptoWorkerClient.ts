@@ -156,8 +156,9 @@ export class CryptoWorkerClient {
 
   /**
    * Calls `listener` when another tab signs out, wipes the device or installs another account. This tab's worker has
-   * ended by then. The listener has to disconnect from the gateway and stop saving at once, and to reload the page when
-   * `gone` settles. If it already happened, the listener is called immediately.
+   * ended by then. The listener gets the promise `gone`, which settles when the other tab has finished. It has to
+   * disconnect from the gateway and stop saving at once, and to reload the page when `gone` settles. If the account has
+   * already ended, the listener is called immediately.
    */
   onAccountEnded(listener: (gone: Promise<void>) => void): () => void {
     if (this.accountGone) listener(this.accountGone);
@@ -205,7 +206,7 @@ export class CryptoWorkerClient {
   signAuth = (challenge: string, gatewayDid: string, ts: number): Promise<AuthProof> =>
     this.call('SIGN_AUTH', { challenge, gatewayDid, ts });
 
-  /** Signs a login with a new random key that is not stored. Works without `init`. */
+  /** Signs a login with a new random key that is not stored, for a device without an account. Works without `init`. */
   signGuestAuth = (challenge: string, gatewayDid: string, ts: number): Promise<AuthProof> =>
     this.call('SIGN_GUEST_AUTH', { challenge, gatewayDid, ts });
 

@@ -24,7 +24,7 @@ export function createPrefetchedBundleCache({ kv, clock }: { kv: CryptoKv; clock
     cancelSave ??= clock.after(BUNDLE_CACHE_SAVE_DELAY_MS, () => {
       cancelSave = null;
       const fresh = Object.fromEntries([...entries].filter(([, entry]) => isFresh(entry)));
-      // If storing fails, the key bundles are fetched again later.
+      // Ignore the error, because key bundles that were not stored can be fetched from the gateway again.
       kv.put('prefetched_bundles', JSON.stringify(fresh)).catch(() => {});
     });
   }

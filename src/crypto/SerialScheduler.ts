@@ -10,7 +10,7 @@ import { LeadershipLost, type StateStep, type Term } from './stateStore';
 export type EngineState = {
   engine: CryptoEngine;
   /**
-   * The term of this tab as the leading tab, at the time when the state was loaded. Null if another tab was leading
+   * Identifies the period in which this tab was leading when the state was loaded. Null if another tab was leading
    * then.
    */
   term: Term | null;
@@ -39,7 +39,7 @@ export type TaskKind = {
   from?: Did;
 };
 
-const LOWEST_TASK_PRIORITY = 5;
+const LOWEST_CRYPTO_TASK_PRIORITY = 5;
 
 type Job = {
   task: EngineTask<unknown>;
@@ -51,7 +51,7 @@ type Job = {
 
 type Deps = {
   now(): number;
-  /** This tab's current term as the leading tab; null while another tab leads. */
+  /** Identifies the period in which this tab is leading now; null while another tab leads. */
   term(): Term | null;
   /** Reads the stored state of the crypto engine. */
   load(): Promise<EngineState>;
@@ -64,13 +64,13 @@ type Deps = {
  * The limits of one batch of crypto tasks. Many tasks should share one write to the database, but the user must not
  * notice the wait.
  */
-const MAX_BATCH_DURATION_MS = 10;
-const MAX_TASKS_PER_BATCH = 50;
+const MAX_CRYPTO_BATCH_DURATION_MS = 10;
+const MAX_TASKS_PER_CRYPTO_BATCH = 50;
 
 export type SerialScheduler = ReturnType<typeof createSerialScheduler>;
 
 export function createSerialScheduler({ now, term, load, persist, lost }: Deps) {
-  const queues = Array.from({ length: LOWEST_TASK_PRIORITY + 1 }, (): Job[] => []);
+  const queues = Array.from({ length: LOWEST_CRYPTO_TASK_PRIORITY + 1 }, (): Job[] => []);
   const replacements: (() => Promise<void>)[] = [];
   let state: EngineState | null = null;
   let running = false;
@@ -102,9 +102,9 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
     const settle: (() => void)[] = [];
     const started: Job[] = [];
     const spkRotatedAt = state.spkRotatedAt;
-    const end = now() + MAX_BATCH_DURATION_MS;
+    const end = now() + MAX_CRYPTO_BATCH_DURATION_MS;
     const queue = queues.find(({ length }) => length) ?? [];
-    while (started.length < MAX_TASKS_PER_BATCH && now() < end) {
+    while (started.length < MAX_TASKS_PER_CRYPTO_BATCH && now() < end) {
       const job = queue.shift();
       if (!job) break;
       if (job.leads && (!state.term || state.term !== term())) {
@@ -122,7 +122,7 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
     const from = started.at(-1)?.from;
     if (from && now() >= end) queue.sort((one, other) => Number(one.from === from) - Number(other.from === from));
 
-    // Before reporting an error, too, check that this tab still leads: if it does not, its state was outdated, and it
+    // Check that this tab still leads, even if the task failed: a tab that has lost the lead has an outdated state, and
     // may have refused a valid message.
     if (state.term && started.some((job) => job.leads)) {
       try {
@@ -147,11 +147,14 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
       return new Promise<T>((resolve, reject) => {
         const { leads = false, from } = kind;
         const job: Job = { task, leads, from, resolve: resolve as Job['resolve'], reject };
-        queues[Math.min(kind.priority ?? 0, LOWEST_TASK_PRIORITY)]!.push(job);
+        queues[Math.min(kind.priority ?? 0, LOWEST_CRYPTO_TASK_PRIORITY)]!.push(job);
         void run();
       });
     },
-    /** Replaces the whole state, at the start and when the account changes. All other tasks wait until the new state is there. */
+    /**
+     * Replaces the whole state of the crypto engine, when the worker starts and when the account changes. All other
+     * tasks wait until the new state is loaded.
+     */
     replaceState<T>(make: () => Promise<{ state: EngineState; result: T }>): Promise<T> {
       return new Promise((resolve, reject) => {
         replacements.push(async () => {

@@ -92,7 +92,7 @@ export type Actions = {
   UNSEAL: [{ sealed: string }, string | null];
   CHECK_COMMITS: [{ commits: SignedCommit[] }, boolean[]];
   CREATE_BACKUP: [{ passphrase: string; history: unknown }, HistoryBackup];
-  /** The result is a file with the history as JSON. */
+  /** Decrypts a backup. The result is a file with the chat history as JSON. */
   OPEN_BACKUP: [{ passphrase: string; backup: unknown }, Blob];
   CREATE_ACCOUNT_EXPORT: [{ passphrase: string }, AccountExport];
   /** Reads an account export without installing it. */
@@ -118,13 +118,13 @@ export type Result<K extends ActionName> = Actions[K][1];
 
 type ActionRules = {
   /**
-   * The whole request is one task of the scheduler. All other requests first wait for the network or for other tabs,
-   * and schedule their tasks themselves.
+   * True if the whole request is one task of the scheduler. Other requests first wait for the network or for another
+   * tab, and then schedule their tasks themselves.
    */
   queued: boolean;
-  /** If another tab leads, the request is sent to that tab. */
+  /** True if a tab that does not lead sends the request to the leading tab. */
   forwarded: boolean;
-  /** The leading tab accepts the request from other tabs. */
+  /** True if the leading tab carries out the request for other tabs, too. */
   leaderServes: boolean;
 };
 
@@ -178,7 +178,7 @@ export const CRYPTO_ACTIONS = {
   RELEASE_LEADERSHIP: runsHere,
 } as const satisfies { [K in ActionName]: ActionRules };
 
-/** The requests that are a single task of the scheduler. */
+/** The names of the requests that run as a single task of the scheduler. */
 export type TaskName = { [K in ActionName]: (typeof CRYPTO_ACTIONS)[K]['queued'] extends true ? K : never }[ActionName];
 
 const actionsWhere = (column: keyof ActionRules): ReadonlySet<string> =>

@@ -4,7 +4,7 @@
  */
 import { utf8 } from '../foundation/bytes';
 
-const CALL_SAS_LABEL = 'halvex/call-sas/1:';
+const CALL_CODE_HASH_PREFIX = 'halvex/call-sas/1:';
 const POSSIBLE_CALL_CODES = 1_000_000;
 
 const joinSorted = (a: string, b: string) => [a, b].sort().join('|');
@@ -14,11 +14,11 @@ function formatDigits(number: number): string {
   return `${digits.slice(0, 3)} ${digits.slice(3)}`;
 }
 
-/** Computes the digits from the fingerprints of both certificates, in any order. */
+/** Computes the six digits from the fingerprints of both certificates, which can be given in any order. */
 export async function computeCallSas(fingerprintA: string, fingerprintB: string): Promise<string> {
   const { subtle } = globalThis.crypto ?? {};
   if (!subtle) return computeCallSasFallback(fingerprintA, fingerprintB);
-  const digest = await subtle.digest('SHA-256', utf8(CALL_SAS_LABEL + joinSorted(fingerprintA, fingerprintB)));
+  const digest = await subtle.digest('SHA-256', utf8(CALL_CODE_HASH_PREFIX + joinSorted(fingerprintA, fingerprintB)));
   return formatDigits(new DataView(digest).getUint32(0) % POSSIBLE_CALL_CODES);
 }
 

@@ -1,7 +1,7 @@
 /** The clock of the crypto worker, replaceable in tests. */
 export type Clock = {
   now(): number;
-  /** Calls `run` after `ms`. Returns a function that cancels it. */
+  /** Calls `run` once after `ms` milliseconds. Returns a function that cancels the call. */
   after(ms: number, run: () => void): () => void;
 };
 

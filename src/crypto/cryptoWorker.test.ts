@@ -68,7 +68,7 @@ const stored = async (browser: Browser) => {
 };
 
 describe('starting the crypto worker', () => {
-  test('starting with a seed keeps the stored account of that seed and replaces any other', async () => {
+  test('a crypto worker that starts with a seed keeps the stored account of that seed and replaces any other', async () => {
     const { world, browser, published } = setUp();
     const peer = browser().openTab();
     const { identity: peerIdentity, bundle } = await start(world, peer);
@@ -97,7 +97,7 @@ describe('starting the crypto worker', () => {
     expect([...(await stored(mine)).keys()].filter((key) => key.startsWith('sessions'))).toEqual([]);
   });
 
-  test('a start without an account or with a full disk fails, writes nothing and lets other tabs start', async () => {
+  test('without an account or with a full disk, the crypto worker does not start, writes nothing and lets other tabs start', async () => {
     const { world, browser } = setUp();
     const mine = browser();
     const locked = mine.openTab();
@@ -198,7 +198,7 @@ describe('several tabs of one browser', () => {
     expect([first.isLeader(), second.isLeader()]).toEqual([true, false]);
   });
 
-  test('installing another account in one tab ends the other tabs', async () => {
+  test('installing another account in one tab ends the crypto workers of all other tabs', async () => {
     const { world, browser } = setUp();
     const mine = browser();
     const [first, second] = [mine.openTab(), mine.openTab()];

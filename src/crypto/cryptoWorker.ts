@@ -151,7 +151,7 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
       const ed25519 = state.engine.identity_ed25519_hex();
       return { state, result: { identity, bundle, ed25519, isLeader: leads(), spkRotated } };
     } catch (error) {
-      // A tab without an account must not keep other tabs from leading.
+      // This tab has no account, so it gives up the lead and does not keep other tabs from starting.
       leadership.leave();
       throw error;
     }
@@ -263,7 +263,7 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
       } catch (error) {
         failure = error;
         if (error instanceof LeadershipLost || error instanceof LeadingNow) continue;
-        // A wrong request fails in every tab. Taking the lead for it would not help, but would move the gateway
+        // An invalid request fails in every tab. Taking the lead for it would not help, but would move the gateway
         // connection to this tab and end a call in the other one.
         if (here || isRequestError(error)) throw error;
       }

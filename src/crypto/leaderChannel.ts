@@ -8,10 +8,10 @@ import { LeadershipLost } from './stateStore';
 
 const LEADING_TAB_ANSWER_TIMEOUT_MS = 10_000;
 /**
- * While the leading tab works on a request, it says a few times that it is busy. Otherwise the other tab would take the
- * lead only because the gateway is slow.
+ * While the leading tab works on a request, it says a few times that it is busy. Otherwise the tab that waits for the
+ * answer would take the lead only because the gateway is slow.
  */
-const BUSY_NOTICE_INTERVAL_MS = 5_000;
+const LEADING_TAB_BUSY_NOTICE_INTERVAL_MS = 5_000;
 const MAX_BUSY_NOTICES_PER_REQUEST = 3;
 const MAX_REMEMBERED_REQUEST_IDS = 1_000;
 
@@ -31,7 +31,10 @@ type Deps = {
   onAccountEnd(did: string | null): void;
 };
 
-/** Thrown when this tab has taken the lead meanwhile, so it can run the request itself. */
+/**
+ * Thrown if this tab takes the lead while its request waits for the former leading tab. This tab can then run the
+ * request itself.
+ */
 export class LeadingNow extends Error {}
 
 type Forward = { message: object; resolve(result: unknown): void; reject(error: Error): void; stopTimer(): void };
@@ -68,7 +71,7 @@ export function createLeaderChannel(deps: Deps) {
     let stopTimer = () => {};
     const sayBusy = (times: number) => {
       if (!times) return;
-      stopTimer = clock.after(BUSY_NOTICE_INTERVAL_MS, () => {
+      stopTimer = clock.after(LEADING_TAB_BUSY_NOTICE_INTERVAL_MS, () => {
         channel?.postMessage({ type: 'rpc_busy', reqId, toTab });
         sayBusy(times - 1);
       });

@@ -35,7 +35,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
   let generation = 0;
   let takesPart = false;
   let looping = false;
-  /** True while the browser has not said whether the lock is free. */
+  /** True while the browser has not said whether another tab holds the leading tab's lock. */
   let unanswered = false;
   let wantsToSteal = false;
   let stopWaiting = new AbortController();
@@ -55,7 +55,8 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
 
   async function lead(ownGeneration = generation): Promise<void> {
     const claimed = await claim(highestSeen);
-    // While the leader number was stored, another tab may have taken the next one, or this worker may have left.
+    // While the leader number was being stored, another tab may have stored a higher one, or this worker may have left
+    // the election.
     if (ownGeneration !== generation || claimed.epoch < highestSeen) return;
     ownEpoch = highestSeen = claimed.epoch;
     decide(claimed);
@@ -136,7 +137,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
   }
 
   return {
-    /** This tab's current term as the leading tab; null while another tab leads. */
+    /** Identifies the period in which this tab is leading now; null while another tab leads. */
     term: (): Term | null => term,
 
     async acquireLeadershipAtInit(nativeShell: boolean): Promise<boolean> {
@@ -148,7 +149,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
       return decided;
     },
 
-    /** Takes the lead from the tab that has it. */
+    /** Takes the lead from the tab that leads now. Returns whether this tab leads afterwards. */
     stealLeaderLock(): Promise<boolean> {
       if (term || !takesPart) return Promise.resolve(term !== null);
       const decided = decision();

@@ -25,11 +25,11 @@ function createPerson(world: World, gateway: Gateway) {
     browser,
     did: '' as Did,
     tabs: [] as Tab[],
-    /** The envelopes at the gateway, until the page has stored their messages. */
+    /** The envelopes that the gateway keeps for this person until the page has stored their messages. */
     mailbox: new Map<string, CipherEnvelope>(),
-    /** The messages that the person can read. */
+    /** The messages that this person has received and can read. */
     rows: new Set<string>(),
-    /** Messages that the gateway does not have yet. */
+    /** This person's messages that have not reached the gateway yet. */
     outbox: new Set<string>(),
     unreadable: [] as string[],
 
@@ -44,7 +44,7 @@ function createPerson(world: World, gateway: Gateway) {
           connect(tab);
         },
         () => {
-          // The page shows the error, and the user reloads the page.
+          // The crypto worker could not start. As in the app, the page shows the error, and the user reloads it.
           person.close(tab);
           tab.close();
           world.later(1_000, () => void person.open());
@@ -59,7 +59,7 @@ function createPerson(world: World, gateway: Gateway) {
     deliver(id: string) {
       for (const tab of person.tabs) if (connected.has(tab)) tab.soon(() => receive(tab, id), world.below(60));
     },
-    /** Sends all messages in the outbox. */
+    /** Encrypts all messages that have not reached the gateway yet, and sends them to `to`. */
     flush(tab: Tab, to: Peer) {
       for (const text of person.outbox)
         tab.ask('ENCRYPT', { peerDid: to.did, plaintext: text }).then(

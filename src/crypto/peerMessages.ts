@@ -19,17 +19,14 @@ import { unsavedMessageName } from './unsavedMessageName';
 const MAX_KEY_LOOKUP_ATTEMPTS = 5;
 const KEY_LOOKUP_RETRY_DELAY_MS = 700;
 /**
- * After a lookup found no keys of a person, the next lookup has to wait this long. The pause doubles each time, up to
- * the maximum.
+ * After a lookup found no keys of a person, the next lookup for them has to wait this long. The pause doubles each
+ * time, up to the maximum.
  */
 const [FIRST_LOOKUP_BACKOFF_MS, MAX_LOOKUP_BACKOFF_MS] = [1_000, 600_000];
-/**
- * All retries of a key lookup have to begin within this time, because the page's timeout is 30 s and one lookup can
- * take 16 s.
- */
-const MAX_KEY_LOOKUP_RETRY_TIME_MS = 12_000;
+/** No retry of a key lookup begins later than this, because the page's timeout is 30 s and one lookup can take 16 s. */
+const STOP_KEY_LOOKUP_RETRIES_AFTER_MS = 12_000;
 /** With fewer one-time prekeys than this, the page publishes a new key bundle. */
-const MIN_ONE_TIME_PREKEYS = 20;
+const RENEW_KEY_BUNDLE_BELOW_ONE_TIME_PREKEYS = 20;
 
 type Deps = {
   scheduler: SerialScheduler;
@@ -55,7 +52,7 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
     let failure: unknown;
     for (
       let tries = known ? 1 : MAX_KEY_LOOKUP_ATTEMPTS;
-      tries && clock.now() - began <= MAX_KEY_LOOKUP_RETRY_TIME_MS;
+      tries && clock.now() - began <= STOP_KEY_LOOKUP_RETRIES_AFTER_MS;
       tries--
     ) {
       try {
@@ -70,7 +67,8 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
         await wait(clock, KEY_LOOKUP_RETRY_DELAY_MS);
       }
     }
-    // After a single lookup, do not make the next message to this person wait: it still gets all attempts.
+    // A lookup with `looksOnce` had only one attempt, so its failure must not delay the next message to this person,
+    // whose lookup has all attempts.
     if (looksOnce && !known) throw failure;
     if (hasNoKeys(failure))
       keyless.set(did, {
@@ -205,7 +203,7 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
         const startedAt = clock.now();
         const text = engine.decrypt(JSON.stringify(envelope));
         const tookMs = clock.now() - startedAt;
-        const isFew = engine.opk_count() < MIN_ONE_TIME_PREKEYS;
+        const isFew = engine.opk_count() < RENEW_KEY_BUNDLE_BELOW_ONE_TIME_PREKEYS;
         engine.ensure_prekeys();
         const msgType = asText(envelope.type) || 'MESSAGE';
         const isSessionReset = msgType === 'SESSION_RESET';

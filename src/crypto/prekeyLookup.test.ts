@@ -85,7 +85,7 @@ describe('looking up key bundles at the gateway', () => {
     ],
     ['reports that the network is down', ['no answer', 'no answer'], 'PREKEY_NETWORK', 2],
   ];
-  test.each(cases)('looking up the key bundle of a person %s', async (_what, answers, outcome, count) => {
+  test.each(cases)("the lookup of a person's key bundle %s", async (_what, answers, outcome, count) => {
     const { open, requests } = scripted(...answers);
     expect(
       await open()

@@ -26,7 +26,7 @@ export type PrekeyLookup = ReturnType<typeof createPrekeyLookup>;
 
 export function createPrekeyLookup({ httpBase, fetch, cache, clock }: Deps) {
   const underWay = new Map<Did, Promise<string>>();
-  /** The next request. It collects DIDs for a moment before it is sent. */
+  /** The next request for key bundles. It collects the DIDs of several lookups for a moment before it is sent. */
   let next: { dids: Did[]; results: ReturnType<typeof lookupWithDecoys> } | undefined;
 
   /** Caches a key bundle after checking that its identity key belongs to the requested DID. */
@@ -37,7 +37,7 @@ export function createPrekeyLookup({ httpBase, fetch, cache, clock }: Deps) {
     return json;
   }
 
-  /** Fetches the key bundle of a single person. */
+  /** Fetches one person's key bundle with a request for this person alone. */
   async function fetchPeerBundle(did: Did): Promise<string> {
     const url = `${httpBase()}/prekeys/${encodeURIComponent(did)}`;
     const answer = await fetch(url, {}, KEY_LOOKUP_TIMEOUT_MS).catch(() => null);
@@ -49,7 +49,10 @@ export function createPrekeyLookup({ httpBase, fetch, cache, clock }: Deps) {
     return accept(did, parseFields(text));
   }
 
-  /** Looks up several people, together with three invented ones. Null if the gateway gave no usable answer. */
+  /**
+   * Looks up the key bundles of several people, together with three invented ones. Null if the gateway gave no usable
+   * answer.
+   */
   async function lookupWithDecoys(wanted: readonly Did[]): Promise<Partial<LookupResult>[] | null> {
     const decoys = Array.from({ length: 3 }, () => QUOR_DID_PREFIX + toHex(randomBytes(16)));
     const dids = shuffleDids([...wanted, ...decoys]);
@@ -63,7 +66,7 @@ export function createPrekeyLookup({ httpBase, fetch, cache, clock }: Deps) {
       KEY_LOOKUP_TIMEOUT_MS,
     ).catch(() => null);
     if (answer?.status === 429) throw new CryptoError('PREKEY_RATE');
-    // If the gateway did not answer, do not send it one more request for each of these people.
+    // If the gateway did not answer the request for several people, do not send it another one for each of them.
     if (!answer && wanted.length > 1) throw new CryptoError('PREKEY_NETWORK');
     const body: UncheckedAnswer<'POST /prekeys/lookup'> | null = answer?.ok
       ? await answer.json().catch(() => null)
@@ -71,7 +74,7 @@ export function createPrekeyLookup({ httpBase, fetch, cache, clock }: Deps) {
     return body && (Array.isArray(body.results) ? body.results : []);
   }
 
-  /** Adds the person to the next shared request. */
+  /** Adds the person to the next request, which looks up several people at once. */
   function addToNextLookup(did: Did): ReturnType<typeof lookupWithDecoys> {
     if (!next || next.dids.length === MAX_REAL_DIDS_PER_KEY_LOOKUP) {
       const dids: Did[] = [];

@@ -7,7 +7,7 @@ import { fromHex, fromUtf8, randomBytes, toHex, utf8 } from '../foundation/bytes
 import { parseFields } from '../foundation/readers';
 import { CryptoError } from './CryptoError';
 
-/** The functions of the browser's cryptography that are used here. */
+/** The functions of the browser's `crypto.subtle` that this file uses. */
 export type Subtle = Pick<SubtleCrypto, 'encrypt' | 'decrypt' | 'generateKey' | 'importKey' | 'deriveKey'>;
 
 const AES_KEY_TYPE = { name: 'AES-GCM', length: 256 } as const;

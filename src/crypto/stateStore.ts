@@ -34,8 +34,8 @@ export type CryptoRecordKey =
 export type CryptoKv = Kv<CryptoRecordKey>;
 
 /**
- * The leader number and the id of the leading tab. The number alone is not enough: it begins again when the database is
- * deleted.
+ * Identifies a period in which one tab leads, by the leader number and the tab's id. The number alone is not enough,
+ * because it begins again when the database is deleted.
  */
 export type Term = { epoch: number; owner: string };
 

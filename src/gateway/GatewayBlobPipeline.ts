@@ -39,7 +39,7 @@ export function createGatewayBlobPipeline({ send, isReady, isSending, setTimer }
   let blobQueue: BlobJob[] = [];
   let inFlight: BlobJob | null = null;
   let stopTimer: Undo | undefined;
-  /** True during the pause after a rate limit. */
+  /** True during the pause after the gateway has refused an upload because of its rate limit. */
   let isResting = false;
 
   const timedOut = () => new ErrorForUser('gatewayErr.uploadTimeout');
@@ -129,7 +129,7 @@ export function createGatewayBlobPipeline({ send, isReady, isSending, setTimer }
       waitForAnswer(inFlight);
     },
 
-    /** Fails all uploads, the running one first. */
+    /** Reports all uploads as failed, the running one first. */
     onConnectionClosed() {
       stopTimer?.();
       const jobs = [...(inFlight ? [inFlight] : []), ...blobQueue];

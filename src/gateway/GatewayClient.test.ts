@@ -306,7 +306,7 @@ describe('connecting and logging in', () => {
     }
     await until(() => client.isReady(), 'the other gateway');
     expect(client.url).toBe(`ws://127.0.0.1:${other.port}/ws`);
-    // Https requests go to the new gateway, too.
+    // After the client has switched to another gateway, https requests go there, too.
     expect(current).toEqual([gateway.origin, other.origin]);
     gateway.switches.refuseConnections = false;
     client.dispose();
@@ -387,7 +387,7 @@ describe('uploading files', () => {
   test.each([
     ['is refused', { event: 'BLOB_REJECTED', reason: 'no room left' }, 1, 'no room left'],
     ['meets a rate limit on every attempt', { event: 'RATE_LIMITED' }, 4, translate('gatewayErr.uploadTimeout')],
-  ] as const)('the user learns the reason if an upload %s', async (_what, instead, copies, message) => {
+  ] as const)('the user is told why an upload failed if it %s', async (_what, instead, copies, message) => {
     const clock = createManualClock();
     let rests = 0;
     const setTimer: typeof clock.setTimer = (run, delayMs) => {

@@ -39,7 +39,7 @@ export type { AuthSigner } from './GatewayEventParser';
 export type { GatewayRole } from './GatewayProxyCoordinator';
 export type { GatewayCallbacks, MailboxFullNotice, OfflineQueuedNotice } from './gatewayCallbacks';
 
-const DEFAULT_WAIT_FOR_LOGIN_MS = 4_000;
+const DEFAULT_MAX_WAIT_FOR_LOGIN_MS = 4_000;
 
 const METHOD_NAME_BY_REQUEST: Record<ConnectionRequest['kind'], string> = {
   relay: 'sendEnvelope',
@@ -60,7 +60,7 @@ export class GatewayClient {
   private readonly connection;
   private readonly proxy;
   private currentRole: GatewayRole = 'direct';
-  /** Whether `connect` was called. Only used while the tab has no connection of its own. */
+  /** Whether `connect` was called. Only used while this tab has no own connection but uses that of the leading tab. */
   private hasJoined = false;
   private isDisposed = false;
   private readonly meetings = new Set<(signal: MeetSignal) => void>();
@@ -137,7 +137,7 @@ export class GatewayClient {
     }
   }
 
-  /** Stays disconnected until `connect`, `resume`, `checkAndReconnect` or `promoteToLeader` is called. */
+  /** Disconnects from the gateway until `connect`, `resume`, `checkAndReconnect` or `promoteToLeader` is called. */
   disconnect(): void {
     this.hasJoined = false;
     this.connection.disconnect();
@@ -191,7 +191,7 @@ export class GatewayClient {
     return this.isFollowerProxy ? this.hasJoined && this.proxy.isLeaderReady() : this.connection.isReady();
   }
 
-  waitForAuth(timeoutMs = DEFAULT_WAIT_FOR_LOGIN_MS): Promise<boolean> {
+  waitForAuth(timeoutMs = DEFAULT_MAX_WAIT_FOR_LOGIN_MS): Promise<boolean> {
     return this.isFollowerProxy ? Promise.resolve(this.isReady()) : this.connection.waitForAuth(timeoutMs);
   }
 
@@ -215,7 +215,10 @@ export class GatewayClient {
     return this.deliver({ kind: 'fanout', recipients, envelope, recorded: true });
   }
 
-  /** Sends a change of a group. Returns false while not logged in; the change is not kept then. */
+  /**
+   * Sends a change of a group to the gateway. Returns false while the client is not logged in; then the caller has to
+   * send the change again later.
+   */
   submitGroupCommit(groupId: GroupId, epoch: number, payloadHex: string): boolean {
     return this.sendNow({ kind: 'group_commit', groupId, epoch, payloadHex });
   }
@@ -240,7 +243,8 @@ export class GatewayClient {
 
   /** Uploads data in standard base64. Resolves with the id of the stored data, or rejects with a text for the user. */
   async putBlob(dataB64: string): Promise<string> {
-    // If the client is logged in, do not wait for anything: this tab could lose its connection in the meantime.
+    // If the client is logged in, begin the upload without waiting for anything, because this tab could lose its
+    // connection in the meantime.
     const isReady = this.isReady() || (await this.waitForAuth());
     if (!this.isFollowerProxy) {
       if (isReady) return this.connection.upload(dataB64);
@@ -281,12 +285,12 @@ export class GatewayClient {
     void this.forward({ kind: 'withdraw', envelopeIds });
   }
 
-  /** Handles a delivery as if it came from the gateway. */
+  /** Handles a delivery that came over a direct connection, as if it came from the gateway. */
   injectIncoming(delivery: InboundDelivery): void {
     void this.callbacks.onIncomingMessage?.(delivery);
   }
 
-  // Each event has one callback. Setting another one replaces it.
+  // Each of these functions sets the callback for one event. A second call replaces the first callback.
   readonly onIncomingMessage = this.keep('onIncomingMessage');
   readonly onRttUpdate = this.keep('onRttUpdate');
   readonly onPeersUpdate = this.keep('onPeersUpdate');
@@ -371,7 +375,8 @@ export class GatewayClient {
         try {
           return { ok: true, cid: await this.connection.upload(request.dataB64) };
         } catch (error) {
-          // The other tab must know whether the gateway refused the file or the connection was lost.
+          // Return the reason to the tab that asked for the upload, so that it can tell a refused file from a lost
+          // connection.
           if (this.connection.isReady()) throw error;
           return { ok: false, error: NOT_LOGGED_IN_ERROR };
         }

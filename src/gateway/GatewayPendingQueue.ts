@@ -8,11 +8,12 @@ export function createGatewayPendingQueue(onChange: (count: number) => void) {
   let envelopes: PendingRequest[] = [];
   let fanouts: PendingRequest[] = [];
   const replaceBundle = (next: PendingRequest | null) => {
-    // A newer key bundle replaces this one. So it need not be sent any more, and counts as done.
+    // A newer key bundle has replaced the one that was waiting. The older one need not be sent any more, so its request
+    // counts as done.
     bundle?.settle?.(true);
     bundle = next;
   };
-  /** The number of waiting envelopes, without the key bundle. */
+  /** How many envelopes wait for the next login. A waiting key bundle is not counted, because it is no envelope. */
   const count = () => envelopes.length + fanouts.length;
 
   return {

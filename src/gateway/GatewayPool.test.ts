@@ -146,7 +146,7 @@ describe('switching to another gateway', () => {
     expect(pool.selectRoamingTarget()).toBe(a);
   });
 
-  test('the client may switch from an unencrypted to an encrypted connection, but never back', () => {
+  test('the client may switch from an unencrypted gateway connection to an encrypted one, but never back', () => {
     const { pool } = setUp({ home: 'ws://127.0.0.1:9/ws', siblings: ['https://a.example'] });
     expect(pool.selectRoamingTarget()).toBe(a);
     expect(pool.selectRoamingTarget()).toBeNull();

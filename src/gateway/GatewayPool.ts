@@ -1,6 +1,7 @@
 /**
- * The gateways that this device knows. If the current one keeps failing, this file chooses another one that the first gateway has named.
- * Unrelated gateways are never used: they would accept messages, but the user's friends are not there.
+ * The gateways that this device knows. The first one is the gateway with which the client was created. If the current
+ * gateway keeps failing, the client switches to another one that the first gateway has named. Unrelated gateways are
+ * never used: they would accept messages, but the user's friends are not there.
  */
 import type { UncheckedAnswer } from '../foundation/gatewayRequests';
 import { normalizeGatewayOrigin } from '../foundation/origin';
@@ -9,7 +10,7 @@ import type { GatewayPorts } from './gatewayPorts';
 
 export const GATEWAY_IS_DOWN_AFTER_FAILURES = 3;
 const SKIP_GATEWAY_AFTER_FAILURES = 2 * GATEWAY_IS_DOWN_AFTER_FAILURES;
-/** Failures older than this are ignored, because the gateway may have been restarted since. */
+/** Failed connections to a gateway are ignored after this time, because the gateway may have been restarted since. */
 const GATEWAY_FAILURES_EXPIRE_AFTER_MS = 10_000;
 const OTHER_GATEWAYS_REQUEST_TIMEOUT_MS = 4_000;
 const MAX_OTHER_GATEWAYS = 100;

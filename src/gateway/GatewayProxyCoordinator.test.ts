@@ -92,7 +92,7 @@ describe('a tab that sends through the leading tab', () => {
       tab.send(data);
       other.send(`answer to ${data}`);
     };
-    // Repeat this, because data is lost while the other side is not listening yet.
+    // Send the data repeatedly, because it is lost while the other device is not listening yet.
     await until(() => {
       say('hello');
       return heard.length > 0 && heardElsewhere.length > 0;
@@ -169,7 +169,7 @@ describe('a tab that sends through the leading tab', () => {
   });
 });
 
-test('a leading tab that steps down leaves its unsent messages to the next one, and its uploads fail', async () => {
+test('when another tab takes the lead, the former leading tab leaves its unsent messages to it, and running uploads fail', async () => {
   const { leader, follower, received, write } = await setUp();
   const next = follower();
   gateway.switches.blobAnswers.push({ delayMs: 50 });

@@ -63,7 +63,7 @@ type Deps = {
   role(): GatewayRole;
   /** Whether this tab's own connection is logged in. */
   isReady(): boolean;
-  /** The leading tab has logged in again. */
+  /** Called when the leading tab has logged in again. */
   onLeaderReady(): void;
   onMeet(signal: MeetSignal): void;
   /** Handles a request with this tab's own connection. Resolves when it is done. */
@@ -139,7 +139,8 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
   function hearAsFollower(message: GatewayProxyMessage) {
     if (message.type === 'gw_result') handleProxyResult(message.id, message);
     if (message.type === 'gw_leader')
-      // Do not repeat group commits. All other requests can be sent twice without harm.
+      // A group commit must not be sent a second time through the next leading tab. All other requests can be sent
+      // twice without harm.
       for (const [id, pending] of proxyPending)
         if (pending.isWithdrawn) handleProxyResult(id, ANSWER_TO_WITHDRAWN_REQUEST);
         else if (pending.request.kind !== 'group_commit') ask(id, pending);

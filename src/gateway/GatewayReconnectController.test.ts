@@ -40,7 +40,8 @@ function setUp({ random = 0, online = true }: { random?: number; online?: boolea
 }
 
 describe('reconnecting to the gateway', () => {
-  // The shortest delay before each attempt, the largest random addition, and whether the client looks for another gateway first.
+  // For each attempt to reconnect: the shortest delay before it, the most that is randomly added to the delay, and
+  // whether the client looks for another gateway first.
   const schedule: [attempt: number, delayMs: number, spreadMs: number, roams: boolean][] = [
     [1, 600, 199, false],
     [2, 1_000, 299, false],
@@ -135,12 +136,12 @@ describe('checking the connection when the app wakes up', () => {
     state?: number | null;
     authed?: boolean;
     silentMs?: number;
-    /** How many milliseconds ago an unanswered heartbeat was sent. */
+    /** How long ago the heartbeat was sent that has no answer yet, in milliseconds. */
     askedMs?: number;
     check: string[];
     soft: string[];
     hard: string[];
-    /** What the client does within the next 1.5 seconds if there is still no answer. */
+    /** What the client does 1.5 seconds after the app has woken up, if the gateway has sent nothing since. */
     later?: string[];
   };
   const ask = ['heartbeat', 'list'];

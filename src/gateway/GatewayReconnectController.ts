@@ -14,7 +14,7 @@ const MAX_CONNECTION_SILENCE_AT_CHECK_MS = 15_000;
 const MAX_CONNECTION_SILENCE_AT_WAKE_UP_MS = 8_000;
 const WAKE_UP_ANSWER_TIMEOUT_MS = 1_500;
 /** If the last heartbeat was sent more recently than this, its answer may still arrive, so the connection does not count as dead. */
-const MIN_HEARTBEAT_ANSWER_TIME_MS = 1_000;
+const HEARTBEAT_COUNTS_AS_UNANSWERED_AFTER_MS = 1_000;
 const SWITCH_GATEWAY_FROM_RECONNECT_ATTEMPT = 3;
 
 export type ReconnectHost = {
@@ -29,7 +29,9 @@ export type ReconnectHost = {
 };
 
 export type SignsOfLife = {
-  /** The last sign of life: when the socket opened, received a frame, or sent a part of its buffer. */
+  /**
+   * When the connection last showed that it works: the socket opened, received a frame, or sent a part of its buffer.
+   */
   aliveAt: number;
   /** When the first heartbeat without an answer was sent. Null if all were answered. */
   askedAt: number | null;
@@ -40,7 +42,7 @@ export type SignsOfLife = {
  * if a heartbeat was sent and had time to be answered.
  */
 const isSocketDead = ({ aliveAt, askedAt }: SignsOfLife, now: number, silenceLimitMs: number): boolean =>
-  now - aliveAt > silenceLimitMs && askedAt !== null && now - askedAt >= MIN_HEARTBEAT_ANSWER_TIME_MS;
+  now - aliveAt > silenceLimitMs && askedAt !== null && now - askedAt >= HEARTBEAT_COUNTS_AS_UNANSWERED_AFTER_MS;
 
 export type GatewayReconnectController = ReturnType<typeof createGatewayReconnectController>;
 
@@ -73,7 +75,8 @@ export function createGatewayReconnectController(
     const amount = host.getBufferedAmount();
     if (amount < buffered) signs.aliveAt = now();
     buffered = amount;
-    // If the clock was set back, these times are in the future. Correct them, because a dead connection would stay undetected until then.
+    // If the clock was set back, the times of the last answer and heartbeat are in the future. Correct them, because a
+    // dead connection would stay undetected until then.
     signs.aliveAt = Math.min(signs.aliveAt, now());
     if (signs.askedAt !== null) signs.askedAt = Math.min(signs.askedAt, now());
     return isSocketDead(signs, now(), silenceLimitMs);
@@ -95,7 +98,10 @@ export function createGatewayReconnectController(
     });
   }
 
-  /** Sends a heartbeat to check an open connection. If the connection was silent for long, the answer must come quickly. */
+  /**
+   * Sends a heartbeat to check an open connection. If the connection was silent for long, it is replaced unless the
+   * gateway answers within 1.5 seconds.
+   */
   function probe() {
     const wasSilent = now() - signs.aliveAt > MAX_CONNECTION_SILENCE_AT_WAKE_UP_MS;
     host.sendHeartbeat();

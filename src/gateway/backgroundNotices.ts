@@ -29,7 +29,7 @@ export function createBackgroundNotices({ now, getToken, keepAlive, toast }: Dep
       if (!health) return;
 
       if (health.authFailReason && myDid && gatewayWsUrl.startsWith('wss://')) {
-        // Use the token of this gateway, because a gateway only accepts tokens that it has issued itself.
+        // Use the login token that this gateway has issued, because a gateway accepts no others.
         const token = getToken(myDid, gatewayWsUrl);
         if (token) void keepAlive.syncCredentials({ gatewayUrl: gatewayWsUrl, clientPublicKey: myDid, token });
       }

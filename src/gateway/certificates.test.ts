@@ -15,7 +15,8 @@ test.each<[what: string, lines: string[], fingerprint: string | null]>([
   ['another one for a medium', [FINGERPRINT_LINE, 'm=audio', OTHER_FINGERPRINT_LINE], null],
   ['two for one medium', ['m=audio', OTHER_FINGERPRINT_LINE, FINGERPRINT_LINE], null],
   ['another way to compute it', [FINGERPRINT_LINE, 'a=fingerprint:sha-1 AB:CD'], null],
-  // Firefox accepts these lines as fingerprints, too. So for Firefox, these session descriptions name two certificates.
+  // Firefox also reads lines with this spelling as fingerprints. So for Firefox, these session descriptions name two
+  // certificates.
   ['a blank before the name', [FINGERPRINT_LINE, OTHER_FINGERPRINT_LINE.replace('=', '= ')], null],
   ['no colon', [FINGERPRINT_LINE, OTHER_FINGERPRINT_LINE.replace('t:', 't ')], null],
 ])('which certificate a session description names: %s', (_what, lines, fingerprint) => {

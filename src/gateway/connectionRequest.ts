@@ -11,13 +11,13 @@ export type ReliableRequest =
   | { kind: 'fanout'; recipients: readonly Did[]; envelope: RelayEnvelope; recorded?: true }
   | { kind: 'publish_bundle'; bundle: PrekeyBundle; recorded?: undefined };
 
-/** Requests that are sent immediately or not at all. */
+/** Requests that the client sends immediately or refuses. It never keeps them for the next login. */
 export type ImmediateRequest =
   | { kind: 'group_commit'; groupId: GroupId; epoch: number; payloadHex: string }
   | { kind: 'group_sync'; groupId: GroupId; afterSeq: number; isShort?: boolean }
   | ({ kind: 'meet' } & MeetSignal);
 
-/** Data between devices that know the same secret id, for example when an account moves to a new phone. */
+/** Data that devices exchange if they know the same secret id, for example when an account moves to a new phone. */
 export type MeetSignal = { meeting: string; data: string };
 
 export type ConnectionRequest =
@@ -71,7 +71,10 @@ export const cleanRecipients = (recipients: readonly Did[]): Did[] => [
   ...new Set(recipients.map((did) => did.trim()).filter(Boolean)),
 ];
 
-/** Splits a long list of recipients into several frames. The request is confirmed when the gateway has the last one. */
+/**
+ * Splits an envelope with many recipients into several frames, each for some of them. The request is confirmed when the
+ * gateway has the last frame.
+ */
 export function splitFanout(pending: PendingRequest): PendingRequest[] {
   const { request, settle } = pending;
   if (request.kind !== 'fanout' || request.recipients.length <= MAX_RECIPIENTS_PER_FRAME) return [pending];

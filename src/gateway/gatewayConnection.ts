@@ -1,6 +1,6 @@
 /**
- * This tab's own connection to the gateway. When a socket breaks, it opens a new one and sends unconfirmed envelopes again. Running uploads
- * fail.
+ * This tab's own connection to the gateway. When its socket breaks, the tab opens a new one and sends unconfirmed
+ * envelopes again. Running uploads fail.
  */
 import type { GatewayTime } from '../foundation/clock';
 import { cleanRecipients, frameOf, type MeetSignal, type PendingRequest, splitFanout } from './connectionRequest';
@@ -115,7 +115,10 @@ export function createGatewayConnection(
     receipts.wrote(pending);
   }
 
-  /** Returns true if the request was sent now. Otherwise it waits for the next login, or is refused if its sender has stored it. */
+  /**
+   * Returns true if the request was sent now. Otherwise the request waits for the next login, or is refused if its
+   * sender has stored the envelope.
+   */
   function sendOrQueue({ request, settle }: PendingRequest): boolean {
     if (request.kind === 'fanout') {
       const recipients = cleanRecipients(request.recipients);
@@ -152,7 +155,7 @@ export function createGatewayConnection(
     uploads.pump();
     if (authenticatedDid) {
       if (token) ports.saveToken(authenticatedDid, token, url);
-      // Save the token first, because requests to this gateway need it.
+      // Save the login token before all tabs begin to send requests to this gateway, because these need the token.
       ports.setCurrent(toGatewayHttpBase(url));
       ports.syncCredentials({
         gatewayUrl: url,
@@ -233,8 +236,8 @@ export function createGatewayConnection(
         return authSigner;
       },
       onAuthChallenge(proof) {
-        // Signing takes time. If the socket was replaced in the meantime, this answer is useless, because the new socket has its own
-        // challenge.
+        // Signing the login takes time. If the socket was replaced in the meantime, this answer is useless, because the
+        // new socket has its own challenge.
         if (socket !== opened) return;
         authenticatedDid = proof.did;
         send({ action: 'Auth', data: { ...proof, device: ports.deviceId() } });

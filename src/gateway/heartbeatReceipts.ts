@@ -33,7 +33,8 @@ export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'n
       beat();
     };
     const waitMs = Math.min(askedAt + MIN_TIME_BETWEEN_HEARTBEATS_MS - now(), MIN_TIME_BETWEEN_HEARTBEATS_MS);
-    // If there is no need to wait, do not use a timer: in a hidden page, even a short timer takes a second.
+    // If the heartbeat may be sent at once, do not use a timer, because in a hidden page even a short timer takes a
+    // second.
     if (waitMs > 0) setTimer(run, waitMs);
     else queueMicrotask(run);
   }
@@ -83,7 +84,10 @@ export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'n
       return ids;
     },
 
-    /** These envelopes are not sent again. If they were already sent, they may still arrive. */
+    /**
+     * The sender has taken these envelopes back, so they are not sent again. If they were already sent, they may still
+     * arrive.
+     */
     withdraw(envelopeIds: readonly string[]) {
       const written = unconfirmed.map(({ pending }) => envelopeIdOf(pending.request));
       withdrawn = [...withdrawn, ...envelopeIds].filter((id) => written.includes(id));

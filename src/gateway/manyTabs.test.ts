@@ -65,7 +65,7 @@ function createDevice(seed: number) {
         socket.onclose?.({} as never);
       };
       const line = {
-        /** Breaks the connection without either side noticing. */
+        /** Breaks the connection between tab and gateway without either side noticing. */
         cut() {
           isCut = true;
         },
@@ -109,7 +109,7 @@ function createDevice(seed: number) {
       client,
       enter,
       soon,
-      /** Messages that are only in the tab's memory, and are lost when it closes. */
+      /** Messages that the page keeps only in memory while sending them. They are lost when the tab closes. */
       sent: [] as string[],
       isOpen: () => state !== 'closed',
       freeze() {

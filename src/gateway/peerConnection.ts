@@ -32,7 +32,8 @@ export async function createCertificate(): Promise<{ certificate: RTCCertificate
   requireDirectConnections();
   const keys: EcKeyGenParams = { name: 'ECDSA', namedCurve: 'P-256' };
   const certificate = await RTCPeerConnection.generateCertificate(keys);
-  // Read the fingerprint from an offer, because only some browsers provide it elsewhere.
+  // Read the certificate's fingerprint from an offer, because only some browsers let a page read it from the
+  // certificate.
   const pc = new RTCPeerConnection({ certificates: [certificate] });
   pc.createDataChannel('');
   const { sdp } = await pc.createOffer();

@@ -9,7 +9,7 @@ import type { InboundDelivery, RelayEnvelope } from './wire';
  */
 export function readDelivery(value: unknown, now: Time = 0): InboundDelivery | null {
   const delivery = readFields(value);
-  // Also accept an envelope without the delivery around it.
+  // Accept a bare envelope, too, without the fields that the gateway adds to a delivery.
   const envelope = readFields(delivery?.envelope) ?? delivery;
   if (!delivery || !envelope) return null;
   const { type, sender_did, recipient_did, id } = envelope;

@@ -37,7 +37,10 @@ const MAX_CHUNKS_PER_FILE = 1_000_000;
 /** The most chunks of a file in one request. */
 const MAX_CHUNKS_PER_REQUEST = 1_024;
 
-/** The id follows from the file's content. Anybody who has the same file knows it, so it must not give access to anything. */
+/**
+ * The id of a file follows from its content. Anybody who has the same file knows the id, so it must not give access to
+ * anything.
+ */
 export const fileIdOf = (size: number, checksum: string): FileId => `hv_p2p_${size}_${checksum.slice(0, 16)}`;
 /** The number of chunks of a file; 1 for an empty file. */
 export const chunkCountOf = (size: number, chunkSize: number): number => Math.max(1, Math.ceil(size / chunkSize));
@@ -82,11 +85,11 @@ export function isValidManifest(manifest: FileManifest): boolean {
 const FILE_PACKET_VERSION = 'v1';
 
 type Packets = {
-  /** The receiver requests chunks. */
+  /** The packet by which the receiver requests chunks of the file. */
   CHUNK_REQUEST: { requestedIndices: readonly number[] };
   /** An encrypted chunk. `crc32` is the `checksum32` of its base64 text. */
   CHUNK_PAYLOAD: { chunkIndex: number; totalChunks: number; encryptedBase64: string; crc32: number };
-  /** One of the devices has stopped the transfer. */
+  /** The packet by which one of the two devices stops the transfer. */
   TRANSFER_ABORT: Record<never, never>;
 };
 type Kind = keyof Packets;
@@ -125,7 +128,8 @@ const PAYLOAD_READERS: { [K in Kind]: (fields: Fields) => Packets[K] | null } = 
  * must not be shown as a message.
  */
 export function parseWirePacket(json: string): WirePacket | 'unknown' | null {
-  // Quick check without parsing, because every received message is tested.
+  // Whether the text looks like a packet of a file transfer. It is not parsed, because every received message is
+  // checked like this.
   if (!json.startsWith('{') || !json.includes('"fileId"')) return null;
   const fields = parseFields(json);
   const [type, senderDid] = [readText(fields?.type), readText(fields?.senderDid)];

@@ -12,7 +12,7 @@ import {
 } from '../foundation/readers';
 import type { MediaDescriptor, MessageId } from '../foundation/records';
 
-/** The size of a file's chunks before encryption. */
+/** Attachments are uploaded in chunks. This is the size of a chunk before encryption. */
 export const MEDIA_CHUNK_BYTES = 768_000;
 export const MEDIA_MAX_CHUNKS = 32;
 export const MEDIA_MAX_BYTES = MEDIA_MAX_CHUNKS * MEDIA_CHUNK_BYTES;
@@ -69,7 +69,7 @@ function readDimensions({ w, h }: Fields): { w: number; h: number } | undefined 
 
 /** The longest file name that file systems allow. */
 export const MAX_FILE_NAME_LENGTH = 255;
-/** Reads a file id, key or type; undefined if it is too long to be valid. */
+/** Reads the id, key or type of a file. Undefined if the text is too long to be valid. */
 const readShort = (value: unknown) => (typeof value === 'string' && value.length <= 255 ? value : undefined);
 
 /** Reads the reference to a file from parsed JSON. Unknown fields are dropped. */

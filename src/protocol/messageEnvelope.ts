@@ -1,6 +1,6 @@
 /**
- * The encrypted text of a message: either only its body, or JSON with the body, id, expiry, quoted message, mentions
- * and forward mark. Its keys are short and have a fixed order.
+ * The content of a message before it is encrypted: either only its body, or JSON with the body, id, expiry, quoted
+ * message, mentions and forward mark. The keys of the JSON are short and have a fixed order.
  */
 import { cutText } from '../foundation/characters';
 import { sharedNow } from '../foundation/clock';
@@ -30,7 +30,7 @@ const MAX_MENTIONS_PER_MESSAGE = 1_000;
 export type QuotedMessage = { id: MessageId; senderDid: Did; senderName: string; text: string };
 
 export type RichMessage = {
-  /** Plain text, or the JSON of an attachment or card. */
+  /** The body of a message: plain text, or the JSON of an attachment or card. */
   body: string;
   id?: MessageId;
   reply?: QuotedMessage;
@@ -54,10 +54,10 @@ export function encodeRichMessage({ body, id, reply, mentions = [], forward, exp
 }
 
 /**
- * Details that are added when a message leaves. `former` is the id of the message that its writer sent before it.
- * `place` is the message's position in the conversation, if that is not its id. A message that is sent again also
- * carries the time at which the gateway first accepted it, and that of its last edit, because earlier edits may arrive
- * later.
+ * Details that are added when a message leaves the device. `former` is the id of the message that its writer sent
+ * before it. `place` is the message's position in the conversation, if that is not its id. A message that is sent again
+ * also carries the time at which the gateway first accepted it, and that of its last edit, because earlier edits may
+ * arrive later.
  */
 export type SendingDetails = { former?: MessageId; place?: Time; takenAt?: Time; editedAt?: Time };
 
@@ -81,7 +81,7 @@ export function splitSendingDetails(sent: string): SendingDetails & { text: stri
 
 const didOrRaw = (text: string) => normalizeDid(text) || text;
 
-/** The name of a sender. Empty if it begins like a DID. */
+/** Reads the name of a sender. Returns an empty text for a DID, which is no name to show. */
 const readName = (value: unknown) => {
   const name = readLine(value, MAX_SENT_NAME_LENGTH) ?? '';
   return /^did:/i.test(name) ? '' : name;
@@ -110,7 +110,7 @@ export function decodeEnvelope(text: string): RichMessage {
   };
 }
 
-/** Removes the text of the quoted message, and keeps the name of its writer. */
+/** If the message quotes another one, removes the quoted text and keeps the name of its writer. */
 export function emptyQuote(text: string): string {
   const { reply, ...message } = decodeEnvelope(text);
   return reply?.text ? encodeRichMessage({ ...message, reply: { ...reply, text: '' } }) : text;

@@ -23,7 +23,10 @@ export type FileOfferBody = { type: 'p2p_file_offer_v1'; manifest: FileManifest 
 const text = (value: unknown, fallback = '') => readText(value) ?? fallback;
 const number = (value: unknown, fallback = 0) => readNumber(value) ?? fallback;
 
-/** One reader for each kind of card. Null if a required field is missing. */
+/**
+ * One reader for each kind of card, such as a location, a contact card or a file offer. Null if a required field is
+ * missing.
+ */
 const CARD_READERS = {
   location_v1(fields: Fields): LocationBody | null {
     const [lat, lon] = [numberInRange(fields.lat, -90, 90), numberInRange(fields.lon, -180, 180)];
@@ -133,7 +136,7 @@ export type RedPacketClaimBody = Body<'red_packet_claim_v1'>;
 export type StrategyBody = Body<'alpha_strategy_v1'>;
 
 export function parseStructuredBody(body: string): StructuredBody | null {
-  // Quick check without parsing, because most messages are plain text.
+  // Whether the text could be a card. It is not parsed, because most messages are plain text.
   if (!body.startsWith('{') || !CARD_KINDS.some((kind) => body.includes(kind))) return null;
   const fields = parseFields(body);
   const kind = readOneOf(fields?.type, CARD_KINDS);

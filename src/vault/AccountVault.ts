@@ -73,7 +73,10 @@ type Session = { readonly data: Readonly<VaultData>; readonly password: string; 
 export type Arrival = {
   /** True if the user is setting a new password now, which replaces the old one on all their devices. */
   isNewPassword?: boolean;
-  /** True if the password has opened the account's copy at the gateway. */
+  /**
+   * True if the password has decrypted the copy of the recovery phrase at the gateway. It is then the account's
+   * password on all devices.
+   */
   isKnownPassword?: boolean;
   /** When the password was set. 0 or undefined if unknown. */
   passwordSetAt?: number;
@@ -159,7 +162,7 @@ export function createAccountVault({
     await Promise.allSettled([writePinBridge(password, password), hasPin || paymentPin.store(password)]);
   }
 
-  /** Deletes the PINs that `adoptPin` made from the former password. */
+  /** Deletes the PINs that `adoptPin` derived from the former password. */
   function endFormerPins(): void {
     removeLocal('halvex_vault_pin_bridge_v1');
     // If there is an app lock, keep the payment PIN: it is the same as the app lock's PIN, which the user chose themselves.
@@ -196,7 +199,8 @@ export function createAccountVault({
   /** Makes a new copy of the recovery phrase for the gateway, because the name, handle or contacts in it may have changed. */
   async function renewCopy({ data, password }: Session, contacts?: readonly Contact[]): Promise<boolean> {
     const copy = await copyOf(data, password, { contacts });
-    // If another account was opened in the meantime, do not store this copy in its vault.
+    // If another account was opened in the meantime, do not store this copy of the recovery phrase in that account's
+    // vault.
     if (!copy || current()?.data !== data) return false;
     if (!changeVault({ copy })) throw new ErrorForUser('common.storageFull');
     return true;
@@ -209,7 +213,8 @@ export function createAccountVault({
 
   async function unlockVault(typed: string): Promise<VaultData> {
     const data = await openVault(typed);
-    // Check again while the account is locked for other tabs, because one of them may have finished this sign-in.
+    // Check again now that no other tab can change the account, because another tab may just have finished this
+    // sign-in.
     if (isSealed())
       await withAccountLock(
         async () =>
@@ -346,7 +351,7 @@ export function createAccountVault({
       dispatchWindowEvent('halvex:handle:arrived', { quorId });
     },
 
-    /** Changes the display name. It is part of the account's copy at the gateway. */
+    /** Changes the display name, which is also in the copy of the recovery phrase at the gateway. */
     rename(nickname: string): void {
       changeVault({ nicknameHint: nickname });
       const opened = current();
@@ -381,16 +386,17 @@ export function createAccountVault({
     },
 
     /**
-     * Replaces this device's password with the one that the user set on another device. The new password must open the account's copy at
-     * the gateway; if it does not, this returns the reason. Contacts and chats do not change. `filedUnder` is the handle under which the
-     * gateway stores that copy. Without it, the account takes the handle that the directory has.
+     * Replaces this device's password with the one that the user set on another device. The new password must decrypt
+     * the copy of the recovery phrase at the gateway; if it does not, this returns the reason. Contacts and chats do
+     * not change. `filedUnder` is the handle under which the gateway stores that copy. Without it, the account takes
+     * the handle that the directory has.
      */
     async takeOverPassword(typed: string, filedUnder?: string): Promise<NoCloudCopy | null> {
       const hints = getVaultHints();
       if (!hints) return 'none';
       const listed = filedUnder ? null : hints.did && (await port.findHandle(hints.did));
       const quorId = listed || hints.quorId;
-      // The gateway may still store the copy under a former handle.
+      // The gateway may still store the copy of the recovery phrase under a former handle.
       const place = filedUnder ?? (await findCopyHandle({ ...hints, quorId })) ?? quorId;
       const { fetchCloudCopy } = await import('./cloudCopy');
       const copy = await fetchCloudCopy({ httpBase: resolveHttpBase(), fetch }, place, typed);
@@ -450,7 +456,10 @@ export function createAccountVault({
     /** Locks the vault. The chats stay on this device. */
     lock: (): void => lock(),
 
-    /** This must run before anything else is deleted: if the page closes too early, the next start continues to delete. */
+    /**
+     * Marks everything on this device as garbage. Call this before deleting anything else: if the page closes too
+     * early, the next start continues to delete.
+     */
     eraseVault(): void {
       lock();
       storeErased();

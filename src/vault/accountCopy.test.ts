@@ -311,7 +311,7 @@ test('the user is warned if contacts were restored from an old copy, and the cop
   }
   expect(await arrive()).toEqual({ friends: ['b'], told: [] });
 
-  // In this month, the user removes one friend and changes nothing else.
+  // During the next month, the user removes one friend and changes nothing else.
   page = await laptop.start();
   await page.setFriends(() => []);
   await page.online();

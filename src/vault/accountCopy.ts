@@ -24,8 +24,8 @@ export function createAccountCopy(deps: AccountCopyDeps) {
   /** Whether the latest sync brought the contact list up to date, even if the recovery phrase could not be uploaded. */
   let hasPeople = false;
   /**
-   * The login and handle for which the gateway was last asked whether it has the recovery phrase. It is asked only once for each login and
-   * handle.
+   * The login and handle for which the gateway was last asked whether it has the recovery phrase. The question is asked
+   * only once for each login and handle.
    */
   let asked = '';
 
@@ -37,7 +37,8 @@ export function createAccountCopy(deps: AccountCopyDeps) {
     const setAt = settleDates();
     const answer = await uploadPhraseCopy(gateway, { ...copy, password_set_at: setAt });
     const isFiled = 'filedSince' in answer;
-    // If a newer copy was made during the upload, do not mark that one as uploaded.
+    // If a newer copy was made during the upload, that newer copy still has to be uploaded, so do not mark it as
+    // uploaded.
     if (waitingCopy()?.encrypted_blob === copy.encrypted_blob)
       changeVault(
         isFiled
@@ -52,7 +53,7 @@ export function createAccountCopy(deps: AccountCopyDeps) {
   /** Asks whether the gateway still has the recovery phrase. If the gateway lost it, the copy on this device is uploaded again. */
   async function lookForPhrase(gateway: LoggedInto, quorId: string): Promise<void> {
     const isThere = await hasPhraseCopy(gateway, quorId, settleDates());
-    // If a newer copy was made in the meantime, it still has to be uploaded.
+    // If a newer copy of the recovery phrase was made in the meantime, that one still has to be uploaded.
     if (waitingCopy()) return;
     if (!isThere) changeVault({ copiedTo: undefined });
     // The gateway has the phrase under the present handle. Delete the copy on this device, because it may belong to a former handle.
@@ -84,7 +85,7 @@ export function createAccountCopy(deps: AccountCopyDeps) {
     if (!account) return false;
     const headers = authHeadersForDid(account.did);
     const login = headers.Authorization;
-    // The gateway accepts copies only from a device that has logged in. The next login runs this again.
+    // The gateway accepts copies only from a device that has logged in. The next login starts another sync.
     if (!login) return false;
     const gateway = { httpBase: resolveHttpBase(), fetch, headers, origin: resolvePublicOrigin(), login };
     settleDates();
@@ -96,8 +97,8 @@ export function createAccountCopy(deps: AccountCopyDeps) {
   }
 
   /**
-   * Brings the account's copies at the gateway up to date. Never throws. False if the gateway does not have everything yet; a later sync
-   * tries again.
+   * Brings the two copies at the gateway up to date: the contact list and the recovery phrase. Never throws. False if
+   * the gateway does not have everything yet; a later sync tries again.
    */
   function sync(): Promise<boolean> {
     last = last.then(run).catch((error) => {

@@ -5,11 +5,13 @@ export type AccountPort = {
   registerQuorId(quorId: string, did: Did, nickname: string): unknown;
   /** Asks the directory for a person's handle. Null if they have none or the directory does not answer. */
   findHandle(did: Did): Promise<string | null>;
-  /** Updates these fields of the stored profile and keeps the others. */
+  /** Updates the given fields of the stored profile and keeps the others. */
   saveProfile(profile: { nickname: string } & Pick<MovingAccount, 'avatarEmoji' | 'avatarRef'>): unknown;
   /** The stored contact list. Null if none is stored, for example after signing out; a user without contacts has an empty list. */
   loadPeople(): Promise<People | null>;
-  /** Merges these contacts into the stored list and the running session. Conversations stay as they are. */
+  /**
+   * Merges these contacts into the stored list and into the one that the app uses now. Conversations stay as they are.
+   */
   restorePeople(people: People): Promise<unknown>;
   /**
    * Merges the gateway's copy of the contact list with this device's own list. `seen` says which of the two lists has the current names of
@@ -22,7 +24,9 @@ export type AccountPort = {
    * Removes friend requests from this device that the user has already answered on another device. `people` is that device's contact list.
    */
   settleRequests(people: People): void;
-  /** Takes over the user's own name and picture from another device if they were chosen later. */
+  /**
+   * Takes over the user's own name and picture from another device if they were chosen later than those on this device.
+   */
   takeProfile(people: People): void;
   /**
    * Reads a contact list that comes from outside, and leaves out everything that is invalid. The result is empty if the value is no contact

@@ -40,8 +40,9 @@ const isGateway = async ({ httpBase, fetch = fetchWithTimeout }: Gateway): Promi
 };
 
 /**
- * Uploads the recovery phrase. `filedSince` is when the password was set, as far as the gateway knows. `newerUnder` is returned if another
- * device has set a newer password: the handle under which the gateway stores that device's copy. Throws if the gateway refuses the upload.
+ * Uploads the recovery phrase, encrypted with the account's password. Returns `filedSince`: when that password was set,
+ * as the gateway has stored it. The gateway keeps its own copy if that one has a newer password from another device.
+ * Then this returns `newerUnder`, the handle of the copy at the gateway. Throws if the upload fails for another reason.
  */
 export async function uploadPhraseCopy(
   gateway: Gateway,
@@ -83,7 +84,7 @@ export async function hasPhraseCopy(gateway: Gateway, quorId: string, passwordSe
 
 /** The encrypted contact list. `rev` is its version number. `sealed` is missing if this device already has that version. */
 export type PeopleText = { rev: number; sealed?: string };
-/** This gateway does not store contact lists. */
+/** The result of a request to a gateway that does not store contact lists. */
 export type NotSupported = { noPlace: true };
 
 /** Status codes by which other gateway software may answer a request that it does not know. */

@@ -19,7 +19,7 @@ import { deriveDid, deriveKeys, generate12Words } from './seedDerivation';
 const bob = { did: `did:quor:${'b'.repeat(32)}`, name: 'Bob', avatarEmoji: '🐻' };
 const clients: CryptoWorkerClient[] = [];
 
-/** Opens a page. Without a DID, nobody is signed in. */
+/** Opens a page of the app on which the account with this DID is signed in. Without a DID, nobody is signed in. */
 function openPage(session: { did?: Did } = {}) {
   const contactStore = createContactStore({ kv });
   const historyStore = createHistoryStore({ kv, contactStore, now: Date.now });

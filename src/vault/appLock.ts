@@ -24,7 +24,8 @@ export const isAppLockEnabled = (): boolean => appLockPin.load() !== null;
 export function isAppUnlocked(): boolean {
   if (!isAppLockEnabled()) return true;
   const now = Date.now();
-  // Ignore an unlock that would last longer than 15 minutes from now: it was stored while the clock was ahead.
+  // If the app seems to be unlocked for more than 15 minutes from now, that time was stored while the clock was ahead.
+  // So ignore it.
   const isOpen = (until: unknown) => numberInRange(until, now + 1, now + APP_STAYS_UNLOCKED_MS) !== null;
   const here = readSession(APP_UNLOCKED_KEY) ?? '';
   // "1" means that the app is unlocked without a time limit. This app accepts that value, but never stores it.

@@ -36,7 +36,7 @@ test('signing out unsubscribes the device from pushes at the gateway before it d
       return answer;
     },
   });
-  // Make this timeout never end, because a busy machine may take longer. The time limit is tested below.
+  // Disable this time limit, because a busy machine may take longer. The limit is tested below.
   const timer = vi.spyOn(globalThis, 'setTimeout').mockReturnValueOnce(0 as never);
   await clearAccount();
   expect(timer).toHaveBeenNthCalledWith(1, expect.anything(), 1_200);
@@ -78,7 +78,8 @@ test('data that is kept for a signed-out account is deleted before another accou
   const services = { revocationRegistry: { getSecret: () => '', getTombstone: () => undefined } };
   createDeviceRoster({ now: Date.now, services }).loadRoster(me);
   saveLastBackupMeta({ did: me, lastBackupAt: 1, messageCount: 1, sizeBytes: 1 });
-  // This setting belongs to the account that was signed out. If it stayed, the next account would be hidden on all its devices.
+  // The setting that hides the user's presence belongs to the account that was signed out. If it stayed, the next
+  // account would be hidden on all its devices.
   deviceSettings.presenceMode.set('hidden');
   await createClearAccount({ resetStores: async () => {}, fetch: async () => new Response() })();
   expect(getLastBackupMeta(me)?.lastBackupAt).toBe(1);

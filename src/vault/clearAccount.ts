@@ -23,7 +23,7 @@ import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { BiometricKeystoreBridge } from './BiometricKeystoreBridge';
 import { forgetPushEndpoint } from './forgetPushEndpoint';
 
-const EXTERNAL_CLEANUP_TIMEOUT_MS = 1_200;
+const PHONE_AND_SERVER_CLEANUP_TIMEOUT_MS = 1_200;
 const RESET_MEMORY_TIMEOUT_MS = 1_500;
 
 /** Returns the promise's result, or undefined if it fails or takes longer than `ms`. The work itself is not aborted. */
@@ -55,7 +55,7 @@ function removeLocals(keys: readonly LocalKey[], prefixes: readonly string[]): v
     const stored = Array.from({ length: localStorage.length }, (_, i) => localStorage.key(i) ?? '');
     for (const key of stored) if (starts.some((start) => key.startsWith(start))) localStorage.removeItem(key);
   } catch {
-    // If the browser forbids access to storage, nothing is stored there.
+    // If the browser forbids access to storage, there is nothing to delete.
   }
 }
 
@@ -83,7 +83,11 @@ function clearLocalStorage(): void {
  */
 async function clearEverythingElse(fetch: typeof fetchWithTimeout): Promise<void> {
   // The caches contain the app's own files. Delete them only if the server can be reached, because the app could not start otherwise.
-  const isThere = await fetch(`${location.origin}/health`, { cache: 'no-store' }, EXTERNAL_CLEANUP_TIMEOUT_MS).then(
+  const isThere = await fetch(
+    `${location.origin}/health`,
+    { cache: 'no-store' },
+    PHONE_AND_SERVER_CLEANUP_TIMEOUT_MS,
+  ).then(
     ({ status }) => status < 500,
     () => false,
   );
@@ -95,7 +99,7 @@ async function clearEverythingElse(fetch: typeof fetchWithTimeout): Promise<void
     localStorage.clear();
     sessionStorage.clear();
   } catch {
-    // If the browser forbids access to storage, nothing is stored there.
+    // If the browser forbids access to storage, there is nothing to delete.
   }
   for (const setting of Object.values(deviceSettings)) setting.reset();
 }
@@ -109,7 +113,7 @@ export function createClearAccount({
 }: ClearAccountDeps): ClearAccount {
   return async ({ everything = false } = {}) => {
     const outside = [
-      // Must come first: this request needs the login tokens, which are deleted below.
+      // Unsubscribe from pushes first, because this request needs the login tokens, which are deleted below.
       forgetPushEndpoint(fetch, everything),
       keepAlive.clearCredentials(),
       keepAlive.stopForSignOut(),
@@ -118,7 +122,7 @@ export function createClearAccount({
       closeNotifications(),
       nativeBridge.call('LocalNotifications', 'removeAllDeliveredNotifications'),
     ];
-    await raceWithTimeout(Promise.allSettled(outside), EXTERNAL_CLEANUP_TIMEOUT_MS);
+    await raceWithTimeout(Promise.allSettled(outside), PHONE_AND_SERVER_CLEANUP_TIMEOUT_MS);
     await raceWithTimeout(resetStores(), RESET_MEMORY_TIMEOUT_MS);
     clearLocalStorage();
     closeIdbConnections();

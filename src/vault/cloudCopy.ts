@@ -13,7 +13,7 @@ import { stretchPassword } from './passwordBox';
 import { deriveDid, deriveDidFromSeedHex, isValidMnemonic } from './seedDerivation';
 import type { VaultData } from './vaultRecord';
 
-/** Must never change: the gateway compares tokens that are derived with this salt. */
+/** This salt must never change, because the gateway compares tokens that are derived with it. */
 const GATEWAY_TOKEN_SALT_PREFIX = 'halvex/cloud-authkey/1:';
 
 export type CopiedAccount = Pick<VaultData, 'mnemonic' | 'quorId' | 'nickname' | 'quorSeedHex'>;
@@ -52,7 +52,10 @@ const REFUSAL_BY_STATUS: Readonly<Record<number, NoCloudCopy>> = {
   429: 'too many tries',
 };
 
-/** Downloads and decrypts the account's copy. Never throws, but returns the reason of a failure. */
+/**
+ * Downloads the copy of the recovery phrase from the gateway and decrypts it. Never throws, but returns the reason of a
+ * failure.
+ */
 export async function fetchCloudCopy(
   gateway: Gateway,
   quorId: string,
@@ -73,7 +76,10 @@ export async function fetchCloudCopy(
   return { ...account, mnemonic, nickname, passwordSetAt: readTime(fields.password_set_at) ?? 0 };
 }
 
-/** Fetches the copy only if it belongs to this account. Somebody else may have had the handle before, with the same password. */
+/**
+ * Fetches the copy of the recovery phrase only if it belongs to this account. Somebody else may have had the handle
+ * before, with the same password.
+ */
 export async function fetchOwnCopy(
   gateway: Gateway,
   { did, quorId }: { did: Did; quorId: string },

@@ -34,7 +34,7 @@ async function run(chance: Chance, log: string[]) {
   const passwords = ['password 0'];
   /** The latest decision about each person, the device on which it was made, and whether that device has synced since. */
   const words = new Map<Did, { word: Decision; by: number; isSafe: boolean }>();
-  /** The latest decision to mute each person or not. */
+  /** For each person, whether the user has last decided to mute them or not. */
   const mutes = new Map<Did, { isMuted: boolean; by: number; isSafe: boolean }>();
   let newest = { password: passwords[0]!, by: 0, isSafe: false };
 
@@ -215,8 +215,8 @@ async function run(chance: Chance, log: string[]) {
   for (const [did, { word, isSafe }] of words)
     if (isSafe) {
       const state = await stateOf(did);
-      // Deleting somebody does not undo a block from another device. And if the page was closed halfway, a blocked person may still be a
-      // friend.
+      // Deleting a person does not undo a block from another device. And if the page was closed halfway, a blocked
+      // person may still be a friend.
       const holds = {
         friend: state === 'friend',
         blocked: state === 'blocked',

@@ -44,7 +44,7 @@ export async function forgetPushEndpoint(fetch: typeof fetchWithTimeout, forGood
     ]));
   const ends: Promise<unknown>[] = isForgotten ? [] : subscriptions.map((subscription) => subscription.unsubscribe());
   if (phoneToken && !isForgotten) {
-    // The phone issues a new token when the app registers again.
+    // The push token can be deleted, because the phone issues a new one when the app registers again.
     removeLocal(PHONE_PUSH_TOKEN_KEY);
     ends.push(nativeBridge.call('PushNotifications', 'unregister'));
   }

@@ -77,24 +77,44 @@ const refusedRestores: [what: string, input: Partial<RestoreInput>, error: strin
   ['a handle that is too short', { quorId: '@ab' }, 'Invalid QuorID format', 'warning'],
   ['a handle that is too long', { quorId: 'a'.repeat(MAX_HANDLE_LENGTH + 1) }, 'Invalid QuorID format', 'warning'],
   [
-    'five letters and a space',
+    'a password of five letters and a space',
     { quorId: 'ann', password: '12345 ' },
     'Password must be at least 6 characters',
     'warning',
   ],
-  ['an account without a copy', { quorId: 'nobody' }, 'No encrypted cloud copy', 'warning'],
+  ['a handle for which the gateway has no account', { quorId: 'nobody' }, 'No encrypted cloud copy', 'warning'],
   [
-    'a misspelt phrase',
+    'a misspelt recovery phrase',
     { text: RECOVERY_PHRASE.replace('junk', 'jnuk'), quorId: 'ann' },
     'Invalid mnemonic phrase',
     'warning',
   ],
-  ['a phrase without a handle', { text: RECOVERY_PHRASE }, 'Invalid QuorID format', null],
-  ['passwords that differ', { text: RECOVERY_PHRASE, quorId: 'ann', confirmPassword: 'Secret' }, 'do not match', null],
-  ['a short password', { text: RECOVERY_PHRASE, quorId: 'ann', password: '12345' }, 'at least 6 characters', null],
-  ["somebody else's handle", { text: RECOVERY_PHRASE, quorId: 'taken' }, 'already registered', 'warning'],
-  ['an impossible handle', { text: RECOVERY_PHRASE, quorId: 'invalid' }, 'Invalid QuorID format', 'warning'],
-  ['a damaged pass', { text: 'halvex://migrate?v=2&salt=00&iv=00&ct=00' }, 'this pass cannot be opened', 'warning'],
+  ['a recovery phrase without a handle', { text: RECOVERY_PHRASE }, 'Invalid QuorID format', null],
+  [
+    'two passwords that differ',
+    { text: RECOVERY_PHRASE, quorId: 'ann', confirmPassword: 'Secret' },
+    'do not match',
+    null,
+  ],
+  [
+    'a password that is too short',
+    { text: RECOVERY_PHRASE, quorId: 'ann', password: '12345' },
+    'at least 6 characters',
+    null,
+  ],
+  ["another person's handle", { text: RECOVERY_PHRASE, quorId: 'taken' }, 'already registered', 'warning'],
+  [
+    'a handle that the directory does not allow',
+    { text: RECOVERY_PHRASE, quorId: 'invalid' },
+    'Invalid QuorID format',
+    'warning',
+  ],
+  [
+    'a damaged account link',
+    { text: 'halvex://migrate?v=2&salt=00&iv=00&ct=00' },
+    'this pass cannot be opened',
+    'warning',
+  ],
 ];
 
 test.each(refusedRestores)(
@@ -150,7 +170,7 @@ test('another account replaces the one on this device only if the user agrees', 
   accountVault.lock();
 });
 
-test("if the device has no space for an account's chats, the installation is refused, or the chats are marked as missing", async () => {
+test("if an account's chats do not fit on the device, installing the account fails, and if they cannot be stored, they are marked as missing", async () => {
   const { installAccount, accountVault, steps, answers } = createDevice();
   const conversations = { [bob.did]: [{ id: 1_700_000_000_000, senderDid: bob.did, text: 'hello' }] };
   const history = readBackupPayload({ did: 'broken', nickname: 'Cal', conversations })!;
@@ -166,7 +186,7 @@ test("if the device has no space for an account's chats, the installation is ref
   accountVault.lock();
 });
 
-test('if the device has no space for the chats, an account can be restored from a file without them', async () => {
+test("if an account's chats do not fit on the device, restoring the account from a file works without them", async () => {
   const { gate, accountVault, steps, answers } = createDevice();
   answers.hasRoom = false;
   const conversations = { [bob.did]: [{ id: 1_700_000_000_000, senderDid: bob.did, text: 'hello' }] };
@@ -186,19 +206,24 @@ const passOf = (secret: string) =>
   buildEncryptedMigrationPayload({ mnemonic: secret, quorId: 'cal', contacts: [bob], passphrase: 'for the code' });
 const ways: [what: string, text: () => Promise<string>, data: Partial<VaultData>, friends: object[]][] = [
   [
-    'a phrase with commas',
+    'a recovery phrase with commas',
     async () => RECOVERY_PHRASE.replaceAll(' ', ', '),
     { mnemonic: RECOVERY_PHRASE, quorId: 'typed' },
     [],
   ],
   ['a private key', async () => PRIVATE_KEY, { mnemonic: '', quorSeedHex: `0x${PRIVATE_KEY}`, quorId: 'typed' }, []],
   [
-    'a link with a phrase',
+    'an account link with a recovery phrase',
     () => passOf(RECOVERY_PHRASE),
     { mnemonic: RECOVERY_PHRASE, quorId: 'cal', nickname: 'cal' },
     [bob],
   ],
-  ['a link with a private key', () => passOf(PRIVATE_KEY), { mnemonic: '', quorSeedHex: `0x${PRIVATE_KEY}` }, [bob]],
+  [
+    'an account link with a private key',
+    () => passOf(PRIVATE_KEY),
+    { mnemonic: '', quorSeedHex: `0x${PRIVATE_KEY}` },
+    [bob],
+  ],
 ];
 
 test.each(ways)('an account can be restored on an empty device from %s', async (_what, text, data, friends) => {
@@ -207,7 +232,7 @@ test.each(ways)('an account can be restored on an empty device from %s', async (
     data,
   });
   expect(device.people?.contacts).toEqual(friends);
-  // The app knows that the chats from before are missing.
+  // The app knows that the account's earlier chats are not on this device.
   expect(accountVault.chatsSince()).toBeGreaterThan(0);
   accountVault.lock();
 });

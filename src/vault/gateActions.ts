@@ -61,7 +61,10 @@ const refuse = (key: TextKey, haptic: GateRefusal['haptic'] = 'warning'): GateRe
 });
 const isTooShort = (password: string) => password.trim().length < 6;
 
-/** Loads these scripts early, because the device may be offline when the user presses the button. */
+/**
+ * The scripts that are needed to create or restore an account. They are loaded early, because the device may be offline
+ * when the user presses the button.
+ */
 export const accountScripts = {
   preload: () => Promise.all([import('./readSecret'), import('./cloudCopy'), cryptoWorkerScript.preload()]),
 };

@@ -5,9 +5,9 @@
 import { normalizePassword, PASSWORD_HASH_ROUNDS } from './passwordBox';
 
 /** A graphics card of 2023 computes 22 billion SHA-256 hashes per second, and each round of the password hash takes two of them. */
-const HASH_ROUNDS_PER_CARD_PER_SECOND = 11e9;
+const HASH_ROUNDS_PER_GRAPHICS_CARD_PER_SECOND = 11e9;
 export const ATTACKER_GRAPHICS_CARDS = 100;
-const GUESSES_PER_SECOND = (ATTACKER_GRAPHICS_CARDS * HASH_ROUNDS_PER_CARD_PER_SECOND) / PASSWORD_HASH_ROUNDS;
+const GUESSES_PER_SECOND = (ATTACKER_GRAPHICS_CARDS * HASH_ROUNDS_PER_GRAPHICS_CARD_PER_SECOND) / PASSWORD_HASH_ROUNDS;
 
 /** Popular passwords and parts of passwords, which attackers try first. */
 const POPULAR_PASSWORDS = new Set(
@@ -22,7 +22,7 @@ const KEYBOARD_RUNS =
   qwertyuiopasdfghjklzxcvbnm qwertyuiop[] asdfghjkl;' zxcvbnm,./ qwertzuiop azertyuiop qweasdzxc !@#$%^&*()_+ 1qaz2wsx3edc4rfv5tgb
   !qaz@wsx#edc$rfv qazwsxedcrfvtgb zaq1xsw2cde3vfr4 1q2w3e4r5t6y7u8i9o0p q1w2e3r4t5y6u7i8o9p0`.split(/\s+/);
 const KEYBOARD_RUNS_BOTH_WAYS = [...KEYBOARD_RUNS, ...KEYBOARD_RUNS.map((row) => [...row].reverse().join(''))];
-/** Shorter parts of these sequences occur in many normal words. */
+/** The shortest part of such a sequence that counts as one. Shorter parts occur in many normal words. */
 const MIN_KEYBOARD_RUN_LENGTH = 4;
 
 /** The length of the longest keyboard or alphabet sequence with which the text begins. 0 if it is too short. */
@@ -38,8 +38,8 @@ function keyboardRunLength(text: string): number {
 const withoutRepetitions = (text: string) => text.replace(/(..+?)\1+|(.)\2\2+/gsu, '$1$2');
 
 /** Longer passwords are cut here; the rest does not change the estimate. */
-const MAX_CHECKED_PASSWORD_LENGTH = 100;
-const ASSUMED_VOCABULARY_SIZE = 20_000;
+const MAX_PASSWORD_LENGTH_FOR_ESTIMATE = 100;
+const WORDS_TRIED_BY_ATTACKER = 20_000;
 const AVERAGE_WORD_LENGTH = 7;
 
 /**
@@ -66,7 +66,7 @@ function triesForLetters(run: string): number {
   const spellings = isPlain ? 2 : 2 ** run.length;
   if (POPULAR_PASSWORDS.has(letters)) return 50 * spellings;
   const random = 26 ** run.length;
-  const words = ASSUMED_VOCABULARY_SIZE ** Math.max(1, Math.round(run.length / AVERAGE_WORD_LENGTH));
+  const words = WORDS_TRIED_BY_ATTACKER ** Math.max(1, Math.round(run.length / AVERAGE_WORD_LENGTH));
   return spellings * (readsLikeWords(letters) ? Math.min(random, words) : random);
 }
 
@@ -77,7 +77,7 @@ function triesForDigits(run: string): number {
   return isDate ? 100_000 : 10 ** run.length;
 }
 
-/** People choose Chinese passwords as words of two characters. */
+/** Chinese passwords usually consist of words of two characters, so each pair counts as one word. */
 const triesForHan = (run: string) => 30_000 ** Math.ceil([...run].length / 2);
 const triesForOthers = (run: string) => (/^[ ._-]$/.test(run) ? 3 : 33 ** run.length);
 
@@ -99,7 +99,7 @@ function firstPart(text: string): [part: string, tries: number] {
 
 /** The estimated time to guess this password, in seconds. */
 export function guessTime(password: string): number {
-  let rest = withoutRepetitions(normalizePassword(password).slice(0, MAX_CHECKED_PASSWORD_LENGTH));
+  let rest = withoutRepetitions(normalizePassword(password).slice(0, MAX_PASSWORD_LENGTH_FOR_ESTIMATE));
   let allTries = 1;
   const seen = new Set<string>();
   while (rest) {

@@ -33,7 +33,7 @@ import {
   readSealed,
 } from './vaultRecord';
 
-/** Storage that each message needs in addition to its text. */
+/** Roughly how much storage a message needs in addition to its text. */
 const STORAGE_OVERHEAD_PER_MESSAGE_BYTES = 300;
 
 export type ArrivingAccount = ArrivingPassword & {
@@ -46,7 +46,7 @@ export type ArrivingAccount = ArrivingPassword & {
   /** True if the user has already agreed that the account on this device may be replaced. */
   isAgreed?: boolean;
   contacts?: readonly CarriedContact[];
-  /** Chats, settings and other data from another device. */
+  /** The account's chats, settings and other data, if they come from another device or a backup. */
   history?: RestoredHistory;
   /** True if the account may be installed without its chats when the device has no space for them. */
   mayLackChats?: boolean;
@@ -63,7 +63,7 @@ export type InstallAccountDeps = {
   accountVault: Pick<AccountVault, 'createAndLockVault' | 'settleHistory'>;
   port: Pick<AccountPort, 'findHandle' | 'joinPeople' | 'loadPeople' | 'readPeople' | 'restorePeople' | 'saveProfile'>;
   fetch?: Gateway['fetch'];
-  /** Adds the messages and contacts that this device does not have yet. */
+  /** Adds those messages and contacts of the arriving account that this device does not have yet. */
   restoreHistory(history: RestoredHistory): Promise<{ messages: number; contacts: number }>;
   /** Asks the directory for this person's handle. Throws if the directory does not answer. */
   findHandle(did: Did): Promise<string>;

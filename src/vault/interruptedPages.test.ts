@@ -233,7 +233,7 @@ test('after an interrupted installation, the app knows if chats are missing, and
       if (!page.did()) await page.unlock('second one');
       const hasChats = (await device.remnants()).includes(CHATS_STORAGE_KEY);
       expect(page.accountVault.lacksHistory(), what).toBe(!hasChats);
-      // The mark for missing chats survives a new password.
+      // After the user has set a new password, the app still knows that older chats are missing on this device.
       await page.installAccount({ secret: account.secret, quorId: account.quorId, password: 'third one' });
       expect(page.accountVault.lacksHistory(), what).toBe(!hasChats);
     }

@@ -69,7 +69,7 @@ export const isEncryptedPayload = (text: string): boolean =>
   ['v=2', 'salt=', 'iv=', 'ct='].every((part) => text.includes(part));
 
 export type LinkedAccount = {
-  /** The recovery phrase. A private key is accepted, too. */
+  /** The account's recovery phrase. A private key is accepted in its place. */
   mnemonic?: string;
   legacyKeyHex?: string;
   quorId?: string;

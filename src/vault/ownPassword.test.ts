@@ -33,7 +33,7 @@ const never = async () => {
   throw new Error('Nobody is to be asked');
 };
 
-test('the password of a QR code for another device opens nothing else, even if the gateway does not know the account', async () => {
+test('the password that protects the QR code for another device opens nothing else, even if the gateway does not know the account', async () => {
   for (const isOnline of [true, false]) {
     const { secret, quorId, phone, opens } = await createAnn({ isOnline });
     const text = await buildEncryptedMigrationPayload({ mnemonic: secret, quorId, passphrase: 'for the code' });

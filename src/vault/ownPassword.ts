@@ -1,6 +1,7 @@
 /**
- * An account has one password on all its user's devices: the one that opens the account's copy at the gateway. If the user types another
- * password while installing the account, that one only opens this device until the user decides between the two.
+ * An account has one password on all its user's devices: the one that decrypts the copy of the recovery phrase at the
+ * gateway. If the user types another password while installing the account, that one only opens this device until the
+ * user decides between the two.
  */
 import { resolveHttpBase } from '../foundation/origin';
 import type { AccountVault, Arrival } from './AccountVault';
@@ -19,7 +20,7 @@ export type ArrivingPassword = {
   isNew?: boolean;
   /** True if the user knows that this password will replace the former one on all their devices. */
   isNewPassword?: boolean;
-  /** True if this password has opened the account's copy at the gateway. */
+  /** True if this password has decrypted the copy of the recovery phrase at the gateway. */
   isKnownPassword?: boolean;
   /** When the password was set, as far as the gateway knows. */
   passwordSetAt?: number;
@@ -27,7 +28,10 @@ export type ArrivingPassword = {
 
 type Deps = { port: Pick<AccountPort, 'findHandle'>; fetch?: Gateway['fetch'] };
 
-/** Finds out whether the typed password is the account's own, by opening the copy at the gateway with it. */
+/**
+ * Finds out whether the typed password is the account's own, by trying to decrypt the copy of the recovery phrase at
+ * the gateway with it.
+ */
 export async function checkTypedPassword(
   { port, fetch }: Deps,
   arriving: ArrivingPassword,
@@ -36,11 +40,12 @@ export async function checkTypedPassword(
 ): Promise<Pick<Arrival, 'isNewPassword' | 'isKnownPassword' | 'passwordSetAt'>> {
   const { isNew, isNewPassword, isKnownPassword, passwordSetAt, password } = arriving;
   if (isNew || isNewPassword) return { isNewPassword: true };
-  // There is nothing to check: accounts without a recovery phrase have no copy at the gateway, and without a password the vault does not
-  // change.
+  // There is nothing to check: accounts without a recovery phrase have no copy of it at the gateway, and without a
+  // password the vault does not change.
   if (isKnownPassword || !mnemonic || !password) return { isKnownPassword, passwordSetAt };
   const { fetchOwnCopy } = await import('./cloudCopy');
-  // Look for the copy under the handle that the directory has, because the typed handle may be a new one.
+  // Look for the copy of the recovery phrase under the handle that the directory has, because the typed handle may be a
+  // new one.
   const quorId = (await port.findHandle(did).catch(() => null)) ?? handle;
   const copy = await fetchOwnCopy({ httpBase: resolveHttpBase(), fetch }, { did, quorId }, password);
   return typeof copy === 'string' ? {} : { isKnownPassword: true, passwordSetAt: copy.passwordSetAt };

@@ -16,7 +16,7 @@ export type PasswordBox = { saltHex: string; ivHex: string; ctHex: string };
 
 export const PASSWORD_HASH_ROUNDS = 100_000;
 
-/** The password of an account needs at least six characters. */
+/** Whether the password has fewer than six characters, which is too short for an account. */
 export const isTooShort = (password: string): boolean => password.trim().length < 6;
 
 /**
@@ -73,7 +73,10 @@ export const sealLongText = async (text: string, password: string): Promise<stri
 export const openLongText = (sealed: string, password: string): Promise<string | null> =>
   open(sealed.split('.').map(fromBase64Url), password);
 
-/** Reads an encrypted text from storage. Null if the value is something else. */
+/**
+ * Checks that a stored value is a text that was encrypted with a password, and returns it without decrypting it. Null
+ * if the value is something else.
+ */
 export function readPasswordBox(value: unknown): PasswordBox | null {
   const { saltHex, ivHex, ctHex } = readFields(value) ?? {};
   return typeof saltHex === 'string' && typeof ivHex === 'string' && typeof ctHex === 'string'

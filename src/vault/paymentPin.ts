@@ -37,7 +37,10 @@ export const PaymentPin = {
    */
   hasPaymentPin: (): boolean => paymentPin.isStored() || appLockPin.load() !== null,
 
-  /** Sets the payment PIN. To replace one, the user needs the old PIN, fingerprint or face. Throws an error code. */
+  /**
+   * Sets the payment PIN. To replace one, the user needs the old PIN, fingerprint or face. If it cannot be set, the
+   * thrown error has a code as its text.
+   */
   async setPaymentPin(pin: string, options: { currentPin?: string; biometricVerified?: boolean } = {}): Promise<true> {
     if (!isSixDigits(pin)) throw new Error('pin_invalid');
     if (PaymentPin.hasPaymentPin()) {

@@ -170,7 +170,8 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
 
   /** For a gateway that stores recovery phrases but no contact lists: puts some contacts into the copy of the recovery phrase. */
   async function storeWithPhrase(did: Did): Promise<PeopleSync> {
-    // This gateway has no contact list. If this device still waits for one, stop waiting.
+    // This gateway has no contact list. If this device is still marked as waiting for the gateway's list, remove that
+    // mark.
     if (readLocal(CONTACT_LIST_DUE_KEY) && !(await mergeIntoDevice(did, port.readPeople(null)))) return 'failed';
     const contacts = (await port.loadPeople())?.contacts.filter(({ isDeleted }) => !isDeleted);
     const next = JSON.stringify([did, contacts]);
@@ -193,7 +194,7 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
       if (!own && copy.rev && !copy.people && !isGivenUp) {
         isGivenUp = await mayGiveUpPeople();
         if (!isGivenUp) return 'closed';
-        // Fetch again, because another device may have repaired the copy meanwhile.
+        // Fetch the contact list again, because another device may have replaced the damaged copy meanwhile.
         continue;
       }
       if (!own) own = await fillEmptyList(did, copy);

@@ -35,7 +35,8 @@ test('a new gateway, or a gateway that lost its data, gets the recovery phrase e
   setCustomGatewayOrigin(origin);
   for (const what of ['another gateway', 'the same without its data']) {
     const page = await device.start();
-    // The first request may still use the connection to the old gateway, which was stopped.
+    // Try again if the first request fails, because it may still use the connection to the old gateway, which was
+    // stopped.
     await expect.poll(() => look(quorId, ACCOUNT_PASSWORD, origin), { message: what }).toBe('none');
     expect(await page.online(), what).toBe(true);
     expect(await look(quorId, ACCOUNT_PASSWORD, origin), what).toBe(secret);

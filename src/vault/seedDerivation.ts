@@ -59,7 +59,7 @@ export function evmAddressFromMnemonic(phrase: string): string {
   return eip55Address(toHex(keccak_256(point.subarray(1)).subarray(-20)));
 }
 
-/** Upper and lower case of the letters are a checksum (EIP-55). */
+/** In a wallet address, upper and lower case of the letters are a checksum (EIP-55). */
 export function eip55Address(digits: string): string {
   const hash = toHex(keccak_256(utf8(digits)));
   return `0x${Array.from(digits, (digit, i) => (Number.parseInt(hash[i]!, 16) >= 8 ? digit.toUpperCase() : digit)).join('')}`;

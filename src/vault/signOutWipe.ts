@@ -5,10 +5,10 @@ import type { AccountVault } from './AccountVault';
 import { type ClearAccount, raceWithTimeout } from './clearAccount';
 
 /** Wait long for a busy crypto worker: without the account's private key, the contact list cannot be encrypted, and signing out fails. */
-const EXPORT_KEY_TIMEOUT_MS = 10_000;
+const EXPORT_PRIVATE_KEY_TIMEOUT_MS = 10_000;
 const STOP_SESSION_TIMEOUT_MS = 10_000;
 
-/** Ends this tab's session after storing unsaved data. Returns a function that starts the session again. */
+/** Stores unsaved data and stops the signed-in app in this tab. Returns a function that starts it again. */
 export type StopSession = () => Promise<() => void>;
 
 type Deps = {
@@ -43,7 +43,7 @@ export function createSignOutWipe({ accountVault, stopSession, clearAccount }: D
         await raceWithTimeout(stopSession(), STOP_SESSION_TIMEOUT_MS);
         return endAccountElsewhere(erase);
       }
-      const seedHex = await raceWithTimeout(cryptoClient?.exportPrivateKey(), EXPORT_KEY_TIMEOUT_MS);
+      const seedHex = await raceWithTimeout(cryptoClient?.exportPrivateKey(), EXPORT_PRIVATE_KEY_TIMEOUT_MS);
       if (!seedHex || !accountVault.hasVault()) return false;
       const resume = await raceWithTimeout(stopSession(), STOP_SESSION_TIMEOUT_MS);
       return endAccountElsewhere(async () => {

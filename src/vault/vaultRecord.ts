@@ -139,7 +139,8 @@ export const vaultRevision = (): string | undefined => readText(load()?.saltHex)
 /** Changes some fields of the vault. False if there is no vault, or if the storage is full. */
 export function changeVault(changes: VaultExtras & { nicknameHint?: string; quorIdHint?: string }): boolean {
   const record = load();
-  // A new copy has not been uploaded to any gateway yet, so delete the note where the former one was uploaded.
+  // A new copy of the recovery phrase has not been uploaded yet. So delete the note that says where the former copy was
+  // uploaded.
   const isNewCopy = 'copy' in changes && { copiedTo: undefined };
   return isWhole(record) && writeLocalJson(VAULT_KEY, { ...record, ...isNewCopy, ...changes });
 }
@@ -162,7 +163,8 @@ export async function openVault(password: string): Promise<VaultData> {
   const quorSeedHex = readText(fields?.quorSeedHex);
   if (!fields || !quorSeedHex) throw new VaultError('Incorrect password');
   const hints = getVaultHints();
-  // Handle and name can change while the vault is locked. So the ones outside the encrypted part are newer.
+  // Handle and name can change while the vault is locked. So those outside its encrypted part may be newer than those
+  // inside.
   const quorId = readText(record.quorIdHint) || readText(fields.quorId) || readText(fields.nickname) || 'QuorUser';
   return {
     mnemonic: readText(fields.mnemonic) ?? '',

@@ -34,11 +34,11 @@ const scanCode = (page: Page, quorId: string) =>
 
 const others: [what: string, kind: Parameters<typeof signUp>[0], prepare: (page: Page) => unknown, wayBack: string][] =
   [
-    ['made from a recovery phrase', {}, () => {}, 'handle'],
-    ['made from a recovery phrase that no gateway has yet', { isOnline: false }, () => {}, 'words'],
-    ['made from a private key', { isByKey: true }, () => {}, 'key'],
-    ['whose vault the browser has lost', {}, loseLocalStorage, 'secret'],
-    ['signed out', { isByKey: true }, (page) => page.signOut(), 'key'],
+    ['the account on the device was made from a recovery phrase', {}, () => {}, 'handle'],
+    ['no gateway has the recovery phrase of the account on the device yet', { isOnline: false }, () => {}, 'words'],
+    ['the account on the device was made from a private key', { isByKey: true }, () => {}, 'key'],
+    ['the browser has lost the vault of the account on the device', {}, loseLocalStorage, 'secret'],
+    ['the account on the device is signed out', { isByKey: true }, (page) => page.signOut(), 'key'],
   ];
 test.each(others)(
   'if another account has the same handle, it replaces the account on the device only if the user agrees: %s',
@@ -56,25 +56,33 @@ test.each(others)(
 );
 
 const own: [what: string, prepare: () => unknown, secretOf: (kim: Kim) => string, kind?: { isByKey: boolean }][] = [
-  ['by recovery phrase', () => {}, ({ words }) => words],
-  ['by private key', () => {}, ({ key }) => key, { isByKey: true }],
-  ['by recovery phrase, after the browser has lost the vault', loseLocalStorage, ({ words }) => words],
-  ['by private key, after the browser has lost the vault', loseLocalStorage, ({ key }) => key, { isByKey: true }],
+  ['the user enters the recovery phrase', () => {}, ({ words }) => words],
+  ['the user enters the private key', () => {}, ({ key }) => key, { isByKey: true }],
+  ['the user enters the recovery phrase after the browser has lost the vault', loseLocalStorage, ({ words }) => words],
+  [
+    'the user enters the private key after the browser has lost the vault',
+    loseLocalStorage,
+    ({ key }) => key,
+    { isByKey: true },
+  ],
 ];
-test.each(own)('a user who installs their own account again keeps its chats and is not asked: %s', async (...row) => {
-  const [, prepare, secretOf, kind] = row;
-  const kim = await signUp(kind);
-  await kim.device.start();
-  prepare();
-  const mayReplace = vi.fn(async () => false);
-  let page = await kim.device.start(undefined, { ...isLocked, mayReplace });
-  await page.installAccount({ secret: secretOf(kim), quorId: kim.quorId, password: 'another' });
-  expect(mayReplace).not.toHaveBeenCalled();
-  expect(await kim.device.remnants()).toContain(CHATS_STORAGE_KEY);
-  page = await kim.device.start();
-  await page.accountVault.unlockVault('another');
-  await expect(page.accountVault.unlockVault('first one')).rejects.toThrow('Incorrect password');
-});
+test.each(own)(
+  'if a user installs their own account again, its chats stay and the user is not asked: %s',
+  async (...row) => {
+    const [, prepare, secretOf, kind] = row;
+    const kim = await signUp(kind);
+    await kim.device.start();
+    prepare();
+    const mayReplace = vi.fn(async () => false);
+    let page = await kim.device.start(undefined, { ...isLocked, mayReplace });
+    await page.installAccount({ secret: secretOf(kim), quorId: kim.quorId, password: 'another' });
+    expect(mayReplace).not.toHaveBeenCalled();
+    expect(await kim.device.remnants()).toContain(CHATS_STORAGE_KEY);
+    page = await kim.device.start();
+    await page.accountVault.unlockVault('another');
+    await expect(page.accountVault.unlockVault('first one')).rejects.toThrow('Incorrect password');
+  },
+);
 
 test('the user is asked before a private key replaces a vault that contains the recovery phrase', async () => {
   const { device, key, quorId } = await signUp();

@@ -19,7 +19,9 @@ function person(seed?: string) {
 }
 type Person = ReturnType<typeof person>;
 
-/** Restarts a person's device from its stored state. `sessions` can replace the stored sessions. */
+/**
+ * Restarts a person's device from its stored state. To restore other sessions than the stored ones, pass `sessions`.
+ */
 function restarted({ engine, did }: Person, sessions = engine.export_sessions()): Person {
   const next = createCryptoEngine({ random: chance.bytes, now: () => time });
   next.load_identity(engine.export_identity());
@@ -87,7 +89,7 @@ describe('published prekeys', () => {
     expect(bundle.identity_key).toBe(ben.engine.identity_ed25519_hex());
     expect(bundle.one_time_keys).toHaveLength(50);
 
-    // Both people pick the first one-time key, because the random number for the choice is 0.
+    // Both people pick the same one-time key, the first one, because the test's random number for this choice is 0.
     const others = [ann, person()].map(({ engine }) => {
       const twin = createCryptoEngine({
         random: (n) => (n === 4 ? new Uint8Array(4) : chance.bytes(n)),
@@ -154,7 +156,7 @@ describe('encrypted sessions', () => {
   test('messages contain the handshake until the first answer arrives, and then have the type MESSAGE', () => {
     const first = JSON.parse(greet(ann, ben));
     expect(first).toMatchObject({ type: 'PREKEY_MESSAGE', sender_did: ann.did, recipient_did: ben.did });
-    // Fields that the page adds to an envelope are ignored.
+    // The crypto core ignores fields that the page adds to an envelope.
     ben.engine.decrypt(JSON.stringify({ ...first, notify: true, kind: 'call' }));
     const answer = ben.engine.encrypt(ann.did, '', 'hi');
     expect(JSON.parse(answer).type).toBe('MESSAGE');
@@ -197,7 +199,7 @@ describe('encrypted sessions', () => {
     for (const envelope of envelopes) expect(() => thief.decrypt(envelope)).toThrow('decryption failure');
   });
 
-  test('somebody who copied the session keys cannot decrypt messages after the next exchange', () => {
+  test('somebody who copied the session keys cannot decrypt messages any more after both people have written again', () => {
     ben.engine.decrypt(greet(ann, ben));
     ann.engine.decrypt(ben.engine.encrypt(ann.did, '', 'hi'));
     const thief = restarted(ben).engine;
@@ -287,7 +289,7 @@ describe('files encrypted with a passphrase', () => {
     expect(backup).not.toHaveProperty('kind');
     const open = (passphrase: string, changes = {}) =>
       ben.engine.open_backup(passphrase, JSON.stringify({ ...backup, ...changes }));
-    // Another keyboard writes "ä" as two characters: "a" and its dots.
+    // Another keyboard writes "ä" as two characters, "a" and its dots. The passphrase is still right.
     expect(await open('pässword'.normalize('NFD'))).toBe(history);
     await expect(open('password')).rejects.toThrow(/^decryption failure or authentication tag mismatch$/);
     await expect(open('pässword', { item_count: 4 })).rejects.toThrow('authentication tag mismatch');
@@ -306,7 +308,7 @@ describe('files encrypted with a passphrase', () => {
     expect(next.engine.take_changes().identity).toContain('prekeys');
   });
 
-  test('passphrases of fewer than 8 characters are refused, and generated ones differ', async () => {
+  test('backup passphrases of fewer than 8 characters are refused, and every generated passphrase is different', async () => {
     await expect(ann.engine.create_backup('1234567', '{}')).rejects.toThrow(
       /^handshake rejected: backup passphrase too short \(min 8\)$/,
     );

@@ -135,7 +135,7 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
   let loaded: Account | null = null;
   let peerKeys: PeerKeys = new Map();
   const records = createStateRecords();
-  /** The account and peer keys as the caller has stored them. */
+  /** The account and the peer keys that the caller has stored last, to notice changes. */
   let stored: { account: Account | null; peerKeys: PeerKeys } = { account: null, peerKeys };
 
   function account(): Account {
@@ -145,7 +145,7 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
   const me = () => account().identity;
 
   function setAccount(next: Account): string {
-    // Sessions and group keys belong to the former identity, so they are deleted.
+    // Another identity was loaded. The sessions and group keys belong to the former one, so delete them.
     if (loaded && loaded.identity.did !== next.identity.did) records.load(joinRecords([]));
     loaded = next;
     return describeAccount(next);

@@ -8,7 +8,10 @@ export type Account = {
   identity: Identity;
   nickname: string;
   createdAt: number;
-  /** The prekeys; null until they are needed. Making them takes long, and some engines only compute the DID of a seed. */
+  /**
+   * The account's secret prekeys. Null until they are first needed, because making them takes long, and some engines
+   * only compute the DID of a seed.
+   */
   prekeys: Prekeys | null;
 };
 

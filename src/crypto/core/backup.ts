@@ -21,7 +21,10 @@ import { pbkdf2 } from './pbkdf2';
 import { hkdf, KEY_AND_NONCE_BYTES, open, type RandomBytes, seal } from './primitives';
 
 const PBKDF2_ITERATIONS = 600_000;
-/** A file may have been made with more iterations, but must not keep the device busy for hours. */
+/**
+ * A backup file says how many PBKDF2 iterations its key needs. More than the usual number are accepted, but not so many
+ * that the device would be busy for hours.
+ */
 const MAX_ACCEPTED_PBKDF2_ITERATIONS = 10 * PBKDF2_ITERATIONS;
 
 const sealedFields = { suite, rounds: count, salt: bytes(16), ciphertext: bytes() };
@@ -78,16 +81,17 @@ async function openFile(kind: Kind, items: number, passphrase: string, file: Sea
   return fromUtf8(open(box, boundTo(kind, items, file.rounds), file.ciphertext)) ?? failAsUnreadable();
 }
 
-/** Derives key and nonce from the passphrase. Every file has a new salt, so no key or nonce is used twice. */
+/** Derives key and nonce from the passphrase. Every backup has a new random salt, so no key or nonce is used twice. */
 async function deriveKeyAndNonce(kind: Kind, passphrase: string, salt: Bytes, rounds: number): Promise<Bytes> {
   if ([...passphrase].length < 8) throw new CryptoError(`handshake rejected: ${kind} passphrase too short (min 8)`);
   if (rounds < PBKDF2_ITERATIONS || rounds > MAX_ACCEPTED_PBKDF2_ITERATIONS) failAsUnreadable();
-  // Keyboards encode accented letters in different ways; NFKC makes them equal.
+  // Keyboards encode accented letters in different ways. NFKC makes them equal, so the passphrase is the same on all of
+  // them.
   const bytes = await pbkdf2(passphrase.normalize('NFKC'), salt, rounds);
   return hkdf(bytes, undefined, 'halvex/backup/1', KEY_AND_NONCE_BYTES);
 }
 
-/** The number of messages in the history. Settings show it for the last backup. */
+/** The number of messages in a backup. The settings page shows it for the last backup. */
 function messagesIn(history: unknown): number {
   const threads = Object.values((history as { conversations?: object } | null)?.conversations ?? {});
   return threads.reduce((sum: number, thread) => sum + (Array.isArray(thread) ? thread.length : 0), 0);

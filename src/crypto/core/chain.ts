@@ -21,11 +21,11 @@ export type Skipped = Value<typeof skippedCodec>;
 
 const MESSAGE_KEY_BYTES = 32;
 /**
- * The most messages that can be skipped at once. Many messages may wait in a mailbox, but a message with a huge number
- * must not make the device compute for minutes.
+ * The most messages of a chain that may still be missing when a later one arrives. Many messages may wait in a mailbox,
+ * but a message with a huge number must not make the device compute keys for minutes.
  */
-const MAX_MESSAGES_SKIPPED_AT_ONCE = 25_000;
-const MAX_KEPT_SKIPPED_KEYS = 1_000;
+const MAX_MISSING_MESSAGES_BEFORE_NEXT = 25_000;
+const MAX_KEYS_KEPT_FOR_MISSING_MESSAGES = 1_000;
 
 const messageKeyOf = (chain: Chain): Bytes => hmac(chain.key, Uint8Array.of(1));
 export const nextOf = (chain: Chain): Chain => ({ key: hmac(chain.key, Uint8Array.of(2)), n: chain.n + 1 });
@@ -38,19 +38,19 @@ export const step = (chain: Chain) => ({ messageKey: messageKeyOf(chain), next: 
 export const keyAndNonceOf = (messageKey: Uint8Array, messageId: Bytes, label: string): Bytes =>
   hkdf(messageKey, messageId, label, KEY_AND_NONCE_BYTES);
 
-/** Advances the chain to message `n`, and adds the keys of the skipped messages to `kept`. */
+/** Advances the chain to message `n`, and adds the keys of the missing messages before it to `kept`. */
 export function skipTo(
   from: Chain,
   n: number,
   id: Bytes,
   kept: readonly Skipped[],
 ): { chain: Chain; skipped: readonly Skipped[] } {
-  if (n - from.n > MAX_MESSAGES_SKIPPED_AT_ONCE) throw new CryptoError('skipped-key window exceeded');
+  if (n - from.n > MAX_MISSING_MESSAGES_BEFORE_NEXT) throw new CryptoError('skipped-key window exceeded');
   const numbers: number[] = [];
   const keys: Bytes[] = [];
   let chain = from;
   for (; chain.n < n; chain = nextOf(chain)) {
-    if (n - chain.n > MAX_KEPT_SKIPPED_KEYS) continue;
+    if (n - chain.n > MAX_KEYS_KEPT_FOR_MISSING_MESSAGES) continue;
     numbers.push(chain.n);
     keys.push(messageKeyOf(chain));
   }
@@ -64,9 +64,7 @@ const find = (skipped: readonly Skipped[], n: number, id: Bytes): Skipped | unde
   skipped.find((entry) => entry.numbers.includes(n) && equal(entry.id, id));
 export const isSkipped = (skipped: readonly Skipped[], n: number, id: Bytes): boolean => !!find(skipped, n, id);
 
-/**
- * Returns the key of message `n`, from the chain or from the skipped keys, and what is left of both without that key.
- */
+/** Returns the key of message `n`, and the state of the chain and of the kept keys without that key. */
 export function takeKey(
   chain: Chain,
   skipped: readonly Skipped[],
@@ -86,7 +84,7 @@ export function takeKey(
   return { messageKey: messageKeyOf(passed.chain), chain: nextOf(passed.chain), skipped: passed.skipped };
 }
 
-/** Removes `length` keys from a list of skipped keys. The result is empty if none is left. */
+/** Removes `length` keys from a list of keys for missing messages. The result is empty if none is left. */
 function without({ id, numbers, keys }: Skipped, from: number, length: number): Skipped[] {
   if (length === numbers.length) return [];
   const end = from + length;
@@ -100,11 +98,11 @@ function without({ id, numbers, keys }: Skipped, from: number, length: number): 
 }
 
 /**
- * Deletes the oldest skipped keys beyond the limit. `skipped` has the oldest chain first. Returns the same list if
- * nothing was deleted.
+ * If there are too many keys of missing messages, deletes the oldest ones. `skipped` has the oldest chain first.
+ * Returns the same list if nothing was deleted.
  */
 export function keepNewest(skipped: readonly Skipped[]): readonly Skipped[] {
-  let excess = skipped.reduce((sum, { numbers }) => sum + numbers.length, 0) - MAX_KEPT_SKIPPED_KEYS;
+  let excess = skipped.reduce((sum, { numbers }) => sum + numbers.length, 0) - MAX_KEYS_KEPT_FOR_MISSING_MESSAGES;
   if (excess <= 0) return skipped;
   return skipped.flatMap((entry) => {
     const dropped = Math.min(excess, entry.numbers.length);

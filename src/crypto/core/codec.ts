@@ -40,13 +40,13 @@ export const oneOf = <const T extends string>(...words: readonly T[]): Codec<T> 
   read: (json) => words.find((word) => word === json) ?? failAsUnreadable(),
 });
 
-/** A whole number that is not negative. */
+/** Reads and writes a whole number that is not negative. */
 export const count: Codec<number> = {
   write: (value) => value,
   read: (json) => (Number.isSafeInteger(json) && (json as number) >= 0 ? (json as number) : failAsUnreadable()),
 };
 
-/** Bytes as base64url text. Without `length`, any number of bytes is accepted. */
+/** Reads and writes bytes as base64url text. Without `length`, any number of bytes is accepted. */
 export const bytes = (length?: number): Codec<Bytes> => ({
   write: toBase64Url,
   read: (json) => checked(typeof json === 'string' ? fromBase64Url(json) : null, length),
@@ -58,7 +58,7 @@ export const hexBytes = (length: number): Codec<Bytes> => ({
 const checked = (value: Bytes | null, length = value?.length): Bytes =>
   value && value.length === length ? value : failAsUnreadable();
 
-/** A field that is left out of the JSON when it is null. */
+/** Reads and writes a field that is left out of the JSON when it is null. */
 export const optional = <T>(inner: Codec<T>): Codec<T | null> => ({
   write: (value) => (value === null ? undefined : inner.write(value)),
   read: (json) => (json === undefined ? null : inner.read(json)),
@@ -69,7 +69,7 @@ export const list = <T>(item: Codec<T>, max = Number.POSITIVE_INFINITY): Codec<r
   read: (json) => (Array.isArray(json) && json.length <= max ? json.map(item.read) : failAsUnreadable()),
 });
 
-/** An object with these fields. Other fields are ignored, because callers may add their own. */
+/** Reads and writes an object with these fields. Other fields are ignored, because callers may add their own. */
 export function record<T extends object>(fields: { readonly [K in keyof T]: Codec<T[K]> }): Codec<T> {
   const entries = Object.entries(fields) as [keyof T & string, Codec<unknown>][];
   return {
@@ -88,7 +88,7 @@ export function record<T extends object>(fields: { readonly [K in keyof T]: Code
   };
 }
 
-/** Replaces the browser's own error, because that one would quote the text, which may contain keys. */
+/** Throws our own error, because the browser's error would quote the text, which may contain keys. */
 export function parseJson(json: string): unknown {
   try {
     return JSON.parse(json);

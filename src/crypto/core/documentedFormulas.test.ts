@@ -43,7 +43,7 @@ const didOf = (key: Uint8Array) => `did:quor:${H(key).toString('hex').slice(0, 3
 const b64 = (text: string) => Buffer.from(text, 'base64url');
 const text = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64url');
 
-/** Raw keys in the format that Node expects (RFC 8410). */
+/** Converts raw keys to the format that Node expects (RFC 8410). */
 const curves = { x25519: '6e', ed25519: '70' };
 const secretKey = (curve: keyof typeof curves, raw: Uint8Array) => {
   const head = Buffer.from(`302e020100300506032b65${curves[curve]}04220420`, 'hex');
@@ -79,7 +79,7 @@ const agreement = secretKey('x25519', hkdf(seed, null, 'halvex/identity-dh/x2551
 const [ik, ak] = [rawPublic(signing), rawPublic(agreement)];
 const annDid = didOf(ik);
 
-test('the documented formulas are enough to send a message to the core and read its answer', () => {
+test('a program that only follows the documented formulas can send a message to the crypto core and read the answer', () => {
   const bundle = JSON.parse(ben.public_bundle());
   const [ikB, akB, prekey, kemKey] = [
     Buffer.from(bundle.identity_key, 'hex'),
@@ -102,7 +102,7 @@ test('the documented formulas are enough to send a message to the core and read 
 
   const own = secretKey('x25519', random(32));
   const turned = hkdf(dh(own, prekey), root, 'halvex/dr/root/1', 64);
-  // Ann's second message arrives first.
+  // Ann's second message arrives before her first one.
   const messageKey = hmac(hmac(turned.subarray(32), 2), 1);
   const id = random(16);
   const aad = F('halvex/dr/aad/1', T, 'PREKEY_MESSAGE', annDid, benDid, id, rawPublic(own), 0, 1, hs);
@@ -127,7 +127,7 @@ test('the documented formulas are enough to send a message to the core and read 
   expect(open(box, bound, b64(answer.ct))).toBe('hi');
 });
 
-test('the documented formulas are enough to read a first message from the core', () => {
+test('a program that only follows the documented formulas can read the first message of a new session', () => {
   const [prekey, oneTime] = [secretKey('x25519', random(32)), secretKey('x25519', random(32))];
   const kem = ml_kem768.keygen(random(64));
   const [pk, ok] = [rawPublic(prekey), rawPublic(oneTime)];
@@ -164,7 +164,7 @@ test('the documented formulas are enough to read a first message from the core',
   expect(open(hkdf(hmac(chain, 1), id, 'halvex/dr/msg/1', 44), aad, b64(envelope.ct))).toBe('anew');
 });
 
-test('the documented formulas are enough to read a group message from the core', () => {
+test('a program that only follows the documented formulas can read a group message', () => {
   const group = 'did:quor:group:00112233aabbccdd';
   const key = JSON.parse(ben.group_sender_distribution(group));
   const message = JSON.parse(ben.group_encrypt(group, 'to all'));
@@ -181,7 +181,7 @@ test('the documented formulas are enough to read a group message from the core',
   expect(open(box, F('halvex/sk/aad/1', ...head), ct)).toBe('to all');
 });
 
-test('the documented formulas are enough to open a backup', async () => {
+test('a program that only follows the documented formulas can decrypt a backup', async () => {
   const { salt, rounds, ciphertext, item_count } = JSON.parse(await ben.create_backup('correct horse', '{}'));
   const stretched = pbkdf2Sync('correct horse', b64(salt), rounds, 32, 'sha256');
   const aad = F('halvex/file/1', 'backup', item_count, rounds);

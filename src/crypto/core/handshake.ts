@@ -31,7 +31,7 @@ import {
  */
 type Agreed = { transcript: Bytes; root: Bytes };
 
-/** The first 8 bytes of the transcript. Messages name their session by them. */
+/** The first 8 bytes of the hash that identifies the session. Each message names its session by them. */
 export const tagOf = (transcript: Bytes): Bytes => transcript.slice(0, 8);
 
 /**
@@ -44,7 +44,7 @@ export function openHandshake(
   random: RandomBytes,
 ): Agreed & { opening: Bytes } {
   const ephemeral = agreementKeys(random(32));
-  // The one-time key is picked at random, because other people use the same key bundle and should pick another one.
+  // Pick the one-time key at random, because other people get the same key bundle, and should use other keys from it.
   const choice = new DataView(random(4).buffer).getUint32(0) % bundle.one_time_keys.length;
   const oneTime = bundle.one_time_keys[choice]!;
   const kem = encapsulate(bundle.kem_key, random);
@@ -109,7 +109,8 @@ export function acceptHandshake(
     ephemeral,
     kemCiphertext,
   });
-  // This handshake already began a session, which was deleted since. Accepting it again would show its messages a second time.
+  // This handshake already began a session, which was deleted since. If it were accepted again, messages of that
+  // session could be shown a second time.
   if (single.tags.some((tag) => equal(tag, tagOf(transcript)))) throw new CryptoError('session not established');
   const root = rootOf(transcript, [
     agree(medium.agreement.secret, agreementA),

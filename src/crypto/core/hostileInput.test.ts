@@ -3,7 +3,10 @@ import { createCryptoEngine } from './CryptoEngine';
 import { type Chance, createChance, runSchedules } from './testing/chance';
 import './testing/ready';
 
-/** The only error texts that the crypto core may use here. None of them can contain keys, plaintext or input. */
+/**
+ * The only error texts that the crypto core may use for damaged or forged input. None of them can contain keys,
+ * plaintext or input.
+ */
 const ALLOWED_ERRORS =
   /^(session not established|duplicate message rejected|skipped-key window exceeded|signature verification failed|prekey bundle invalid: [a-z- ]+|decryption failure or authentication tag mismatch|handshake rejected: suite mismatch, no downgrade|invalid key or nonce length|serialization failure)$/;
 

@@ -1,12 +1,14 @@
 /**
- * The ids of the messages that were decrypted last. They tell a duplicate, which is dropped silently, from a message
- * whose key is missing.
+ * The ids of the messages that were decrypted last. With them, a duplicate, which is dropped silently, can be told from
+ * a message whose key is missing.
  */
 import { type Bytes, toBase64Url } from '../../foundation/bytes';
 import { CryptoError } from '../CryptoError';
 import { text } from './codec';
 
-/** The first 11 characters of each message id, each followed by a blank: quick to search and to store. */
+/**
+ * The first 11 characters of each message id, each followed by a space. Such a text is quick to search and to store.
+ */
 export const openedCodec = text(/^([\w-]{11} )*$/);
 
 export function addOpened(opened: string, messageId: Bytes, max: number): string {

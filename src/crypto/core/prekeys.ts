@@ -16,17 +16,19 @@ const USED_ONE_TIME_KEY_LIFETIME_MS = 7 * DAY_MS;
  * Limits the used one-time keys that are kept. Strangers can begin any number of sessions, and each time all kept keys
  * are stored again.
  */
-const MAX_USED_ONE_TIME_KEYS = 1_000;
+const MAX_KEPT_USED_ONE_TIME_KEYS = 1_000;
 const PUBLISHED_ONE_TIME_KEYS = 50;
-/** If a one-time key was used in more handshakes than this, which chance cannot explain, it is refused. */
-const MAX_HANDSHAKES_PER_ONE_TIME_KEY = 100;
+/**
+ * A one-time key is refused after so many handshakes. A few people may pick the same key by chance, but not so many.
+ */
+const MAX_ACCIDENTAL_USES_OF_ONE_TIME_KEY = 100;
 
 const prekey = record({ agreement: keyPair, kemSeed: bytes(ML_KEM_BYTES.seed), replacedAt: optional(count) });
 const oneTimeKey = record({
   keys: keyPair,
   /**
-   * When the key was first used. `tags` identify the handshakes that used it, so that none of them can begin a second
-   * session.
+   * When the one-time key was first used. `tags` identify the handshakes that used it, so that none of them can begin a
+   * second session.
    */
   usedAt: optional(count),
   tags: list(bytes(8)),
@@ -68,7 +70,7 @@ export function refresh(old: Prekeys, random: RandomBytes, nowMs: number): Preke
   const used = old.oneTime.filter(
     ({ usedAt }) => usedAt !== null && isWithin(USED_ONE_TIME_KEY_LIFETIME_MS, usedAt, nowMs),
   );
-  const kept = [...used.slice(-MAX_USED_ONE_TIME_KEYS), ...unused(old)];
+  const kept = [...used.slice(-MAX_KEPT_USED_ONE_TIME_KEYS), ...unused(old)];
   const missing = Math.max(0, PUBLISHED_ONE_TIME_KEYS - unused(old).length);
   if (!missing && prekeys.length === old.prekeys.length && kept.length === old.oneTime.length) return old;
   const added = Array.from({ length: missing }, () => ({ keys: agreementKeys(random(32)), usedAt: null, tags: [] }));
@@ -87,5 +89,5 @@ export const markUsed = (old: Prekeys, used: OneTimeKey, tag: Bytes, nowMs: numb
 export function findSecrets(own: Prekeys, prekey: Uint8Array, oneTime: Uint8Array) {
   const medium = own.prekeys.find((key) => equal(key.agreement.public, prekey));
   const single = own.oneTime.find((key) => equal(key.keys.public, oneTime));
-  return medium && single && single.tags.length < MAX_HANDSHAKES_PER_ONE_TIME_KEY ? { medium, single } : null;
+  return medium && single && single.tags.length < MAX_ACCIDENTAL_USES_OF_ONE_TIME_KEY ? { medium, single } : null;
 }

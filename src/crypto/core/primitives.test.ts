@@ -105,7 +105,7 @@ test.each([
     false,
     '0100000000000000000000000000000000000000000000000000000000000080062cc88f64e6f5e68145b5935da01d1543921223a7c40b949040710be9084d0d',
   ],
-])('whether %s is valid: %s', (_form, valid, signature) => {
+])('a signature is only valid in its one correct form: %s (valid: %s)', (_form, valid, signature) => {
   expect(verifies(hex(signature), utf8('anything'), signer.public)).toBe(valid);
 });
 
@@ -115,7 +115,7 @@ test('the safety number of two known keys is as expected, no matter which key co
   expect([safetyNumber(a!, b!), safetyNumber(b!, a!)]).toEqual([digits, digits]);
 });
 
-test('values that were joined into bytes can only be read with the right label and lengths', () => {
+test('values that were joined into bytes can only be read back with the right label and lengths', () => {
   const framed = frame('label', range(0, 2), range(9, 3));
   expect(toHex(framed)).toBe('000000056c6162656c000000020001000000030' + '90a0b');
   expect(unframe('label', framed, [2, 3])).toEqual([range(0, 2), range(9, 3)]);
@@ -131,7 +131,7 @@ test('values that were joined into bytes can only be read with the right label a
   for (const [label, bytes, lengths] of refused) expect(() => unframe(label, bytes, lengths)).toThrow('serialization');
 });
 
-test('a key chain keeps the newest 1,000 skipped keys, gives each key once, and skips at most 25,000 messages', () => {
+test('a key chain keeps keys for 1,000 missing messages, gives each key once, and refuses a message if over 25,000 before it are missing', () => {
   const id = range(0, 8);
   const start: Chain = { key: range(0, 32), n: 0 };
   const inOrder = [0, 1, 2].map((n) => toHex(takeKey(start, [], n, id).messageKey));
@@ -148,7 +148,8 @@ test('a key chain keeps the newest 1,000 skipped keys, gives each key once, and 
 
   take(1_003);
   take(1_005);
-  // The keys 3 to 1,002 were skipped first. Then 1,004 was skipped, too, so key 3, the oldest one, was deleted.
+  // First, messages 3 to 1,002 were missing, and then also 1,004. That is one too many, so the oldest kept key, number
+  // 3, was deleted.
   expect(() => take(3)).toThrow('decryption failure');
   for (const n of [4, 1_004, 500, 1_002]) expect(take(n)).toMatch(/^[0-9a-f]{64}$/);
   expect(() => take(500)).toThrow('decryption failure');

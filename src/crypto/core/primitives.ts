@@ -17,7 +17,10 @@ export type RandomBytes = (length: number) => Bytes;
 export const keyPair = record({ secret: bytes(32), public: bytes(32) });
 export type KeyPair = Value<typeof keyPair>;
 
-/** Only for public values: it stops at the first difference, so its duration reveals where that is. */
+/**
+ * Compares bytes. Only for public values, because it stops at the first difference, so its duration reveals where that
+ * is.
+ */
 export const equal = (a: Uint8Array, b: Uint8Array): boolean =>
   a.length === b.length && a.every((byte, i) => byte === b[i]);
 

@@ -11,9 +11,12 @@ import { agree, agreementKeys } from './curves';
 import { equal, hkdf, type KeyPair, keyPair, type RandomBytes } from './primitives';
 
 export const headerCodec = record({
-  /** The sender's current ratchet key. */
+  /** The ratchet key that the sender of this message uses now. */
   dh: bytes(32),
-  /** How many messages the sender's previous chain had. */
+  /**
+   * How many messages the sender encrypted with their previous chain. With it, the receiver can keep the keys of those
+   * that have not arrived yet.
+   */
   pn: count,
   n: count,
 });

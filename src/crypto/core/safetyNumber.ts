@@ -4,7 +4,7 @@ import { concat, sha512 } from './primitives';
 
 type Person = { did: Did; identityKey: Uint8Array };
 
-/** So many hash rounds make it expensive to search for another key with a similar safety number. */
+/** The hash is computed so many times to make it expensive to search for another key with a similar safety number. */
 const SAFETY_NUMBER_HASH_ROUNDS = 5_200;
 
 /**

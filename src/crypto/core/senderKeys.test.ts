@@ -86,7 +86,7 @@ test.each([
         () => delivered.length && deliver(chance.pick(delivered)),
         (member) => toOthers(member, { key: member.engine.group_sender_distribution(GROUP_ID) }),
         (member) => {
-          // All members get each new key, as in the app.
+          // Like the app, send the member's present sender key and then the new one to all other members.
           rotations++;
           toOthers(member, { key: member.engine.group_sender_distribution(GROUP_ID) });
           toOthers(member, { key: member.engine.group_advance_epoch(GROUP_ID, rotations + 1) });
@@ -110,7 +110,7 @@ test.each([
           write(member);
         }
       }
-      // Each member sends their key once more, as if somebody had asked for it.
+      // At the end, each member sends their sender key once more, so that all waiting messages can be decrypted.
       for (const member of group) toOthers(member, { key: member.engine.group_sender_distribution(GROUP_ID) });
       while (inTransit.length) deliver(inTransit.splice(chance.below(inTransit.length), 1)[0]!);
       expect(group.map(({ waiting }) => waiting)).toEqual([[], [], []]);
@@ -118,7 +118,7 @@ test.each([
   },
 );
 
-test('a group member cannot send messages or keys in the name of another member', () => {
+test('a group member cannot send messages or sender keys in the name of another member', () => {
   const { bytes } = createChance(3);
   const [reader, author, forger] = MEMBER_SEEDS.map((seed) => createEngine(bytes, seed)) as [
     CryptoEngine,
@@ -129,7 +129,7 @@ test('a group member cannot send messages or keys in the name of another member'
   for (const member of [reader, forger]) member.group_accept_distribution(distribution);
   const genuine = author.group_encrypt(GROUP_ID, 'genuine');
 
-  // The forger has the author's message keys, but not the author's signing key.
+  // The forger has the author's message keys, as every group member has, but not the author's signing key.
   const own = createOwnKey(1, bytes);
   const forgerMe = identityFromSeed(seedFromText(MEMBER_SEEDS[2]!));
   const me = { ...forgerMe, did: JSON.parse(genuine).sender_did };
@@ -185,14 +185,14 @@ test('a replaced sender key still decrypts its messages for 30 days, however man
   expect(opened(first.slice(0, 20))).toEqual(Array(20).fill(true));
   time = 31 * DAY;
   const last = Array.from({ length: 4 }, textOfNextKey);
-  // Of keys 21 to 40, only the last one still works: it was in use until two days ago.
+  // Of the sender keys 21 to 40, only the last one still decrypts messages, because it was replaced only two days ago.
   expect(opened([...first.slice(20), ...last])).toEqual([...Array(19).fill(false), ...Array(5).fill(true)]);
   // At most 100 sender keys of one member are kept.
   const flood = Array.from({ length: 150 }, textOfNextKey);
   expect(opened(flood).filter(Boolean)).toHaveLength(100);
 });
 
-test('a stranger who sends keys for hundreds of groups only displaces their own keys', () => {
+test('a stranger who sends group keys for hundreds of groups only causes their own older keys to be deleted', () => {
   const { bytes } = createChance(5);
   const [reader, stranger, friend] = MEMBER_SEEDS.map((seed) => createEngine(bytes, seed)) as [
     CryptoEngine,
@@ -207,7 +207,7 @@ test('a stranger who sends keys for hundreds of groups only displaces their own 
   expect(reader.group_decrypt(stranger.group_encrypt(groups.at(-1)!, 'the newest too'))).toBe('the newest too');
 });
 
-test('all sender keys of one member together keep at most 1,000 keys of skipped messages', () => {
+test('for all sender keys of one member together, at most 1,000 keys of missing messages are kept', () => {
   const { bytes } = createChance(6);
   const [reader, author] = MEMBER_SEEDS.map((seed) => createEngine(bytes, seed)) as [CryptoEngine, CryptoEngine];
   const overtaken = Array.from({ length: 6 }, (_, epoch) => {
@@ -223,6 +223,7 @@ test('all sender keys of one member together keep at most 1,000 keys of skipped 
       return 0;
     }
   };
-  // The limit of 1,000 keeps all 299 skipped keys of the latest three sender keys, and 103 of the one before.
+  // The limit of 1,000 is enough for all 299 skipped keys of each of the latest three sender keys, and for 103 of the
+  // one before.
   expect(overtaken.map((texts) => opened(texts.slice(-100)))).toEqual([0, 0, 100, 100, 100, 100]);
 });

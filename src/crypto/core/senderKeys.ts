@@ -28,7 +28,10 @@ import { addOpened, openedCodec } from './openedMessages';
 import { isWithin } from './prekeys';
 import { equal, keyPair, open, type RandomBytes, seal } from './primitives';
 
-/** A message may wait in a mailbox for 30 days, so it can arrive after many newer sender keys. */
+/**
+ * A replaced sender key is kept this long, because messages that were encrypted with it may wait in a mailbox for 30
+ * days.
+ */
 const REPLACED_SENDER_KEY_LIFETIME_MS = 30 * 86_400_000;
 /** How many sender keys of one group member are kept: the latest 5 however old they are, and never more than 100. */
 const [MIN_KEPT_SENDER_KEYS, MAX_KEPT_SENDER_KEYS] = [5, 100];
@@ -36,7 +39,7 @@ const MAX_REMEMBERED_MESSAGE_IDS_PER_SENDER_KEY = 32;
 /**
  * A member who receives a sender key can also decrypt this many messages that were sent before the key was handed out.
  */
-const MAX_EARLIER_MESSAGES_PER_SENDER_KEY = 200;
+const READABLE_MESSAGES_BEFORE_SENDER_KEY = 200;
 
 export const ownKeyCodec = record({
   id: bytes(16),
@@ -44,8 +47,8 @@ export const ownKeyCodec = record({
   signing: keyPair,
   next: chainCodec,
   /**
-   * An older state of the chain, up to 200 messages back. Other members get this one, so that they can also decrypt the
-   * latest messages.
+   * The state of the chain up to 200 messages ago. Other members get this one and not the latest state, so that they
+   * can also decrypt the latest messages.
    */
   shared: chainCodec,
 });
@@ -162,7 +165,7 @@ export function sealForGroup(
     framedHead('halvex/sk/aad/1', head),
     utf8(plaintext),
   );
-  const shared = next.n - own.shared.n > MAX_EARLIER_MESSAGES_PER_SENDER_KEY ? nextOf(own.shared) : own.shared;
+  const shared = next.n - own.shared.n > READABLE_MESSAGES_BEFORE_SENDER_KEY ? nextOf(own.shared) : own.shared;
   return {
     own: { ...own, next, shared },
     ciphertext: { ...head, ct, signature: sign(own.signing, framedHead(GROUP_MESSAGE_SIGNATURE_LABEL, head, ct)) },
@@ -189,8 +192,8 @@ export function openFromGroup(known: MemberKeys, message: GroupCiphertext): { kn
 }
 
 /**
- * Limits the skipped keys of one sender in one group. The limit is for all their sender keys together, because a member
- * can make any number of sender keys.
+ * Limits how many keys are kept for missing messages of one sender in one group. The limit is for all their sender keys
+ * together, because a member can make any number of sender keys.
  */
 function limitSkippedKeys(known: MemberKeys): MemberKeys {
   const all = known.flatMap(({ skipped }) => skipped);

@@ -9,7 +9,7 @@ const HOUR_MS = 3_600_000;
 type Side = {
   did: string;
   engine: CryptoEngine;
-  /** The stored state, updated after each operation. */
+  /** What this device has stored. Updated after each operation. */
   disk: { identity: string; peer_keys: string; sessions: Record<string, string>; shown: string[] };
   backups: Side['disk'][];
   resetAt: number;
@@ -150,7 +150,10 @@ const usual: Record<string, Step> = {
     expect(to.engine.take_changes(), 'a failure changes nothing').toEqual({ sessions: {} });
   },
 };
-/** These steps are rare, because each one begins new sessions, and only twelve are kept. */
+/**
+ * The test runs these steps rarely, because each one makes the devices begin new sessions, and a device keeps only
+ * twelve with each person.
+ */
 const rare: Record<string, Step> = {
   reset: ({ send }, side) => void send(side, true),
   drop({ other, store }, side) {

@@ -32,7 +32,7 @@ import { headerCodec, keyToOpen, nextToSend, ratchetCodec, ratchetOfA, ratchetOf
 const MESSAGE_KEY_LABEL = 'halvex/dr/msg/1';
 const MAX_SESSIONS_PER_PEER = 12;
 const MAX_REMEMBERED_MESSAGE_IDS_PER_PEER = 256;
-const MAX_UNANSWERED_MESSAGES_PER_SESSION = 10;
+const NEW_SESSION_AFTER_UNANSWERED_MESSAGES = 10;
 /** Closed sessions are kept for 30 days, because an envelope may wait that long in a mailbox. */
 const CLOSED_SESSION_LIFETIME_MS = 30 * 86_400_000;
 
@@ -60,7 +60,7 @@ export const envelopeCodec = record({
   sender_did: personDid,
   recipient_did: personDid,
   id: bytes(16),
-  /** The first 8 bytes of the session's transcript, by which the receiver finds the session. */
+  /** The first 8 bytes of the hash that identifies the session. The receiver of a message finds the session by them. */
   s: bytes(8),
   h: headerCodec,
   hs: optional(bytes()),
@@ -88,10 +88,10 @@ export const closeSessions = (peer: Peer, nowMs: number): Peer => ({
  */
 function isStuck(peer: Peer): boolean {
   const ratchet = sessionToSendOn(peer)?.ratchet;
-  return ratchet?.own != null && (ratchet.sending?.n ?? 0) >= MAX_UNANSWERED_MESSAGES_PER_SESSION;
+  return ratchet?.own != null && (ratchet.sending?.n ?? 0) >= NEW_SESSION_AFTER_UNANSWERED_MESSAGES;
 }
 
-/** Deletes expired sessions. Null if none is left. */
+/** Deletes the expired sessions with one person. Returns null if no session is left. */
 export function forgetExpired(peer: Peer, nowMs: number): Peer | null {
   const sessions = peer.sessions.filter(
     ({ closedAt }) => closedAt === null || isWithin(CLOSED_SESSION_LIFETIME_MS, closedAt, nowMs),
@@ -150,7 +150,7 @@ export function sealMessage(
 export type Opened = {
   peer: Peer;
   plaintext: string;
-  /** The keys of the handshake, if the message began a session. */
+  /** The keys that the handshake used, if this message began a new session. */
   accepted: Accepted | null;
 };
 type Accepted = { peerKey: Bytes; oneTime: OneTimeKey; tag: Bytes };

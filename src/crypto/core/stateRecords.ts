@@ -77,7 +77,10 @@ export function createStateRecords() {
 
     print: () => joinRecords(Array.from(entries, ([name, entry]) => [name, textOf(entry)] as const)),
 
-    /** The changed records by name; null for a deleted one. */
+    /**
+     * Returns the records that have changed since the last call, by name; null for a deleted one. With `everything`,
+     * returns all records.
+     */
     takeChanges(everything: boolean): Record<string, string | null> {
       const names = everything ? [...entries.keys(), ...changed] : [...changed];
       changed.clear();

@@ -16,7 +16,7 @@ import '../core/testing/ready';
 
 export type Random = () => number;
 
-/** The Mulberry32 random number generator. */
+/** The Mulberry32 generator: the same seed always gives the same random numbers. */
 function seededRandom(seed: number): Random {
   let state = seed | 0;
   return () => {
@@ -152,7 +152,10 @@ export function createBrowser(
     let ended = false;
     let requests = 0;
 
-    /** Runs every event of the tab. While the tab is frozen, events wait; once it is closed, they are dropped. */
+    /**
+     * Every event reaches the tab through this function. While the tab is frozen, events wait; once it is closed, they
+     * are dropped.
+     */
     function enter(run: () => void): void {
       if (state === 'running') run();
       else if (state === 'frozen') frozen.push(run);
@@ -237,7 +240,7 @@ export function createBrowser(
           for (const other of tabs) if (other !== tab) other.hear(message);
         },
         deliver(data) {
-          // Messages arrive in the order in which they were sent.
+          // A broadcast channel delivers messages in the order in which they were sent.
           lastAt = Math.max(lastAt, world.now() + world.below(4));
           soon(
             () => channels.has(channel) && channel.onmessage?.call(channel as never, { data } as MessageEvent),
@@ -288,12 +291,12 @@ export function createBrowser(
     const tab = {
       tabId,
       notices,
-      /** Called after each message from the crypto worker. */
+      /** Called after each message that the page gets from its crypto worker. */
       onNotice: undefined as (() => void) | undefined,
       isLeader: () => state !== 'closed' && notices.at(-1) === true,
       isEnded: () => ended,
       isOpen: () => state !== 'closed',
-      /** The number of requests that have no answer yet. */
+      /** How many requests of the page the crypto worker has not answered yet. */
       waiting: () => answers.size,
       hear(message: unknown) {
         for (const channel of channels) (channel as Channel & { deliver(data: unknown): void }).deliver(message);

@@ -51,7 +51,7 @@ test('two pages find each other by beacons, exchange signals, and forget a page 
   expect(onPeers.mock.lastCall).toEqual([[]]);
 });
 
-test('a page without the private key of its DID can see others in the network, but cannot be seen', async () => {
+test('a page without the private key of its DID sees other devices in the local network, but they do not see that page', async () => {
   const a = await open({ did: ada.did, keyHex: eve.keyHex });
   const b = await open(ben);
   vi.advanceTimersByTime(5_000);

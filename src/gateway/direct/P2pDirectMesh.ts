@@ -21,10 +21,10 @@ const CLOSE_UNUSED_DIRECT_CONNECTION_AFTER_MS = 60_000;
  * The shortest time between two attempts to connect to the same person. If their devices cannot reach each other directly, the next attempt
  * usually fails, too.
  */
-const MIN_TIME_BETWEEN_CONNECTION_ATTEMPTS_MS = 30_000;
+const MIN_TIME_BETWEEN_DIRECT_CONNECTION_ATTEMPTS_MS = 30_000;
 
 type Deps = {
-  /** Returns false if the signal could not be sent. Signals must arrive in the order of the calls. */
+  /** Sends a signal to this person. Returns false if that failed. Signals must arrive in the order of the calls. */
   sendSignal(did: Did, text: string): Promise<boolean>;
   getIceServers(): Promise<readonly RTCIceServer[]>;
   createPeerConnection: typeof createPeerConnection;
@@ -65,7 +65,7 @@ export function createP2pDirectMesh(deps: Deps): P2pDirectMesh {
       ...{ peerDid, sessionId, isInitiator, now },
       connect: async () => deps.createPeerConnection(await deps.getIceServers()),
       signal: (action, fields) => {
-        // The receiver ignores `timestamp`. Signals with ICE candidates have none.
+        // Signals with ICE candidates have no `timestamp`. In all others, the receiver ignores it.
         const timestamp = action === 'ice' ? undefined : now();
         return dispatchSignal(peerDid, encodeP2pDirectControl({ action, sessionId, timestamp, ...fields }));
       },
@@ -133,7 +133,8 @@ export function createP2pDirectMesh(deps: Deps): P2pDirectMesh {
       const did = normalizeDid(peerDid);
       const status = sessions.get(did)?.status();
       if (status === 'connecting' || status === 'connected' || !isLinkWanted(did)) return;
-      if (now() - (triedAt.get(did) ?? Number.NEGATIVE_INFINITY) < MIN_TIME_BETWEEN_CONNECTION_ATTEMPTS_MS) return;
+      if (now() - (triedAt.get(did) ?? Number.NEGATIVE_INFINITY) < MIN_TIME_BETWEEN_DIRECT_CONNECTION_ATTEMPTS_MS)
+        return;
       triedAt.set(did, now());
       await startSession(did, `p2p_${now()}_${randomHex(6)}`, true).offer();
     },

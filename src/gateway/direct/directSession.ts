@@ -6,7 +6,10 @@ import { createRemoteEnd } from '../peerConnection';
 
 export const P2P_MESH_CHANNEL_LABEL = 'quor_p2p_mesh_v1';
 export const P2P_MAX_BUFFERED_BYTES = 1_048_576;
-/** Waiting texts are sent as soon as the send buffer holds less than this, so that it never runs empty meanwhile. */
+/**
+ * When the send buffer holds less than this, waiting texts are sent, so that the buffer does not run empty while there
+ * is more to send.
+ */
 const RESUME_SENDING_BELOW_BUFFERED_BYTES = P2P_MAX_BUFFERED_BYTES / 2;
 /** The error code of a connection that the other side has closed normally (RFC 4960, 3.3.10.12). */
 const SCTP_CLOSED_NORMALLY = 12;
@@ -109,7 +112,8 @@ export function createDirectSession(options: Options) {
   /** Runs one step of the connection's setup. If the step throws or returns false, the connection is closed. */
   async function step(name: string, run: (ends: Awaited<typeof opening>) => Promise<unknown>) {
     try {
-      // Also stop waiting when the connection ends, because browsers never answer a request on a closed connection.
+      // Stop waiting for the step when the connection ends, because browsers never answer a request on a closed
+      // connection.
       if ((await Promise.race([run(await opening), ended])) === false) close();
     } catch (error) {
       if (status !== 'closed') console.warn(`[P2pDirectMesh] Failed to ${name} ${peerDid}`, error);
@@ -119,7 +123,7 @@ export function createDirectSession(options: Options) {
 
   const isOpen = () => status === 'connected' && channel?.readyState === 'open';
 
-  /** The other browser may only accept shorter texts. */
+  /** Whether the text is longer than the other browser accepts. */
   const isTooLong = (text: string) => {
     const most = pc?.sctp?.maxMessageSize ?? Number.POSITIVE_INFINITY;
     return text.length * 3 > most && utf8(text).length > most;

@@ -135,7 +135,7 @@ test('a new direct connection replaces the former one, and stays open when the f
   await linked([again.mesh, ben], [b.mesh, ada]);
   await expect.poll(() => a.mesh.sessions.size).toBe(0);
   expect([b.mesh.isDirectConnected(ada), b.states]).toEqual([true, [true, false, true]]);
-  // Signals of another session are ignored.
+  // Signals that belong to another direct connection are ignored.
   for (const action of ['close', 'answer', 'ping'] as const)
     b.mesh.handleSignal(ada, { kind: 'p2p_direct', action, sessionId: 'p2p_other', sdp: 'v=0' });
   expect(b.mesh.isDirectConnected(ada)).toBe(true);
@@ -190,7 +190,7 @@ test('if the offer for a direct connection cannot be sent, the next attempt has 
   await linked([a.mesh, ben], [b.mesh, ada]);
 });
 
-test('incomplete signals about a direct connection cause no error', () => {
+test('incomplete signals about a direct connection are ignored without an error', () => {
   const { mesh } = createPeople().join(ada);
   for (const action of ['offer', 'answer', 'ice', 'ping', 'close'] as const) {
     const signal = parseControlMessage(encodeP2pDirectControl({ action, sessionId: 'p2p_1' }));

@@ -122,7 +122,7 @@ export async function createBreakableConnection(port: number) {
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   return {
     port: (server.address() as { port: number }).port,
-    /** Loses all data that is on its way, and refuses new connections. */
+    /** Breaks the network: all data that is on its way is lost, and new connections are refused. */
     cut() {
       isCut = true;
       for (const end of ends) end.removeAllListeners('data').removeAllListeners('close').resume();
@@ -131,7 +131,7 @@ export async function createBreakableConnection(port: number) {
     slowDown(to: number) {
       bytesPerSecond = to;
     },
-    /** Accepts new connections again. */
+    /** Repairs the network after `cut`, so that new connections are accepted again. */
     mend() {
       isCut = false;
     },

@@ -35,7 +35,7 @@ export function readGap(value: unknown): Gap | null {
   return after === undefined || last === undefined ? null : [after, last];
 }
 
-/** The most ranges or message ids in one list of a receipt. */
+/** A receipt contains several lists of message ids or id ranges. Each list can have this many entries. */
 const MAX_LIST_ENTRIES_PER_RECEIPT = 100;
 const encodeMissing = (gaps: readonly Gap[]) => ({ m: gaps.length ? gaps : undefined });
 const readMissing = ({ m }: Fields): Gap[] | undefined => readList(m, MAX_LIST_ENTRIES_PER_RECEIPT, readGap);

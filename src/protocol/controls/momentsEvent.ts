@@ -13,7 +13,7 @@ import type { Did, Time } from '../../foundation/records';
 import { type MomentComment, type MomentPost, parseMomentComment, parseMomentPost, readMomentTime } from '../moments';
 import { encodeControl } from './encodeControl';
 
-/** The most posts in one answer to a request for posts. */
+/** The most Moments posts that one answer to a friend's request contains. */
 export const MAX_SYNCED_POSTS = 20;
 
 /**
@@ -35,7 +35,7 @@ export type MomentsEvent = { kind: 'moments' } & (
 );
 
 type WithoutKind<E> = E extends { kind: 'moments' } ? Omit<E, 'kind'> : never;
-/** A Moments signal without its `kind`, as the sender creates it. */
+/** A Moments signal as the sender's app creates it. `kind` is added when the signal is written. */
 export type NewMomentsEvent = WithoutKind<MomentsEvent>;
 
 const withoutAudience = (post: MomentPost): MomentPost => ({
@@ -44,7 +44,10 @@ const withoutAudience = (post: MomentPost): MomentPost => ({
   excludedDids: undefined,
 });
 
-/** Writes a Moments signal. The lists of who may see a post are removed. */
+/**
+ * Writes a Moments signal. The lists of people who may or may not see a post are removed, because only its author may
+ * know them.
+ */
 export function encodeMomentsControl(event: NewMomentsEvent): string {
   if (event.action === 'post') return encodeControl('moments', { ...event, post: withoutAudience(event.post) });
   if (event.action === 'sync_resp')

@@ -7,7 +7,7 @@ import { getEntry } from './immutableMap';
 import { parsePayload } from './parseGroupPayload';
 
 const [ANN, BOB, CAL, DAN] = [1, 2, 3, 4].map((n): Did => `did:quor:${String(n).repeat(32)}`) as [Did, Did, Did, Did];
-const LAB_GROUP_ID = groupIdOf(ANN, 'r');
+const TEST_GROUP_ID = groupIdOf(ANN, 'r');
 const MINUTE_MS = 60_000;
 
 type Made = [minute: number, by: Did, change: GroupChange];
@@ -24,7 +24,7 @@ function logOf(members: readonly Did[], ...made: readonly Made[]): LoggedGroup {
       change,
       number: (getEntry(log.numbers, did) ?? 0) + 1,
     };
-    return applyCommit(LAB_GROUP_ID, log, next).log;
+    return applyCommit(TEST_GROUP_ID, log, next).log;
   }, emptyLog);
 }
 
@@ -113,7 +113,7 @@ test('notices also name people who leave or come back because another member was
     [3, CAL, { kind: 'kick', did: BOB, name: '' }],
   );
   const change: GroupChange = { kind: 'kick', did: CAL, name: '', known: [ANN, BOB, CAL] };
-  const { verdict } = applyCommit(LAB_GROUP_ID, log, {
+  const { verdict } = applyCommit(TEST_GROUP_ID, log, {
     seq: 5,
     by: { did: ANN, name: 'Ann' },
     at: 4 * MINUTE_MS,
@@ -154,7 +154,7 @@ describe('undoing the actions of a removed member gives nobody new rights', () =
       const again: GroupChange = { kind: 'add', dids: [CAL], names: [''] };
       const log = logOf([BOB, CAL], founded, founded, [2, CAL, { kind: 'leave' }], [2, BOB, again], ...vain(count));
       const next = { seq: log.seq + 1, by: { did: ANN }, at: 9 * MINUTE_MS, change: admins(CAL), number: 3 };
-      expect(applyCommit(LAB_GROUP_ID, log, next).verdict).toBe('refused');
+      expect(applyCommit(TEST_GROUP_ID, log, next).verdict).toBe('refused');
     }
   });
 

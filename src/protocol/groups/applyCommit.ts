@@ -20,11 +20,11 @@ import {
 } from './revocations';
 
 export type LoggedGroup = {
-  /** The group; undefined before the first commit. */
+  /** The group as the commits that were read so far have made it. Undefined before the first commit. */
   record?: Group;
   /** The position of the last commit that was read. */
   seq: number;
-  /** The highest commit number of each member. */
+  /** Members number their own commits. This is the highest number of each member so far. */
   numbers: ImmutableMap<number>;
   /** People who left or were removed, each with the commit that ended their membership. */
   went: ImmutableMap<Departure>;
@@ -38,7 +38,7 @@ export type LoggedGroup = {
   lastWords: ImmutableMap<PastRevocations>;
 };
 
-/** The time of a mute. An `until` of 0 means without an end. */
+/** When a mute began and when it ends. An `until` of 0 means without an end. */
 export type Mute = { from: number; until: Time };
 const ALL_MEMBERS = 'everybody';
 const EMPTY_MAP: ImmutableMap<never> = toImmutableMap();
@@ -150,7 +150,10 @@ function departuresAfter(
   return withEntries(went, [...noteAll(back, undefined), ...noteAll(left, now)]);
 }
 
-/** A message that arrives shortly after its writer was muted still counts, because it may have been sent before. */
+/**
+ * A message that arrives within this time after its writer was muted is still accepted, because it may have been sent
+ * before.
+ */
 const MUTE_GRACE_PERIOD_MS = 15_000;
 
 /** Whether this person was muted at the time `at`, when the gateway accepted their message. */
@@ -175,7 +178,10 @@ function withFormerMutes({ mutes }: LoggedGroup, after: Group, { came }: Members
   return ends.length ? { ...after, mutedMembers: { ...after.mutedMembers, ...Object.fromEntries(ends) } } : after;
 }
 
-/** Updates the times of all mutes after a change. The mutes of people who left are kept, in case they come back. */
+/**
+ * Updates when each mute began and when it ends, after a change of the group has muted or unmuted members. Mutes of
+ * people who have left are kept, because they continue if the person comes back.
+ */
 function mutesAfter(
   { record: before, mutes }: LoggedGroup,
   after: Group,
@@ -191,7 +197,7 @@ function mutesAfter(
     // The group's record still contains expired mutes. If such a member is muted again, that is a new mute.
     const isNew = old === undefined || (old > 0 && old <= at);
     if (old === until || !isIn(did) || (isNew && until === undefined)) continue;
-    // If a muted member left and came back, the mute counts from when it first began, not from the member's return.
+    // If a muted member left and came back, their mute began when they were first muted, and not when they came back.
     const goesOn = came.includes(did) || !isNew;
     const from = (goesOn ? getEntry(mutes, did)?.from : undefined) ?? at;
     next.set(did, { from, until: until ?? at });

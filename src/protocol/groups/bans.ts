@@ -7,7 +7,7 @@ import { getEntry, type ImmutableMap, toImmutableMap, toPlainObject, withEntries
 
 type Bans = readonly Did[] | ImmutableMap<true>;
 
-/** A group as it is while its log is read. */
+/** A group while its log is read. The list of removed people may then be an immutable map. */
 export type Group = Omit<GroupRecord, 'bannedDids'> & { bannedDids: Bans };
 
 /** Whether this person was removed from the group. `did` has to be normalized. */
@@ -21,5 +21,5 @@ export function withBan(bans: Bans, did: Did): Bans {
 
 export const listOf = (bans: Bans): Did[] => ('latest' in bans ? Object.keys(toPlainObject(bans)) : [...bans]);
 
-/** The group in the form in which it is stored and shown. */
+/** The group in the form in which it is stored and shown, with a plain list of the removed people. */
 export const toRecord = (group: Group): GroupRecord => ({ ...group, bannedDids: listOf(group.bannedDids) });

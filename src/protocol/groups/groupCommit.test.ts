@@ -5,7 +5,7 @@ import { parseCommit } from './groupCommit';
 import { groupIdOf } from './groupId';
 
 const ANN = `did:quor:${'a'.repeat(32)}`;
-const LAB_GROUP_ID = groupIdOf(ANN, 'r');
+const TEST_GROUP_ID = groupIdOf(ANN, 'r');
 const FOUNDING_CHANGE = {
   kind: 'create',
   random: 'r',
@@ -14,17 +14,20 @@ const FOUNDING_CHANGE = {
   link: { hash: 'a'.repeat(64), expiresAt: 0 },
 };
 
-/** The group's name after these commits of its owner, each with its commit number. */
+/**
+ * Returns the group's name after its owner has made these commits. Each entry has the number of a commit and its
+ * change.
+ */
 function read(...commits: readonly (readonly [number: number, change: object])[]) {
   let log = emptyLog;
   for (const [number, change] of [[1, FOUNDING_CHANGE] as const, ...commits]) {
     const proof = { id: 'x', number, identityKey: 'a'.repeat(64), signature: 'b'.repeat(128) };
     const payload = toHex(
-      utf8(JSON.stringify({ kind: 'sk_dist_v1', protocolVersion: 1, needs: 1, groupId: LAB_GROUP_ID, change, proof })),
+      utf8(JSON.stringify({ kind: 'sk_dist_v1', protocolVersion: 1, needs: 1, groupId: TEST_GROUP_ID, change, proof })),
     );
-    const claim = parseCommit(LAB_GROUP_ID, payload);
+    const claim = parseCommit(TEST_GROUP_ID, payload);
     const said = claim && { change: claim.change, number: claim.proof.number };
-    log = applyCommit(LAB_GROUP_ID, log, { seq: log.seq + 1, by: { did: ANN }, at: 0, ...said }).log;
+    log = applyCommit(TEST_GROUP_ID, log, { seq: log.seq + 1, by: { did: ANN }, at: 0, ...said }).log;
   }
   return log.record?.name;
 }

@@ -20,7 +20,7 @@ import { type GroupChange, VERSION_NEEDED } from './groupChange';
 import { checkGroupProtocolVersion, GROUP_PROTOCOL_VERSION } from './groupProtocol';
 import { readGroupChange } from './readGroupChange';
 
-/** Proves who made a commit, and that it is new. */
+/** The part of a commit that proves who made it, and that it is not an old one that was sent again. */
 export type CommitProof = {
   /** A random id, by which the sender recognises their own commit in the group's log. */
   id: string;
@@ -39,7 +39,7 @@ export type UnsignedCommit = {
 };
 
 const COMMIT_KIND = 'sk_dist_v1';
-const SIGNATURE_FORMAT = /^[0-9a-f]{128}$/;
+const COMMIT_SIGNATURE_PATTERN = /^[0-9a-f]{128}$/;
 /**
  * The deepest nesting of objects that a commit may have; this app writes four levels. Without a limit, some devices could read a commit
  * with thousands of levels and others could not, and their groups would differ.
@@ -73,7 +73,7 @@ function readProof(value: unknown): CommitProof | undefined {
     !id ||
     number === undefined ||
     !/^[0-9a-f]{64}$/.test(identityKey ?? '') ||
-    !SIGNATURE_FORMAT.test(signature ?? '')
+    !COMMIT_SIGNATURE_PATTERN.test(signature ?? '')
   )
     return undefined;
   return { id, number, identityKey: identityKey!, signature: signature! };

@@ -23,7 +23,7 @@ export const createInviteLink = (createdBy: Did, expiresAt = 0, now = Date.now()
 
 export const hashOfToken = (token: string): string => sha256Hex(`halvex/invite/1 ${token}`);
 
-/** The part of an invite link that is written into the group's log. */
+/** The part of an invite link that is written into the group's log, with a hash in place of the link's token. */
 export const committedLink = ({ token, expiresAt }: InviteLink): CommittedLink => ({
   hash: hashOfToken(token),
   expiresAt,

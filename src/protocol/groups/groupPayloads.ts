@@ -48,7 +48,7 @@ type OtherTag =
   | 'group_seq_fallback';
 export type GroupTag = GroupSignalTag | OtherTag;
 
-/** The JSON of a payload. The `kind` comes first; undefined fields are left out. */
+/** The JSON of a group signal or notice. The `kind` comes first; undefined fields are left out. */
 const tagged = (kind: GroupTag, fields: object): string => JSON.stringify({ kind, ...fields });
 const payload = (kind: GroupTag, fields: object): string =>
   tagged(kind, { protocolVersion: GROUP_PROTOCOL_VERSION, ...fields });

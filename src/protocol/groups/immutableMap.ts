@@ -4,11 +4,13 @@
  */
 import type { Did } from '../../foundation/records';
 
-/** The map in its stored form. */
+/** An immutable map in the form in which it is stored. */
 export type StoredMap<V> = Readonly<Record<string, V>>;
 export type ImmutableMap<V> = {
   readonly all: StoredMap<V>;
-  /** The latest changes, which replace entries of `all`. Undefined means deleted. */
+  /**
+   * The latest changes of the map, which replace entries of `all`. An undefined value means that the entry was deleted.
+   */
   readonly latest: ReadonlyMap<string, V | undefined>;
 };
 

@@ -65,7 +65,7 @@ export const readSharedState = (fields: Fields) => ({
   timer: readTimer(fields.timer),
 });
 
-/** One reader for each kind of payload. Null if a required field is missing. */
+/** One reader for each kind of group signal and notice. Null if a required field is missing. */
 const PAYLOAD_READERS = {
   group_invite(fields: Fields) {
     const groupId = readGroupId(fields.groupId);
@@ -217,10 +217,10 @@ export type GroupPayload =
 
 const isKind = (kind: unknown): kind is Kind => typeof kind === 'string' && Object.hasOwn(PAYLOAD_READERS, kind);
 
-/** Reads a payload. Any other text is "plain". */
+/** Reads a group signal or notice. Returns "plain" for any other text. */
 export function parsePayload(text: string): GroupPayload {
   const plain = { kind: 'plain' as const, text };
-  // Quick check without parsing, because most messages are plain text.
+  // Whether the text could be a group signal or notice. It is not parsed, because most messages are plain text.
   const fields = text.startsWith('{') && text.includes('group_') ? parseFields(text) : null;
   if (!fields || !isKind(fields.kind)) return plain;
   if (fields.kind === 'group_invite' || fields.kind === 'group_sk_dist') {

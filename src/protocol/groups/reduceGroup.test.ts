@@ -12,17 +12,17 @@ const [ANN, BEN, CAL, DEA, EVE] = [1, 2, 3, 4, 5].map(person) as [Did, Did, Did,
 const link = { hash: 'a'.repeat(64), expiresAt: 0 };
 const newLink = { hash: 'b'.repeat(64), expiresAt: 0 };
 const create: GroupChange = { kind: 'create', random: 'r', name: 'Lab', dids: [BEN, CAL, DEA], link };
-const LAB_GROUP_ID = groupIdOf(ANN, 'r');
-const founded = foundGroup(LAB_GROUP_ID, create, { did: ANN }, 7)!;
+const TEST_GROUP_ID = groupIdOf(ANN, 'r');
+const founded = foundGroup(TEST_GROUP_ID, create, { did: ANN }, 7)!;
 const lab: GroupRecord = { ...toRecord(founded.record), admins: [BEN] };
 
 test('only the founder can write the first commit of a group', () => {
   expect(founded.record).toMatchObject({ name: 'Lab', createdBy: ANN, members: [ANN, BEN, CAL, DEA], epoch: 1, link });
-  expect(foundGroup(LAB_GROUP_ID, create, { did: BEN }, 7)).toBeNull();
-  expect(foundGroup(LAB_GROUP_ID, { ...create, random: 'other' }, { did: ANN }, 7)).toBeNull();
+  expect(foundGroup(TEST_GROUP_ID, create, { did: BEN }, 7)).toBeNull();
+  expect(foundGroup(TEST_GROUP_ID, { ...create, random: 'other' }, { did: ANN }, 7)).toBeNull();
   expect(
     foundGroup(
-      LAB_GROUP_ID,
+      TEST_GROUP_ID,
       { ...create, dids: Array.from({ length: 200 }, (_, i) => person(i + 10)) },
       { did: ANN },
       7,
@@ -71,7 +71,7 @@ test.each(effects)('a change of a group takes effect: %s', (_what, by, change, n
   const verdict = reduceGroup(lab, readGroupChange(JSON.parse(JSON.stringify(change)))!, { did: by, name: 'Who' }, 9);
   const { record, row } = verdict as { record: Group; row: string };
   expect(toRecord(record)).toMatchObject(next);
-  expect(parsePayload(row)).toMatchObject({ groupId: LAB_GROUP_ID });
+  expect(parsePayload(row)).toMatchObject({ groupId: TEST_GROUP_ID });
   if (change.kind !== 'leave')
     expect(reduceGroup(record, change, { did: by }, 9)).toSatisfy((next) => typeof next === 'string');
 });

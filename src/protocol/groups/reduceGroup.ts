@@ -88,7 +88,7 @@ export function ownedBy(group: Group, did: Did): Group {
   return { ...group, createdBy: did, admins: withoutDid(group.admins, did), mutedMembers };
 }
 
-/** Applies a change that `by` made at the time `at`. */
+/** Applies a change of the group that the person `by` made at the time `at`. */
 export function reduceGroup(group: Group, change: GroupChange, by: Actor, at: number): Verdict {
   const me = normalizeDid(by.did);
   const { id } = group;
@@ -119,11 +119,13 @@ export function reduceGroup(group: Group, change: GroupChange, by: Actor, at: nu
       const did = normalizeDid(change.did);
       if (did === me || !PERSON_DID.test(did) || !canKickMember(role, roleOf(did))) return 'refused';
       if (isBanned(group.bannedDids, did)) return 'repeat';
-      // If the invite link was revoked in the meantime, it stays revoked.
+      // A removal brings a new invite link. But if the link was revoked since the sender wrote this change, the group
+      // stays without one.
       const link = group.link && change.link;
       return {
         record: { ...withoutMember(group, did), bannedDids: withBan(group.bannedDids, did), link },
-        // People who never were members can be banned, too. The chat gets no notice about them, because there may be thousands.
+        // People who never were members can be banned, too. The chat gets no notice about such a ban, because there may
+        // be thousands.
         row: has(did) ? kickPayload(id, did, change.name, me, name) : undefined,
       };
     }

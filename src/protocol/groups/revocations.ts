@@ -57,7 +57,7 @@ const NO_PAST_REVOCATIONS: PastRevocations = { last: 0, vain: [] };
  * How many changes without effect are remembered for each member and kind. If there are more, the oldest one is forgotten, and all changes
  * with its number or a lower one are refused.
  */
-const MAX_REMEMBERED_INEFFECTIVE_CHANGES = 20;
+const MAX_REMEMBERED_GROUP_CHANGES_WITHOUT_EFFECT = 20;
 /**
  * If an owner hands the group to another member, the change's number is remembered together with the new owner. Otherwise the owner could
  * use the same number to hand the group to themselves, and the real change would be refused when it is handed in again.
@@ -65,9 +65,9 @@ const MAX_REMEMBERED_INEFFECTIVE_CHANGES = 20;
 const aboutWhom = (change: Revocation): Did => (change.kind === 'transfer' ? normalizeDid(change.did) : '');
 
 /**
- * Whether a commit is new, and not an old one that is handed in again. A new commit has a higher number than the sender's last one. Changes
- * that take away membership or rights may also have a lower number: if the gateway loses such a change, its sender must not be able to make
- * it invalid by sending further commits.
+ * Whether a commit is new, and not an old one that is handed in again. A new commit has a higher number than the
+ * sender's last one. Changes that take away membership or rights may also have a lower number: if the gateway loses
+ * such a change, other members hand it in again, and its sender may have made further commits by then.
  */
 export function isNewCommit({ numbers, lastWords }: Logged, change: GroupChange, by: Did, number: number): boolean {
   if (number > (getEntry(numbers, by) ?? 0)) return true;
@@ -92,7 +92,7 @@ export function rememberRevocation(
   const { last, vain } = getEntry(lastWords, slot) ?? NO_PAST_REVOCATIONS;
   if (isVain) {
     const all: IneffectiveRevocation[] = [...vain, [number, aboutWhom(change)]];
-    const [over = 0] = (all.length > MAX_REMEMBERED_INEFFECTIVE_CHANGES && all.shift()) || [];
+    const [over = 0] = (all.length > MAX_REMEMBERED_GROUP_CHANGES_WITHOUT_EFFECT && all.shift()) || [];
     next.set(slot, { last: Math.max(last, over), vain: all });
   } else if (change.kind !== 'kick') next.set(slot, { last: number, vain });
   for (const did of voided) next.set(revocationKeyOf('kick', did), { last: getEntry(numbers, did) ?? 0, vain: [] });
@@ -113,7 +113,8 @@ export function losingRightsBy(
       // stay out.
       return members.includes(did) && groupRoleOf(did, createdBy, admins) === 'member' ? [] : [did];
     }
-    // A transfer affects its sender, and also the present owner if that is somebody else by now.
+    // Handing over the group takes away the rights of the sender, and also those of the present owner, if somebody else
+    // owns the group by now.
     case 'transfer':
       return [by, createdBy];
     case 'admins': {

@@ -164,7 +164,7 @@ function createTestDevice(origin: string) {
       writes: () => own.writes,
       isDead: () => isDead(own),
 
-      /** Opens the session, as the app does after the sign-in screen. */
+      /** Starts the signed-in app, as happens after the sign-in screen. */
       enter: () => open(disk.keys),
       async unlock(password: string) {
         const made = new Promise<void>((resolve) => {
@@ -180,7 +180,7 @@ function createTestDevice(origin: string) {
       signOut: () => account.signOutWipe({ cryptoClient: session ?? undefined }),
       erase: () => account.signOutWipe({ wipeVault: true }),
 
-      /** Logs in at the gateway and syncs the account's copies. */
+      /** Logs in at the gateway and syncs the contact list and the recovery phrase with it. */
       async online(): Promise<boolean> {
         if (!session) return false;
         const identity = identityFromSeed(seedFromText(await session.exportPrivateKey()));

@@ -4,13 +4,13 @@ import type { Bytes } from '../../../foundation/bytes';
 export type Chance = {
   below(limit: number): number;
   pick<T>(items: readonly T[]): T;
-  /** Predictable bytes, for tests only. */
+  /** Returns bytes that look random but follow from the seed, for tests only. */
   bytes(length: number): Bytes;
 };
 
 export function createChance(seed: number): Chance {
   let state = seed >>> 0;
-  // The Mulberry32 random number generator.
+  // The Mulberry32 generator: the same seed always gives the same random numbers.
   const draw = () => {
     state = (state + 0x6d2b79f5) >>> 0;
     let x = Math.imul(state ^ (state >>> 15), state | 1);
