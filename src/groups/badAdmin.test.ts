@@ -37,7 +37,7 @@ test.each(['removes them', 'takes the role of admin from them'])(
     for (const one of inside) await write(one, lab, one.name);
     for (const one of inside)
       await eventually(() => expect(texts(one, lab).sort(), one.name).toEqual(inside.map(({ name }) => name)));
-    // The owner is only asked about people whom the removed member had removed, and Bob has removed nobody.
+    // The owner is only asked who should come back if the removed member had removed people, and Bob has removed nobody.
     asked.mockClear();
     await handleKickMember(lab, bob.did, 'Bob');
     expect(asked).toHaveBeenCalledTimes(1);

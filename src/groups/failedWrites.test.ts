@@ -74,7 +74,7 @@ async function startFriend(name: string, fails: Fails) {
     const rows = (did: Did) => user.thread(did).filter(({ isSystem }) => !isSystem);
     const newest = (did: Did, isOwn: boolean): ChatMessage =>
       rows(did).findLast(({ isSelf, recalled }) => isSelf === isOwn && !recalled)!;
-    /** Saves after each action, like the real page. */
+    /** Runs an action of the user and then saves the app's state, like the real page. */
     const act = (run: () => Promise<unknown>) =>
       inBrowser(async () => {
         await run();

@@ -18,7 +18,7 @@ export type GroupDeps = App & {
   locks?: LockManager;
 };
 
-/** The result of a change. "repeat": the group was already like that. */
+/** The result of trying to change a group. "repeat": the group was already as the change would have made it. */
 export type Judged = 'done' | 'repeat' | 'refused';
 
 /**
@@ -121,7 +121,7 @@ export type GroupLogs = {
   withdraw(groupId: GroupId): Promise<boolean>;
   /** Removes a group that the user has left or deleted. It only comes back if the user is invited again. */
   forget(groupId: GroupId): Promise<void>;
-  /** The groups that the user has left, and those that removed the user and whose chat they have deleted. */
+  /** The groups that the user has left, and the groups from which the user was removed and whose chat the user has deleted. */
   left(): GroupId[];
 };
 export type Committed = { groupId: GroupId; change: GroupChange; by: Did; isOwn: boolean; at: number; seq: number };

@@ -34,7 +34,8 @@ test('invented group members delay no message, and are removed together with the
   await eve.services.groupLogs.change(lab, { kind: 'add', dids: nobody, names: [] });
   await eve.services.groupLogs.change(lab, { kind: 'add', dids: [cal.did], names: ['Cal'] });
   await eventually(() => expect(groupOf(ann, lab)?.members).toHaveLength(194));
-  // Before there was a limit for new members, each message took five seconds.
+  // The app waits only briefly until new members have the key. If it waited as long as for other members, each message would take five
+  // seconds.
   expect(await sendTime(ann, [bob], lab, 'one')).toBeLessThan(4_000 + 2 * usual);
 
   expect(ann.services.groupLogs.addedBy(lab, bob.did)).toEqual([]);

@@ -24,7 +24,7 @@ import {
 export const SENDER_KEY_OUTBOX_KEY: KvKey = 'halvex_sk_outbox_v1';
 
 /** How long a replaced key is kept. Until then, a member may still receive a message that needs the key, and ask for it. */
-const FORMER_KEY_LIFETIME_MS = MAILBOX_LIFETIME_MS + GROUP_RETRY_TTL_MS;
+const REPLACED_GROUP_KEY_LIFETIME_MS = MAILBOX_LIFETIME_MS + GROUP_RETRY_TTL_MS;
 
 function readChain(value: unknown): OwnChain | null {
   const fields = readFields(value);
@@ -113,7 +113,8 @@ export function createChainStore({ services, kv, now, clock }: Deps) {
     /** Deletes expired keys in all groups, and returns the groups in which members still wait for a key. */
     async cleanUpAllGroups(): Promise<GroupId[]> {
       const records = await kv.getMany({ prefix: `${SENDER_KEY_OUTBOX_KEY}:` });
-      const isKept = ({ replacedAt = Infinity }: OwnChain) => !clock.isOver(replacedAt + FORMER_KEY_LIFETIME_MS);
+      const isKept = ({ replacedAt = Infinity }: OwnChain) =>
+        !clock.isOver(replacedAt + REPLACED_GROUP_KEY_LIFETIME_MS);
       const waiting: GroupId[] = [];
       for (const [key, stored] of records) {
         const groupId = key.slice(SENDER_KEY_OUTBOX_KEY.length + 1);

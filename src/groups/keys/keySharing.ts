@@ -51,13 +51,13 @@ function inSendingOrder(dids: readonly Did[], me: Did): Did[] {
  */
 type KeyReceivers = 'known members' | 'other members';
 const ALL_KEY_RECEIVERS: readonly KeyReceivers[] = ['known members', 'other members'];
-const RECENT_KEY_COUNT = 3;
+const RECENT_KEYS_THAT_MAKE_RECEIVER_KNOWN = 3;
 /**
  * If another tab replaces the key while a message is being encrypted, the message is encrypted again, but at most this many times in all.
  */
-const MAX_ENCRYPTION_ATTEMPTS = 5;
+const MAX_ENCRYPTION_ATTEMPTS_PER_MESSAGE = 5;
 /** If a member cannot use the key even after it was sent twice, the app creates a new key for everybody, but not more often than this. */
-const KEY_REPLACEMENT_INTERVAL_MS = 600_000;
+const MIN_KEY_REPLACEMENT_INTERVAL_MS = 600_000;
 
 export function createKeySharing({ store, services, kv, now, clock, locks }: GroupDeps, postman: BulkSender) {
   const chains = createChainStore({ services, kv, now, clock });
@@ -132,7 +132,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
       : await chains.sealReplaced(groupId, await chains.update(groupId, (all) => withoutKeyInUse(all, now())));
     const timer = group && timerToTell(group, store.get().myIdentity?.did ?? '');
     const told = { seq: services.groupLogs.seqOf(groupId), inviteLink: group?.inviteLink, timer };
-    const lately = all.slice(-RECENT_KEY_COUNT);
+    const lately = all.slice(-RECENT_KEYS_THAT_MAKE_RECEIVER_KNOWN);
     const isFirst = !lately.some(wasHandedOut);
     const isKnown = (did: Did) => isFirst || lately.some((chain) => wasHandedTo(chain, did));
     const isDue = (did: Did) => (!logged || logged.has(did)) && isKnown(did) === (share === 'known members');
@@ -191,7 +191,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     }
   }
 
-  /** Creates a new key for all members although nobody has left the group. */
+  /** Creates a new key for all members although nobody has left the group, because a member cannot use the present one. */
   async function rotateGroupSenderKey(group: GroupRecord): Promise<void> {
     await currentChain(group, true);
     await prepare(group, othersIn(group));
@@ -233,7 +233,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
      */
     encrypt: (groupId: GroupId, text: string, id?: string, former?: GroupCiphertext): Promise<GroupCiphertext> =>
       renewals(normalizeDid(groupId), async () => {
-        for (let tries = 0; tries < MAX_ENCRYPTION_ATTEMPTS; tries++) {
+        for (let tries = 0; tries < MAX_ENCRYPTION_ATTEMPTS_PER_MESSAGE; tries++) {
           const group = mustBeOpen(groupId);
           await renewed(group, false);
           const isFormer = !tries && former && Number(former.epoch) >= group.epoch;
@@ -281,7 +281,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
       const theirs = all.filter((chain) => isHeldBy(chain, asker) && isWanted(chain));
       const isUseless = chainId === id && theirs.length > 0 && answered.includes(asker);
       const lastAt = renewedAt.get(group.id) ?? Number.NEGATIVE_INFINITY;
-      if (isUseless && performance.now() - lastAt >= KEY_REPLACEMENT_INTERVAL_MS) {
+      if (isUseless && performance.now() - lastAt >= MIN_KEY_REPLACEMENT_INTERVAL_MS) {
         renewedAt.set(group.id, performance.now());
         await rotateGroupSenderKey(group);
       }

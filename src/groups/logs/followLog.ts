@@ -173,7 +173,7 @@ export function withSorted(entry: GroupEntry, me: Did): { entry: GroupEntry; nex
   return { entry: { ...entry, missing, split: split && { ...split, lost: split.lost + lost } }, next };
 }
 
-/** Called when a log was read to its end. */
+/** Called when a group's log was read to its end. Returns the new entry of the group. */
 export function completeEntry(entry: GroupEntry, me: Did, now: number): GroupEntry {
   const { log, isWhole, standIn } = entry;
   const { entry: sorted, next: handedIn } = withSorted(entry, me);
@@ -195,7 +195,8 @@ export function completeEntry(entry: GroupEntry, me: Did, now: number): GroupEnt
   const record = loggedRecord(next);
   const isInside = isIn(record, me);
   if (hasLeft(next)) {
-    // The group does not exist, or the user is not in it.
+    // The gateway has no log of this group, and this device has nothing to send to it but that the user leaves. So the group does not
+    // exist, or the user is not in it.
     const isNowhere = !record && !next.missing.length && next.due.every(({ change }) => change.kind === 'leave');
     return isNowhere || !next.due.length || (record && !isInside) ? goneEntry(next, me) : next;
   }

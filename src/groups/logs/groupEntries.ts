@@ -17,7 +17,10 @@ export const GROUPS_KEY = 'halvex_groups_v1';
 const keyOf = (id: GroupId): KvRecordKey => `${GROUPS_KEY}:${id}`;
 const STORED_GROUPS_PREFIX: KvRecordKey = `${GROUPS_KEY}:did:`;
 
-/** The storage key for the signed form of a commit. The signed form is only needed if the gateway has lost the commit. */
+/**
+ * The storage key for a commit in the form that its author has signed. This form is only needed if the gateway loses the commit, to hand it
+ * in again.
+ */
 const signedKey = (group: GroupId, { by, id }: Pick<ReadChange, 'by' | 'id'>): KvRecordKey =>
   `${GROUPS_KEY}:signed:${group}:${by}:${id}`;
 const signedIn = (entry: GroupEntry | undefined): Set<KvRecordKey> => {
@@ -25,7 +28,7 @@ const signedIn = (entry: GroupEntry | undefined): Set<KvRecordKey> => {
   return new Set(all.flatMap((one) => (one.digits === undefined ? [] : signedKey(entry!.id, one))));
 };
 
-/** A commit whose signed form may have to be stored. */
+/** A commit with its author, its id, and the data that the author has signed (`payload`). */
 type Signed = { by: { did: Did }; id?: string; payload?: string };
 type Change = (entry: GroupEntry | undefined) => GroupEntry | undefined;
 

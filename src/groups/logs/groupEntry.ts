@@ -279,8 +279,8 @@ export const provisional = (id: GroupId, known: Partial<GroupRecord>): Group => 
 });
 
 /**
- * Undefined if the app is too old to read the end of the group's log, because it then does not know the present members. A removal that
- * lists former members as known could bring these people back.
+ * The group as its log defines it. Undefined if the app is too old to read the end of the log, because it then does not know who is a
+ * member now: if the user removed somebody, the removal could list former members as known and so bring them back.
  */
 const readRecord = (entry: GroupEntry) => (needsUpdate(entry) ? undefined : loggedRecord(entry));
 

@@ -33,7 +33,7 @@ type Shown = {
   members: readonly GroupMember[];
 };
 
-/** `group` is only there while the user can change something in the group. */
+/** A group in which the user can change something. Only such a group has the field `group`. */
 export type OpenGroup = Shown & { status: 'open'; group: GroupRecord };
 export type GroupInfo = OpenGroup | (Shown & { status: 'outdated' | 'asked' | 'removed' | 'dissolved' });
 

@@ -55,8 +55,8 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
   });
 
   /**
-   * Deletes the files of messages that have expired. Collects them first, because each call searches all messages for others that use the
-   * same files.
+   * Deletes the files of messages that have expired. Several messages are collected and handled by one call, because each call searches all
+   * messages for others that use the same files.
    */
   const forget = perFrame<Pick<ChatMessage, 'text'>>((gone) => void services.mediaFiles.forget(gone));
 

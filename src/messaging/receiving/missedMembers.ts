@@ -20,7 +20,10 @@ type Missed = Readonly<Record<GroupId, Did>>;
 const inBoth = (a: Missed, b: Missed): Missed =>
   Object.fromEntries(Object.entries(a).filter(([groupId, did]) => b[groupId] === did));
 
-/** Returns a function that has to be called whenever messages may be missing or may have arrived. */
+/**
+ * Returns a function that looks for missing messages, and shows or removes the notice about them. It has to be called whenever messages
+ * arrive or turn out to be missing.
+ */
 export function createMissedMembers({ store, now }: { store: Store; now(): number }): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
 

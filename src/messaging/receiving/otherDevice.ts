@@ -22,18 +22,21 @@ const TOUCH_BROADCAST_INTERVAL_MS = 1_000;
  */
 const FORGET_OTHER_DEVICE_AFTER_MS = 30 * 86_400_000;
 /**
- * Used if messages wait until the user touches this device: a touch counts if it came at most this long before the gateway reported that
- * the other device had disconnected. The user may have put that device away just before.
+ * When the user's other device disconnects while messages wait for this one to be used, this device counts as in use if the user touched it
+ * at most this long before the gateway reported that. The user may have put the other device away just before the touch.
  */
-const MAX_DEVICE_SWITCH_MS = 3_000;
+const MAX_TIME_FROM_TOUCH_TO_DISCONNECT_REPORT_MS = 3_000;
 /**
- * Used otherwise, and shorter: the gateway may report this late that the other device has disconnected, and no user changes devices more
- * quickly.
+ * The same limit while no messages wait for this device to be used. It is shorter, because it only has to cover the time until the gateway
+ * reports that the other device has disconnected: no user changes devices more quickly.
  */
-const DISCONNECT_REPORT_DELAY_MS = 500;
-/** After this time without a touch of this device, the user may have changed something on the other one. */
-const USER_AWAY_AFTER_MS = 60_000;
-/** A touch up to this long before the first login also counts as one after the login, because a slow connection can delay the login. */
+const MAX_TIME_FROM_TOUCH_TO_REPORT_WITHOUT_MESSAGES_MS = 500;
+/** If the user has not touched this device for this long, they may have changed something on their other device meanwhile. */
+const USER_COUNTS_AS_AWAY_AFTER_MS = 60_000;
+/**
+ * After the first login, this device counts as in use if the user touched it at most this long before. The limit is that high because a
+ * slow connection can delay the login.
+ */
 const MAX_TIME_FROM_TOUCH_TO_LOGIN_MS = 60_000;
 
 /** Stores when this device last heard of another one, and with whom it has begun a new session since then. */
@@ -109,7 +112,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
   }
 
   function touched() {
-    const isBack = Math.abs(now() - touchedAt) > USER_AWAY_AFTER_MS;
+    const isBack = Math.abs(now() - touchedAt) > USER_COUNTS_AS_AWAY_AFTER_MS;
     touchedAt = now();
     if (!isInUse) {
       isInUse = true;
@@ -161,7 +164,14 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
       // The gateway notices late that the other device has disconnected. So a touch of this device shortly before the report also counts.
       const touchedMs = now() - touchedAt;
       const isAwaited = [...waiting.values()].some(({ since }) => since < touchedAt);
-      if (touchedMs < Math.max(silentMs, isAwaited ? MAX_DEVICE_SWITCH_MS : DISCONNECT_REPORT_DELAY_MS)) touched();
+      if (
+        touchedMs <
+        Math.max(
+          silentMs,
+          isAwaited ? MAX_TIME_FROM_TOUCH_TO_DISCONNECT_REPORT_MS : MAX_TIME_FROM_TOUCH_TO_REPORT_WITHOUT_MESSAGES_MS,
+        )
+      )
+        touched();
     },
 
     /** Calls `tell` whenever the user begins to use this device. Returns the undo. */

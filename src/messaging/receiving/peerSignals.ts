@@ -39,7 +39,7 @@ import type { Receipts } from './receipts';
 import { hasProfileVersion, noteProfileSent, profileVersionOf } from './sentProfiles';
 
 const TYPING_REPEAT_INTERVAL_MS = 2_500;
-const TYPING_ENDS_AFTER_MS = 3_000;
+const TYPING_ENDS_AFTER_LAST_KEY_MS = 3_000;
 /** A person is shown as typing for this long after each typing signal. That is longer than the pause between two such signals. */
 const TYPING_DISPLAY_TIMEOUT_MS = 3_600;
 const MIN_PROFILE_ANSWER_INTERVAL_MS = 8_000;
@@ -50,7 +50,7 @@ const MAX_PROFILE_RETRY_DELAY_MS = 86_400_000;
  * The account's copy at the gateway may have a newer name of the user. Sending the profile to friends waits for that copy, but at most
  * this long, because the gateway may never send it.
  */
-const NEWER_NAME_TIMEOUT_MS = 60_000;
+const MAX_PROFILE_WAIT_FOR_ACCOUNT_COPY_MS = 60_000;
 /** The pauses before the second and third attempt to send the profile. */
 const PROFILE_RETRY_DELAYS_MS = [450, 900];
 
@@ -112,7 +112,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
   /** Whether the profile still has to wait for the account's copy at the gateway, which may have a newer name of the user. */
   function awaitsName(): boolean {
     awaitedSince = isContactListDue() ? (awaitedSince ?? now()) : undefined;
-    return awaitedSince !== undefined && Math.abs(now() - awaitedSince) < NEWER_NAME_TIMEOUT_MS;
+    return awaitedSince !== undefined && Math.abs(now() - awaitedSince) < MAX_PROFILE_WAIT_FOR_ACCOUNT_COPY_MS;
   }
   /** The person who was last told that the user is typing, and when. */
   let typing: { did: Did; at: number } | null = null;
@@ -173,7 +173,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     next(async () => {
       clearTimeout(nextBroadcast);
       if (awaitsName()) {
-        nextBroadcast = setTimeout(broadcastDue, NEWER_NAME_TIMEOUT_MS);
+        nextBroadcast = setTimeout(broadcastDue, MAX_PROFILE_WAIT_FOR_ACCOUNT_COPY_MS);
         return;
       }
       const { version } = profile();
@@ -397,7 +397,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
         void sendTypingSignal(did, true);
       }
       clearTimeout(typingTimer);
-      typingTimer = setTimeout(stopTypingSignal, TYPING_ENDS_AFTER_MS);
+      typingTimer = setTimeout(stopTypingSignal, TYPING_ENDS_AFTER_LAST_KEY_MS);
     },
   };
 }

@@ -31,13 +31,13 @@ import type { Receipts } from './receipts';
 import { forgetProfileSent } from './sentProfiles';
 
 export const MIN_AUTO_RESET_INTERVAL_MS = 60_000;
-const MAX_ANNOUNCED_SESSION_RETRIES = 3;
+const MAX_REPORTED_SESSION_RECOVERY_ATTEMPTS = 3;
 /** The reason for a new session when nothing is wrong: the account is in use on another device than before. */
 export const DEVICE_TRANSFER_REASON = 'DEVICE_TRANSFER';
 /** After the first message that a person's app sends again, all others arrive within this time. */
 const MESSAGE_RESEND_DURATION_MS = 3_000;
 /** The pause between two new sessions, because the gateway limits how many envelopes a device may send in a short time. */
-const SESSION_RESET_INTERVAL_MS = 450;
+const PAUSE_BETWEEN_NEW_SESSIONS_MS = 450;
 
 type Deps = {
   store: Store;
@@ -56,7 +56,7 @@ type Deps = {
   nextMessageId(): MessageId;
 };
 
-const rest = () => new Promise((rested) => setTimeout(rested, SESSION_RESET_INTERVAL_MS));
+const rest = () => new Promise((rested) => setTimeout(rested, PAUSE_BETWEEN_NEW_SESSIONS_MS));
 const hasSession = ({ did, isAi, isGroup }: Contact): boolean => !isAi && !isGroup && isPersonDid(did);
 const digitsOf = (number: string) => number.replace(/\D/g, '');
 
@@ -205,7 +205,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
 
   function announce(peerDid: Did, failures: number) {
     const attempt = failures - 1;
-    if (attempt > MAX_ANNOUNCED_SESSION_RETRIES) {
+    if (attempt > MAX_REPORTED_SESSION_RECOVERY_ATTEMPTS) {
       const message = 'Session state damaged beyond automatic recovery. Manual prekey reset recommended.';
       appEventBus.emit('crypto:session_error', { peerDid, fatal: true, message });
     } else if (attempt > 0) appEventBus.emit('crypto:session_recovery_started', { peerDid, attempt });

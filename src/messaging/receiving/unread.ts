@@ -153,7 +153,8 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
       if (seen) {
         cameIntoView.delete(normalizeDid(did));
         services.otherTabs.postRead(did, seen);
-        // Note it here as well: the leading tab may store these messages as unread, and be closed before it is told that they were read.
+        // This tab also notes in local storage that these messages were read: the leading tab may store them as unread, and be closed
+        // before it is told.
         if (!store.get().isCryptoLeader) keepSeen(did, seen);
       }
       // Members of a stranger's group get no receipts before the user has written there.

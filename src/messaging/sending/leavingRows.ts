@@ -15,8 +15,8 @@ import type { Jobs } from './persistentQueue';
 import { contentFromEntry } from './waitingMessages';
 
 /**
- * A disappearing message lasts from the moment at which it is sent. If that is less than this after it was written, its end is not
- * changed.
+ * The time of a disappearing message begins when it is sent. But if it is sent less than this long after it was written, it keeps the end
+ * that was set when it was written.
  */
 const MIN_EXPIRY_CHANGE_MS = 1_000;
 /** An unsending or edit that the gateway accepts within this time is never marked as pending. */

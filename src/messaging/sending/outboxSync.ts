@@ -7,8 +7,8 @@ import type { ExtensionPoints } from '../../foundation/features';
 import type { MediaOutbox } from '../media/mediaOutbox';
 import type { MessageOutbox } from './messageOutbox';
 
-const FLUSH_DEBOUNCE_MS = 80;
-const DELAY_BEFORE_NEXT_RUN_MS = 100;
+const OUTBOX_FLUSH_DEBOUNCE_MS = 80;
+const DELAY_BETWEEN_OUTBOX_FLUSHES_MS = 100;
 /** After this time, group members may have sent the keys that were missing, so the app tries again to decrypt group messages. */
 const GROUP_MESSAGE_DECRYPT_RETRY_DELAY_MS = 1_500;
 
@@ -44,7 +44,7 @@ export function createOutboxSync({ services }: Deps) {
       });
     });
 
-  function schedule(delayMs = FLUSH_DEBOUNCE_MS) {
+  function schedule(delayMs = OUTBOX_FLUSH_DEBOUNCE_MS) {
     isWanted = true;
     clearTimeout(timer);
     timer = setTimeout(() => void run(), delayMs);
@@ -61,7 +61,7 @@ export function createOutboxSync({ services }: Deps) {
       await stage()?.catch((error) => console.warn('[OutboxSyncCoordinator] stage failed:', error));
     }
     if (running === current) running = null;
-    if (isWanted) schedule(DELAY_BEFORE_NEXT_RUN_MS);
+    if (isWanted) schedule(DELAY_BETWEEN_OUTBOX_FLUSHES_MS);
   }
 
   return {
