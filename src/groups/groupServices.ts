@@ -49,8 +49,8 @@ export type GroupLogs = {
   /** Shows a hidden group, unless a stranger has added the user to too many groups that they never answered. */
   reveal(groupId: GroupId): Promise<void>;
   /**
-   * Stores groups when the account was moved here from another device, before it is opened for the first time. This brings their invite
-   * links, which the groups' logs do not contain.
+   * Stores groups when the account was moved here from another device, before the account is opened here for the first time. This brings
+   * their invite links, which the groups' logs do not contain.
    */
   storeFromOtherDevice(known: readonly Partial<GroupRecord>[]): Promise<void>;
   /**

@@ -31,7 +31,10 @@ function finishesWithin(work: Promise<unknown>, ms: number): Promise<boolean> {
   });
 }
 
-/** `answered` is called when the user first writes in a group to which a stranger has added them. */
+/**
+ * Creates the functions that encrypt messages to whole groups. `answered` is called when the user first writes in a group to which a
+ * stranger has added them.
+ */
 export function createGroupFanouts(
   { store, services, now }: GroupDeps,
   sharing: KeySharing,

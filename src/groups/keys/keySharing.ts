@@ -99,7 +99,10 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     return group;
   }
 
-  /** Returns the key in use. Creates a new key if somebody has left the group since, or if the last key `isUseless`. */
+  /**
+   * Returns the user's sender key for the group. Creates a new one if somebody has left the group since the last one was made, or if the
+   * last one `isUseless`.
+   */
   async function renewed(group: GroupRecord, isUseless: boolean): Promise<OwnChain> {
     const { id, epoch } = group;
     const { crypto } = services.session!;
@@ -197,7 +200,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     await prepare(group, othersIn(group));
   }
 
-  /** Sends the key to the members who lack it, but does not wait for people who could not be reached before. */
+  /** Sends the user's sender key to the members who lack it, but does not wait for people who could not be reached before. */
   async function shareSenderKeyToMembers(group: GroupRecord): Promise<void> {
     const { holders } = await prepare(group, othersIn(group));
     if (Object.values(holders).includes('due')) await finish([group.id]);
@@ -224,7 +227,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     mustBeOpen,
     othersIn,
     finish,
-    /** Sends missing keys, but only to the members who had one of the user's last keys. */
+    /** Sends the user's keys to members who lack them, but only to those who received one of the last keys. */
     finishKnown: (groupId: GroupId): Promise<void> => pass(groupId, 'known members'),
 
     /**

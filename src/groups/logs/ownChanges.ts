@@ -28,7 +28,7 @@ import {
 import type { Applied } from './readOn';
 
 /** A change is sent again if it is not in the group's log after this time. */
-const COMMIT_RETRY_MS = 30_000;
+const COMMIT_RETRY_DELAY_MS = 30_000;
 /**
  * Every member's app could hand in the commits that the gateway has lost, but one app is enough. So each waits for a random time first,
  * which is longer in larger groups.
@@ -88,7 +88,7 @@ export function createOwnChanges({ store, services, now, entries, connected, has
       sent.delete(id);
       ask(id);
       commitDue(id);
-    }, COMMIT_RETRY_MS);
+    }, COMMIT_RETRY_DELAY_MS);
     sent.set(id, { id: next.id, timer });
     const submit = (payload: string) => session.gateway.submitGroupCommit(id, entry.epoch, payload);
     if ('by' in next && next.by !== entries.me()) {

@@ -28,7 +28,7 @@ function isOfOtherLog({ seq, top, formerAt }: ReadCommit, { log, top: last = '' 
 export type Applied = {
   commit: ReadCommit;
   verdict: Judgement;
-  /** Only set if the commit was made on this device: the user's change, as it was waiting here. */
+  /** Only set if the commit was made on this device: the user's change, as it was stored here while it waited. */
   own?: OwnChange;
   /** Whether the user is shown a notice about this commit. False, for example, if it was made before this device knew the group. */
   isNews: boolean;

@@ -707,7 +707,7 @@ describe('a message that cannot be decrypted', () => {
     expect(owes()).toBeUndefined();
   });
 
-  test('the chat does not wait for a message that arrived before the new session was stored', async () => {
+  test('the chat does not say that it waits for a message that has already arrived again', async () => {
     const { store, receive, delivery, settle, relayed, services } = open();
     let stored = () => {};
     const { forgetEnvelopes } = services.messageOutbox;

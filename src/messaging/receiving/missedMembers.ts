@@ -27,7 +27,9 @@ const inBoth = (a: Missed, b: Missed): Missed =>
 export function createMissedMembers({ store, now }: { store: Store; now(): number }): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  /** Only looks for current members, because people who have left the group cannot send their missing messages any more. */
+  /**
+   * Only looks for missing messages of current members, because people who have left the group cannot send their missing messages any more.
+   */
   function find(): Missed {
     const state = store.get();
     const isAwaited = ([groupId, did]: readonly [GroupId, Did]) =>

@@ -25,19 +25,20 @@ const FORGET_OTHER_DEVICE_AFTER_MS = 30 * 86_400_000;
  * When the user's other device disconnects while messages wait for this one to be used, this device counts as in use if the user touched it
  * at most this long before the gateway reported that. The user may have put the other device away just before the touch.
  */
-const MAX_TIME_FROM_TOUCH_TO_DISCONNECT_REPORT_MS = 3_000;
+const MAX_TOUCH_AGE_AT_DISCONNECT_WITH_MESSAGES_MS = 3_000;
 /**
- * The same limit while no messages wait for this device to be used. It is shorter, because it only has to cover the time until the gateway
- * reports that the other device has disconnected: no user changes devices more quickly.
+ * When the user's other device disconnects while no messages wait for this one to be used, this device counts as in use only if the user
+ * touched it at most this long before the gateway reported that. The gateway's report may be this late, and no user changes devices more
+ * quickly.
  */
-const MAX_TIME_FROM_TOUCH_TO_REPORT_WITHOUT_MESSAGES_MS = 500;
+const MAX_TOUCH_AGE_AT_DISCONNECT_MS = 500;
 /** If the user has not touched this device for this long, they may have changed something on their other device meanwhile. */
 const USER_COUNTS_AS_AWAY_AFTER_MS = 60_000;
 /**
  * After the first login, this device counts as in use if the user touched it at most this long before. The limit is that high because a
  * slow connection can delay the login.
  */
-const MAX_TIME_FROM_TOUCH_TO_LOGIN_MS = 60_000;
+const MAX_TOUCH_AGE_AT_FIRST_LOGIN_MS = 60_000;
 
 /** Stores when this device last heard of another one, and with whom it has begun a new session since then. */
 export type OtherDeviceRecord = { read(): unknown; write(value: Heard): void };
@@ -141,7 +142,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
      */
     loggedIn({ hasArrived }: { hasArrived: boolean }): void {
       stored = undefined;
-      isInUse = hasArrived || (!wasLoggedIn && now() - touchedAt < MAX_TIME_FROM_TOUCH_TO_LOGIN_MS);
+      isInUse = hasArrived || (!wasLoggedIn && now() - touchedAt < MAX_TOUCH_AGE_AT_FIRST_LOGIN_MS);
       wasLoggedIn = true;
       isConnected = false;
       store.set('devicesOnline', 1);
@@ -166,10 +167,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
       const isAwaited = [...waiting.values()].some(({ since }) => since < touchedAt);
       if (
         touchedMs <
-        Math.max(
-          silentMs,
-          isAwaited ? MAX_TIME_FROM_TOUCH_TO_DISCONNECT_REPORT_MS : MAX_TIME_FROM_TOUCH_TO_REPORT_WITHOUT_MESSAGES_MS,
-        )
+        Math.max(silentMs, isAwaited ? MAX_TOUCH_AGE_AT_DISCONNECT_WITH_MESSAGES_MS : MAX_TOUCH_AGE_AT_DISCONNECT_MS)
       )
         touched();
     },

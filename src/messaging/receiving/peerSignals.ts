@@ -70,8 +70,8 @@ type Deps = {
 
 /**
  * Applies a receipt to one message. A receipt covers all messages up to `upTo`. If the gateway has not confirmed the message yet,
- * `reported` remembers what the receipt says until it does. Only the message that is named by `upTo` is marked at once, because its
- * reader must have it.
+ * `reported` remembers what the receipt says until the gateway does so. Only the message that is named by `upTo` is marked at once, because
+ * its reader must have it.
  */
 function withReceipt(
   message: ChatMessage,
@@ -146,8 +146,8 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     const { myIdentity, myAvatarPhoto } = store.get();
     const { nickname, avatarRef, namedAt = 0, picturedAt = 0 } = ProfileStore.load();
     const text = encodeProfileControl(nickname || myIdentity?.nickname || '', avatarRef ?? myAvatarPhoto ?? undefined);
-    // The version also depends on when the user chose the name and photo. If another device has sent a new name to friends, and the user
-    // then returns to the old name, friends have to get the profile again.
+    // The profile's version also depends on when the user chose the name and photo. If another device has sent a new name to friends, and
+    // the user then returns to the old name, friends have to get the profile again.
     return { text, version: profileVersionOf(`${namedAt} ${picturedAt} ${text}`, now()) };
   }
 

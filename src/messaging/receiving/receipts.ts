@@ -82,8 +82,8 @@ export function createReceipts({ store, services, now }: Deps) {
    */
   const newest = new Map<Did, MessageId>();
   /**
-   * The failed deliveries of each person. `before`: the newest message that arrived before them. It is set when later deliveries no
-   * longer wait for the failed ones.
+   * The failed deliveries of each person. `before`: the newest message that arrived before them. It is set when the app goes on with this
+   * person's later deliveries.
    */
   const missing = new Map<Did, { deliveries: Set<string>; before?: MessageId }>();
   /** Deliveries that failed before the last login and that the gateway has not sent again since, each with its sender. */

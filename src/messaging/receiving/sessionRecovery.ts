@@ -35,7 +35,7 @@ const MAX_REPORTED_SESSION_RECOVERY_ATTEMPTS = 3;
 /** The reason for a new session when nothing is wrong: the account is in use on another device than before. */
 export const DEVICE_TRANSFER_REASON = 'DEVICE_TRANSFER';
 /** After the first message that a person's app sends again, all others arrive within this time. */
-const MESSAGE_RESEND_DURATION_MS = 3_000;
+const MISSING_MESSAGES_ARRIVE_WITHIN_MS = 3_000;
 /** The pause between two new sessions, because the gateway limits how many envelopes a device may send in a short time. */
 const PAUSE_BETWEEN_NEW_SESSIONS_MS = 450;
 
@@ -274,7 +274,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
       // The person's app now sends the missing messages again. After the first one, all others arrive within seconds, so the chat then
       // stops waiting for them.
       if (findContact(store.get().contacts, peerDid)?.owesTexts)
-        setTimeout(() => setAwaitingMessages(peerDid, undefined), MESSAGE_RESEND_DURATION_MS);
+        setTimeout(() => setAwaitingMessages(peerDid, undefined), MISSING_MESSAGES_ARRIVE_WITHIN_MS);
       services.otherDevice.writesHere(normalizeDid(peerDid));
     },
 

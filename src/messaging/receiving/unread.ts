@@ -49,7 +49,7 @@ declare module '../../foundation/app' {
 type Deps = {
   store: Store;
   services: Pick<Services, 'otherTabs' | 'receipts' | 'stateSaver' | 'offlineCatchUp'> & {
-    /** `arrived` shows a notification for a message, and `seen` removes those of a conversation. */
+    /** `arrived` shows a notification for a message, and `seen` removes the notifications of a conversation. */
     incoming: { arrived(did: Did, news: { id: MessageId; isMentioned?: boolean }): void; seen(did: Did): void };
   };
   isVisible?(): boolean;

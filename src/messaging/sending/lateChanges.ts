@@ -148,7 +148,7 @@ export function createLateChanges({ store, services, now, update, resending }: D
     const isStillChanged = (message: ChatMessage) =>
       (message.recalled || message.editedAt !== former.editedAt) && !isLater(message);
     const { conversations } = store.get();
-    // True if the user has left the group or deleted the chat. The readers still have the message.
+    // Whether the message is gone from this device, because the user has left the group or deleted the chat. Its readers still have it.
     const isGone = !messageOf(entry, former);
     store.set('conversations', (all) =>
       updateMessages(all, conversationId, (messages) => {

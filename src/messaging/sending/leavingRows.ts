@@ -56,8 +56,8 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
     const { conversationId: did } = entry;
     const former = changesOf(entry)?.former;
     const row = former && rowOf({ id: former.id, conversationId: did, notify: undefined });
-    // A mark that is already there is not set again. Removing one is always stored, because another tab may show it even if this one does
-    // not.
+    // A "pending" mark that is already there is not set again. But its removal is always stored, because another tab may show the mark even
+    // if this one does not.
     if (!row || (isWaiting && row.isChangeWaiting)) return;
     services.stateSaver.changeMessages([{ did, id: row.id, to: { isChangeWaiting: isWaiting || undefined } }]);
   }

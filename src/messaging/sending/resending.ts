@@ -81,8 +81,9 @@ export function createResending({ store, services, now, update }: Deps) {
   }
 
   function putInFront(entries: Entries, did: Did, rows: readonly ChatMessage[]) {
-    // If there is already an entry for the message, keep these fields of it, because that entry may be on its way right now. `sessions`
-    // shows that it was encrypted for an old session, and the others when it was first sent.
+    // If the outbox already has an entry for a message, keep these fields of it, because that entry may be on its way right now. `sessions`
+    // shows that it was encrypted for an old session, `leftAt` and `isAgain` when it was first sent and whether its reader may already have
+    // it.
     const before = rows.map(({ id }) => {
       const { sessions, leftAt, isAgain } = entries[id] ?? {};
       return { sessions, leftAt, isAgain };
