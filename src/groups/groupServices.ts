@@ -134,7 +134,7 @@ export type GroupKeys = GroupSending & {
    */
   takeFanout: NonNullable<InboundPorts['groupFanout']>;
   takePayload: NonNullable<InboundPorts['groupPayload']>;
-  /** Begins to follow the changes of the logs. Returns a function that ends it. */
+  /** Begins to react to changes of the groups' logs, for example by inviting new members. Returns a function that ends this. */
   start(): () => void;
   /** Called after a login. From then on, members who could not be reached are tried again, and missing keys are requested again. */
   afterLogin(): void;
@@ -142,7 +142,7 @@ export type GroupKeys = GroupSending & {
   handleSyncGroupKey(groupId: GroupId): Promise<void>;
   /** Deletes the keys of a group that the user has left, so that this device can no longer decrypt what others wrote there. */
   forget(groupId: GroupId): Promise<void>;
-  /** How many members have yet to receive a key of the user. */
+  /** How many members still lack a key with which the user's group messages are encrypted. */
   pendingKeys(groupId: GroupId): Promise<number>;
   /** Sends a signal, such as an invitation, to single people. The signal is stored until the gateway has it. */
   tell(
@@ -157,7 +157,7 @@ export type GroupKeys = GroupSending & {
 /** An error whose text is shown to the user unchanged. */
 export type GroupRefusal = ErrorForUser;
 
-/** The actions of the user in groups. */
+/** What the user can do in groups, such as creating one or removing a member. */
 export type GroupActions = {
   handleCreateGroup(name: string, memberDids: readonly Did[]): Promise<void>;
   handleAddMembers(groupId: GroupId, dids: readonly Did[]): Promise<void>;
@@ -183,7 +183,7 @@ export type GroupActions = {
   dissolveGroup(groupId: GroupId): Promise<void>;
 };
 export type ActionDeps = App & { now(): number };
-/** The actions that are loaded when they are first used. */
+/** Those actions of the user whose code is loaded when they are first used. */
 export type LazyActions = Omit<GroupActions, 'inviteUrl'>;
 
 declare module '../foundation/app' {

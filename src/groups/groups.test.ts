@@ -91,7 +91,7 @@ test('a person can join a group by its invite link and write to all members, unl
   const link = () => ann.services.groupActions.inviteUrl(groupOf(ann, lab)!);
   const shown = link()!;
   await seesGroup(bob, lab, { members: didsOf(ann, bob, cal) });
-  // Every member may share the invite link.
+  // Bob is a plain member. Every member may share the invite link.
   await eventually(() => expect(bob.services.groupActions.inviteUrl(groupOf(bob, lab)!)).toBe(shown));
 
   await ann.services.groupActions.handleUpdateGroupNotice(lab, 'At six');

@@ -60,7 +60,7 @@ test('group members whose keys cannot be found delay no message on a slow connec
   await eve.services.groupLogs.change(lab, { kind: 'add', dids: invented, names: [] });
   await eventually(() => expect(groupOf(ann, lab)?.members).toHaveLength(103));
   expect(await sendTime(ann, [bob], lab, 'two')).toBeLessThan(4_000 + 2 * usual);
-  // After somebody has left, all members need a new key.
+  // After Eve has left, the next message needs a new key, which all members have to get.
   await eve.services.groupActions.leaveGroup(lab);
   await eventually(() => expect(groupOf(ann, lab)?.members).toHaveLength(102));
   expect(await sendTime(ann, [bob], lab, 'three')).toBeLessThan(4_000 + 2 * usual);

@@ -41,7 +41,7 @@ type Sent = {
   to: readonly Did[];
   sk: GroupCiphertext;
   outside: readonly Did[];
-  /** Whether the gateway has lost this message. */
+  /** Whether the gateway has lost this message, because it was restored from an older copy. */
   isForgotten: boolean;
 };
 type World = {

@@ -100,7 +100,7 @@ export function createChainStore({ services, kv, now, clock }: Deps) {
       await kv.flush();
     },
 
-    /** Returns the sender key with this chain id; null if it is lost. */
+    /** Returns the user's sender key with this chain id. Returns null if the key is lost. */
     async keyOf(groupId: GroupId, chain: OwnChain): Promise<SenderKeyDistribution | null> {
       const { id, sealed } = chain;
       // Only ask the crypto worker for a key that is in use, because it creates a new key if it has none.
@@ -123,7 +123,7 @@ export function createChainStore({ services, kv, now, clock }: Deps) {
           if (!chains.every(isKept)) chains = await update(groupId, (all) => all.filter(isKept));
           chains = await sealReplaced(groupId, chains);
         } catch (error) {
-          // If the disk is full, the stored keys stay as they are for now.
+          // If the disk is full, expired keys stay stored for now.
           console.warn('[Groups] own keys not cleared up yet', error);
         }
         if (chains.some((chain) => waitingFor(chain).length)) waiting.push(groupId);

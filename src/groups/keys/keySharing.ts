@@ -64,9 +64,9 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
   const renewals = createQueues();
   const inPasses = createQueues();
   const renewedAt = new Map<GroupId, number>();
-  /** Ids of keys that this device has lost, so it cannot send them any more. */
+  /** Ids of the user's sender keys that this device has lost, so it cannot send them to members any more. */
   const lost = new Set<string>();
-  /** Groups with members who still need a key, and who these members are. */
+  /** For each group, the members who still need a sender key of the user. */
   const unfinished = new Map<GroupId, Did[]>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -213,7 +213,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
       withUse(withDue(all, chainId, dids, { isOwed: true, after }), chainId, after),
     );
     if (known.some(({ id }) => id === chainId)) {
-      // Usually all members have the key already, and there is nothing to send.
+      // Usually all members have the user's key already, and nothing has to be sent.
       if (known.some((chain) => waitingFor(chain).length)) finishSoon(groupId);
       return true;
     }
@@ -336,7 +336,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
       return ({ id, takenAt = 0 }) => wasFor(all, normalizeDid(did), takenAt) ?? !isInGap(absences, id);
     },
 
-    /** How many members still lack a key of the user. */
+    /** How many members still lack a sender key of the user. */
     countPending: async (groupId: GroupId): Promise<number> => new Set(await pending(groupId)).size,
 
     stop: (): void => clearTimeout(timer),

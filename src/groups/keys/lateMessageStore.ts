@@ -26,7 +26,7 @@ export type GroupRetryEntry = {
   sk: GroupCiphertext;
   /** The id of the placeholder that stands for this message in the chat. */
   msgLocalId: MessageId;
-  /** When the gateway accepted the message. */
+  /** The time at which the gateway accepted the message. */
   receivedAt: number;
   /**
    * When the message reached this device, perhaps weeks after it was written. How long the message waits for its key is counted from this

@@ -76,7 +76,7 @@ export function createMessageRequests(
 
   return {
     askSoon,
-    /** Asks this person again for all messages that were requested before. */
+    /** Asks this person once more for the messages that this device has requested from them before, if they are still missing. */
     askAgain(did: Did): void {
       for (const [name, groupId] of asked) {
         if (!sameDid(name.split(' ')[0], did)) continue;

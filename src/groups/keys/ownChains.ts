@@ -25,7 +25,7 @@ export type OwnChain = {
    * unusable.
    */
   answered: readonly Did[];
-  /** Set while no message was sent with this key yet. */
+  /** Set as long as no message was encrypted with this key. */
   isUnused?: true;
   /** The time at which the next sender key replaced this one. */
   replacedAt?: number;

@@ -19,7 +19,7 @@ export type PayloadJob = QueueJob & {
   groupId?: GroupId;
   /** Only set for a request to join this group. It is only sent while the user still waits to be let in. */
   asksFor?: GroupId;
-  /** How long the signal waits before it is sent. */
+  /** How long the signal waits in the outbox before the first attempt to send it. */
   delayMs?: number;
 };
 export type PayloadOptions = Partial<Pick<PayloadJob, 'notify' | 'groupId' | 'asksFor' | 'delayMs'>>;
@@ -46,7 +46,7 @@ export function createPayloadOutbox({ store, clock, nextMessageId, ...queueDeps 
   const underWay = new Set<MessageId>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  /** The people to whom the signal still has to be sent. */
+  /** The people to whom a waiting signal still has to be sent. */
   function readersOf({ to, groupId, asksFor }: PayloadJob): Did[] {
     if (asksFor && findGroup(store.get().groups, asksFor)?.standing !== 'asked') return [];
     const members = groupId && findGroup(store.get().groups, groupId)?.members;

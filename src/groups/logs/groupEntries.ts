@@ -47,7 +47,7 @@ const toStored = (entry: GroupEntry): StoredEntry => ({
 type Deps = Pick<GroupDeps, 'store' | 'kv' | 'now'> & {
   /** Called after a group was stored, so that other tabs read it again. */
   written(id: GroupId): void;
-  /** Called after a group has changed in memory. */
+  /** Called after a group has changed in memory, even if it is not stored yet. */
   noted(id: GroupId): void;
 };
 
@@ -125,7 +125,7 @@ export function createGroupEntries({ store, kv, now, written, noted }: Deps) {
       store.set('groups', records);
     },
 
-    /** Called when another tab has changed this group. */
+    /** Called when another tab has changed this group. Reads it again from the disk. */
     reread: (id: GroupId): Promise<void> =>
       next(async () => {
         note(id, current(id, readEntry(await kv.get(keyOf(id)))));

@@ -60,7 +60,7 @@ function play(seed: number, steps: number) {
   /** The people who have read the group's log since the gateway was last restored. In this test, only these people make changes. */
   const current = new Set<Did>();
   let isForged = false;
-  /** Ids of commits by people who had lost the right to make them. */
+  /** Ids of commits whose authors had already lost the right to make them. */
   const stolen = new Set<string>();
   /** Former members who added the guest after their own removal. */
   const hosts = new Set<Did>();
@@ -237,7 +237,7 @@ function play(seed: number, steps: number) {
   // Everybody comes online and synchronises until nobody has anything left to send.
   for (let i = 0; i < 60; i++)
     for (const me of PEOPLE.filter((did) => !away.has(did))) {
-      // A message arrives, which mentions the group.
+      // A message that mentions the group arrives, so this device begins to read the group's log.
       if (isIn(truth().record, me)) devices.set(me, beginEntry(devices.get(me), TEST_GROUP_ID));
       sync(me);
       commit(me);
@@ -505,7 +505,7 @@ describe('after the gateway was restored from a copy in which a member still had
     read();
     log = logOf([founded, appointed, ...since]);
     expect(read()).toMatchObject(seen);
-    // Other members hand in the commits that the group's log lacks.
+    // The gateway's log lacks some commits. The members hand them in again.
     for (let next = nextToCommit(entry, dan); next; next = nextToCommit(entry, dan)) {
       const { by, number, change } = next as ReadChange;
       log = logOf([...log.map((one): Made => [one.by.did, one.number!, one.change!]), [by, number, change]]);
@@ -530,7 +530,7 @@ describe('after the gateway was restored from a copy in which a member still had
     const log = logWith(cal, 1, out(dan));
     const { record } = readAll(newEntry(TEST_GROUP_ID), log).log;
     expect(readAfter(logWith(cal, 1, out(bea)), log).log.record).toEqual(record);
-    // Cal's commit comes after his removal in this log.
+    // This device has already read that Cal was removed, so his commit does not count.
     expect(readAfter(logWith(ada, 3, out(cal)), log).read.map(({ by }) => by)).not.toContain(cal);
   });
 });

@@ -154,7 +154,7 @@ export const needsUpdate = ({ needs = 0 }: GroupEntry): boolean => needs > PROTO
 export const isActive = (entry: GroupEntry): boolean =>
   entry.user.is !== 'undecided' && (!hasLeft(entry) || entry.due.length > 0);
 
-/** Whether the group is hidden from the user, though its log is read. */
+/** Whether this device reads the group's log without showing the group to the user. */
 export const isHidden = ({ user }: GroupEntry): boolean => user.is === 'spokenOf' || user.is === 'withdrawn';
 
 /** Whether a stranger has added the user to the group and the user has not written there yet. */
@@ -261,7 +261,7 @@ export function withOwnChange(
   return { entry: withEpoch(entry, next, me), verdict };
 }
 
-/** A group as others describe it, before its log was read. */
+/** Makes a group from what another person says about it. It is shown until this device has read the group's log. */
 export const provisional = (id: GroupId, known: Partial<GroupRecord>): Group => ({
   id: normalizeDid(id),
   name: known.name ?? '',

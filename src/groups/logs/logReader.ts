@@ -78,7 +78,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
       return entry !== undefined && isActive(entry);
     });
 
-  /** Continues everything that waits for this group's log. */
+  /** Resolves all promises that wait until this group's log was read. */
   function releaseWaiting(id: GroupId) {
     for (const resolve of waiting.get(id) ?? []) resolve();
     waiting.delete(id);
@@ -278,7 +278,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
       }
     },
 
-    /** Resolves when the group's log was read to its end the next time. */
+    /** Resolves when this device reaches the end of the group's log the next time. */
     nextReading: (id: GroupId): Promise<void> =>
       new Promise((resolve) => waiting.set(id, [...(waiting.get(id) ?? []), resolve])),
 

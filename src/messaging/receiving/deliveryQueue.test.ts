@@ -212,7 +212,7 @@ test('an unsending waits for a message of the same person that keeps failing', a
   void behindAuthor(word, arrival)!.isRead.then(isRead);
   await end('recall');
   await vi.advanceTimersByTimeAsync(10_000);
-  // The message has failed once more, so it is queued again.
+  // Bea's failing message could not be processed this time either, so it is queued again.
   come(BEA, 'hard');
   await end('hard');
   expect(isRead).not.toHaveBeenCalled();

@@ -34,7 +34,7 @@ export function createFailingDeliveries() {
   let failing: Set<string> | undefined;
   const inProgress = new Set<string>();
   let noted = '';
-  /** How many deliveries are still to be processed one at a time. */
+  /** After a freeze of the page: how many more deliveries are processed one at a time. */
   let isolatedLeft = 0;
 
   /**

@@ -50,12 +50,12 @@ const rows = (messages: readonly ChatMessage[] = []) => messages.map((row) => `$
 
 describe('arriving envelopes', () => {
   type Effects = {
-    /** Messages that were added to the sender's conversation. */
+    /** The messages that this delivery adds to its sender's conversation. */
     rows?: string[];
     unread?: 1;
     /** Signals that this device sent to the sender once the message was stored. */
     sent?: string[];
-    /** The feature that processed the delivery. */
+    /** The name of the feature that processes this delivery. */
     took?: string;
     told?: string[];
     friendReqs?: object[];

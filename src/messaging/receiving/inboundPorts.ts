@@ -31,7 +31,7 @@ export type InboundPorts = {
   ownDevices?: Offer<string>;
 };
 
-/** Handlers for the kinds of signals that belong to a feature. */
+/** Functions that handle those kinds of signals that belong to a single feature, such as Moments. */
 export type ControlTakers = { readonly [K in FeatureControl['kind']]?: Take<Extract<FeatureControl, { kind: K }>> };
 
 declare module '../../foundation/features' {

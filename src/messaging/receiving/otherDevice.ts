@@ -125,7 +125,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
 
   return {
     isKnown,
-    /** To be called when the keys of another device were found at the gateway. */
+    /** To be called when the gateway turns out to have the keys of another device of this account. */
     note,
     touched,
     isInUse: (): boolean => isInUse,
@@ -193,7 +193,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
 
     /** Whether another device is connected right now. If so, it receives the messages that this one cannot decrypt. */
     isOnline: (): boolean => isConnected,
-    /** Resolves as soon as another device is connected. */
+    /** Resolves as soon as another device of the user is connected to the gateway. */
     whenOnline: (): Promise<void> =>
       isConnected ? Promise.resolve() : new Promise((resolve) => awaitingOther.push(resolve)),
 

@@ -118,7 +118,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
   let typing: { did: Did; at: number } | null = null;
   let typingTimer: ReturnType<typeof setTimeout> | undefined;
 
-  /** People who are typing, each with the timer that ends it. */
+  /** The people who are shown as typing, each with the timer that ends this. */
   const typingPeers = new Map<Did, ReturnType<typeof setTimeout>>();
 
   const isPerson = (did: Did) => takesSignals(store.get().contacts, did);
@@ -387,7 +387,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
 
     broadcastProfile,
 
-    /** To be called when the text in the composer changes. */
+    /** To be called when the text in the composer changes. Tells the other person that the user is typing. */
     notifyTypingActivity(): void {
       const did = normalizeDid(store.get().activeContactDid);
       if (!mayWatch(did)) return;

@@ -250,7 +250,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
       const others = store.get().contacts.filter((one) => hearsOfSession(one) && !heard.has(normalizeDid(one.did)));
       // If more friends are found later, they are told then, because each change of the contacts calls this function again.
       if (!others.length) return endDeviceTransfer();
-      // Friends who could not be reached are told after the next login.
+      // Friends who cannot be reached now are told of this device after the next login.
       if (!(await resetAllPeerSessions(others, { soft: true, told }))) return;
     }
   }

@@ -25,7 +25,7 @@ export const DUE_RECEIPTS_KEY = 'halvex_due_receipts_v1' satisfies LocalKey;
  * `read` by the tab in which the user reads, `told` and `arrived` by the leading tab.
  */
 const RECEIPT_STORAGE_NAMES = {
-  /** The "read" receipts that the gateway has accepted. */
+  /** For each person, the latest message that is covered by a "read" receipt which the gateway has accepted. */
   told: LAST_RECEIPT_KEY,
   read: `${DUE_RECEIPTS_KEY}:read`,
   arrived: `${DUE_RECEIPTS_KEY}:arrived`,

@@ -93,7 +93,10 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
       return store.subscribe(count);
     },
 
-    /** To be called once for each message that arrives. */
+    /**
+     * To be called once for each message that arrives. Counts it as unread and notifies the user, unless the user has its conversation
+     * open.
+     */
     bumpUnread(did: Did, { id, mentions }: UnreadOptions): void {
       const key = normalizeDid(did);
       if (!key) return;

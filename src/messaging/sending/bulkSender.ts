@@ -69,7 +69,7 @@ export function createBulkSender({ store, services, sender, maxParallel: atOnce 
       return reached;
     },
 
-    /** The time in ms until one of these people can be tried again. */
+    /** Returns in how many milliseconds the next of these people can be tried again. */
     pauseFor: (dids: readonly Did[]): number => Math.max(1_000, Math.min(...dids.map(pauseFor))),
 
     /**

@@ -925,7 +925,7 @@ test.each([
     expect(isOfText()).toBe(true);
     const row = rows().find((one) => sharedIdOf(one) === T)!;
     expect([row.id, Boolean(row.recalled)]).toEqual([T, isInTime]);
-    // The message stands at the same place as for its readers.
+    // The message has the same place in the writer's chat as in the reader's.
     if (takenAt) expect(shownAt(row)).toBe(Math.max(T, takenAt - 5_000));
     expect(await outbox.getPendingCount()).toBe(0);
   },
@@ -997,7 +997,7 @@ test.each([
   },
 );
 
-test('a message stays unsent if the first attempt to unsend it was in time, even if the answer was lost and the reader began a new session', async () => {
+test('a message stays unsent if the first attempt to unsend it was early enough, even if its answer was lost and the reader began a new session', async () => {
   for (const [firstTakenAt, isDoubted] of [[T + 20], [undefined], [undefined, true]] as const) {
     vi.setSystemTime(T);
     const { outbox, store, services, world } = outboxHarness();

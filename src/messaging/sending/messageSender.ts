@@ -162,7 +162,7 @@ export function createMessageSender(deps: Deps) {
     return createOwnMessage(me, id, encodeRichMessage(envelope));
   }
 
-  /** Changes a message that is already shown, and returns its new encoded form. */
+  /** Changes a message that is already shown in its conversation. Returns its new content in the form in which it is sent. */
   function updateShown(
     did: Did,
     row: ChatMessage,

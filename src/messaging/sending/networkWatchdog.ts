@@ -12,7 +12,7 @@ export type NetworkState = {
   lastChangedAt: number;
 };
 
-/** What the browser says about the network. Not all browsers have this. */
+/** The browser's information about the network connection. Not all browsers offer it. */
 export type ConnectionInfo = EventTarget & { type?: string; effectiveType?: string; rtt?: number };
 
 type Gateway = Pick<GatewayClient, 'isReady' | 'resume' | 'waitForAuth' | 'getLastPongAt' | 'checkAndReconnect'>;

@@ -29,7 +29,7 @@ type Deps = {
   store: Store;
   services: { stateSaver: Pick<StateSaver, 'changeMessages'> };
   now(): number;
-  /** Changes the outbox in one transaction. */
+  /** A function that reads and changes the outbox in one transaction. */
   update<T>(change: (entries: Entries) => T): Promise<T>;
 };
 
