@@ -188,8 +188,8 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
 
   return {
     /**
-     * Resolves with false if the gateway has to keep the message, because this device cannot read it yet. `earlier` resolves when
-     * everything that the same sender sent before has taken effect.
+     * Handles a message or signal to a whole group. Resolves with false if the gateway has to keep it, because this device cannot read it
+     * yet. `earlier` resolves when everything that the same sender sent before has taken effect.
      */
     async takeFanout(envelope: RelayEnvelope, arrival: Arrival, earlier: Promise<void>): Promise<boolean> {
       const { senderDid } = arrival;

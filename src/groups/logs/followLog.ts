@@ -73,7 +73,8 @@ function withChange(entry: GroupEntry, commit: TakenCommit): GroupEntry {
   const isAgain = old?.digits !== undefined && old.at !== at;
   const isNew = !old && verdict !== 'repeat' && number > ((numbersBefore && getEntry(numbersBefore, did)) ?? 0);
   const isStrange = isNew && split !== undefined && seq <= split.seq;
-  // While the group's log is read again, the screens show the group as it was before. Apply new changes to that as well.
+  // While the group's log is read again, the screens show the group as it was before. If this commit is new, apply it to the shown group as
+  // well.
   const isShown = isNew && !isWhole && standIn && !standIn.isProvisional;
   const shown = isShown ? reduceGroup(standIn, change, by, at) : 'repeat';
   const made = withKnownMembers(change, entry.log);

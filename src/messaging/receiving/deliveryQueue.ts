@@ -300,7 +300,10 @@ export function createDeliveryQueue({ store, services }: Deps) {
       failing.pausedUntil = 0;
     },
 
-    /** Begins to notice when the page is closed normally, so that no delivery is suspected of having frozen the page. Returns the undo. */
+    /**
+     * Begins to notice when the page is closed normally, so that no delivery is suspected of having frozen the page. Returns a function
+     * that ends this.
+     */
     start(): () => void {
       globalThis.addEventListener?.('pagehide', failingDeliveries.leave);
       return () => {

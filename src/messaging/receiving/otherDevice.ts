@@ -172,11 +172,11 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
         touched();
     },
 
-    /** Calls `tell` whenever the user begins to use this device. Returns the undo. */
+    /** Calls `tell` whenever the user begins to use this device. Returns a function that ends this. */
     onTaken,
     /**
-     * Calls `tell` when the user touches this device after a longer pause, because they may have used another device meanwhile. Returns
-     * the undo.
+     * Calls `tell` when the user touches this device after a longer pause, because they may have used another device meanwhile. Returns a
+     * function that ends this.
      */
     onReturn: subscribeTo(returns),
 
@@ -219,7 +219,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
       return renewedAt >= time && renewedAt <= now();
     },
 
-    /** Listens for touches and keystrokes, also in tabs without a connection. Returns the undo. */
+    /** Listens for touches and keystrokes, also in tabs without a connection. Returns a function that ends this. */
     start(): () => void {
       const tabs = createTabChannel<null>(TOUCH_CHANNEL_NAME);
       const isDue = atMostEvery(TOUCH_BROADCAST_INTERVAL_MS, now);

@@ -74,7 +74,7 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
   return {
     /**
      * Begins to update the number of unread messages whenever messages change. The numbers are not stored, because they can be counted
-     * again. Returns the undo.
+     * again. Returns a function that ends this.
      */
     start(): () => void {
       let counted: Partial<Pick<AppState, 'conversations' | 'contacts'>> = {};
