@@ -25,8 +25,11 @@ import { loadTexts } from './loadTexts';
  */
 const MAX_GROUP_SIZE_FOR_SENDING_KEYS_AT_ONCE = 20;
 const [KEY_ANSWER_TIMEOUT_MS, KEY_ANSWER_POLL_MS] = [10_000, 500];
-/** Several changes of a group often arrive together. Waiting this long avoids sending keys once for each of them. */
-const KEY_SENDING_DEBOUNCE_MS = 50;
+/**
+ * Several changes of a group often arrive together. After the first one, the app waits this long before it sends keys to members, so that
+ * it does so once for all changes.
+ */
+const GROUP_KEY_SENDING_DELAY_MS = 50;
 
 export function createGroupKeys(deps: GroupDeps): GroupKeys {
   const { store, services, nextMessageId } = deps;
@@ -51,7 +54,7 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     setTimeout(() => {
       sharingSoon.delete(groupId);
       if (postman.isReady()) share(groupId).catch(report);
-    }, KEY_SENDING_DEBOUNCE_MS);
+    }, GROUP_KEY_SENDING_DELAY_MS);
   }
   async function share(groupId: GroupId): Promise<void> {
     await readLog(groupId);

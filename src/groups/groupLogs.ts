@@ -191,7 +191,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       const entry = entries.get(did);
       if (!isWithdrawn || (entry && hasWithdrawn(entry))) continue;
       await entries.update(did, (stored) => withdrawnEntry(did, entries.me(), stored));
-      // A member may have let the user in before the request was withdrawn. Only the group's log says so.
+      // Request the group's log, because only the log says whether a member had let the user in before the request was withdrawn.
       reader.ask(did);
       leaveSoon(did);
     }

@@ -126,7 +126,7 @@ export type GroupLogs = {
 };
 export type Committed = { groupId: GroupId; change: GroupChange; by: Did; isOwn: boolean; at: number; seq: number };
 
-/** Sender keys of groups, invitations, and messages that wait for their key. */
+/** The service that handles the sender keys of groups, invitations, and messages that wait for their key. */
 export type GroupKeys = GroupSending & {
   /**
    * `takeFanout` handles messages and signals that were sent to a whole group. `takePayload` handles signals about groups that one person

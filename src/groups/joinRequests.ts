@@ -14,8 +14,8 @@ import type { PayloadOf } from '../protocol/groups/parseGroupPayload';
 import { isGroupMember, MAX_GROUP_MEMBERS } from '../protocol/groups/roles';
 
 /**
- * After this many departures in a day, a person is not let in again. Otherwise somebody who keeps leaving and joining would make the
- * group's log very long for all members.
+ * A person who has left the group this many times in a day is not let in again. Otherwise somebody who keeps leaving and joining would make
+ * the group's log very long for all members.
  */
 const MAX_DEPARTURES_FROM_GROUP_PER_DAY = 5;
 const DAY_MS = 86_400_000;

@@ -102,7 +102,7 @@ function observe(user: TestUser, world: World) {
     // If the gateway loses the commit that added a person, that person is a member only after others have handed in the commit again.
     if (change.kind === 'add' && world.isForgotten) for (const did of change.dids) world.forgetful.add(did);
     const out = change.kind === 'kick' ? change.did : change.kind === 'leave' ? by : null;
-    // A restored gateway may give the same number to another commit.
+    // A commit's number alone does not identify it, because a restored gateway may give the same number to another commit.
     const commit = `${seq} ${by} ${change.kind} ${out}`;
     if (!out || heard.has(commit)) return;
     heard.add(commit);

@@ -110,7 +110,8 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
     await lookUp(groupId, arrival, said);
     if (!isShown(groupId) || services.groupLogs.addedUserDespiteBlock(groupId, arrival.senderDid)) return false;
     if (counts(groupId, arrival, cameAt)) return true;
-    // The sender may have read a commit that this device does not have yet, for example the one that added the sender.
+    // By this device's copy of the group's log, the sender may not write here. But the sender may have read newer commits, for example the
+    // one that added them. So request these first.
     await gatewayQuestions.readUpTo(groupId, said.seq, arrival.senderDid);
     return counts(groupId, arrival, cameAt);
   }

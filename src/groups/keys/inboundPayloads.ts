@@ -108,7 +108,7 @@ export function createInboundPayloads(
     if (!isFromMember) return;
     // If a stranger's message arrived first, the group was marked as unconfirmed. A friend's invitation confirms it.
     if (!standing) store.set('contacts', (all) => withAnswered(all, groupId));
-    // If the user had asked to join, a notice already says who let them in.
+    // Add no notice about the invitation if the chat already says who let the user in, as it does after a request to join.
     const tellsOfEntry = ({ text }: ChatMessage) => {
       const said = parsePayload(text);
       return said.kind === 'group_invite' || (said.kind === 'group_add' && includesDid(said.added, me()));

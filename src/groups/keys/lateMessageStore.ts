@@ -155,7 +155,7 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
   }
 
   return {
-    /** Adds an entry to the messages that wait. Resolves when the entry is stored. */
+    /** Adds a message, reaction or edit to the list of waiting ones. Resolves when the entry is stored. */
     enqueue(groupId: GroupId, entry: GroupRetryEntry): Promise<void> {
       void present.get(groupId)?.then((names) => {
         for (const name of namesOf(entry)) names.add(name);

@@ -23,7 +23,7 @@ const MESSAGE_REQUEST_DELAY_MS = 500;
 const MIN_MESSAGE_RESEND_INTERVAL_MS = 600_000;
 const [MAX_MESSAGES_PER_ENVELOPE, MAX_CHARACTERS_PER_ENVELOPE] = [50, 100_000];
 const MAX_REACTIONS_RESENT_PER_REQUEST = 200;
-/** Limits what is sent again in an hour to members who are not the user's friends, to all of them together. */
+/** Limits how many characters of old messages are sent again in an hour to all group members together who are not the user's friends. */
 const [MAX_RESENT_CHARACTERS_PER_HOUR, HOUR_MS] = [5_000_000, 3_600_000];
 
 /** Splits messages into portions that fit into one envelope. */

@@ -125,8 +125,8 @@ export function withCommit(entry: GroupEntry, commit: TakenCommit, me: Did): { e
     log,
     top,
     digits: entry.digits + (commit.payload?.length ?? 0),
-    // Only changes with an effect are reported. If another member has made the same change first, that member's app sends the
-    // invitations.
+    // The listeners that send invitations, for example, are only told of changes with an effect. If another member has made the same change
+    // first, that member's app sends the invitations.
     done: untold && typeof verdict !== 'string' ? [...entry.done, { ...untold, seq: log.seq }] : entry.done,
     due: own ? entry.due.filter((one) => one !== own) : entry.due,
     leftWith: isBack(entry, log, me) ? undefined : entry.leftWith,

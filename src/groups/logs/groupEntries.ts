@@ -80,7 +80,7 @@ export function createGroupEntries({ store, kv, now, written, noted }: Deps) {
   function show(id: GroupId, entry: GroupEntry | undefined) {
     const old = findGroup(store.get().groups, id);
     const record = entry && shownRecord(entry, me);
-    // Most changes of a stored group do not affect the screens.
+    // Do nothing if the screens would show the same as before. That is so for most changes of a stored group.
     if (!record ? !old : old && JSON.stringify(record) === JSON.stringify(old)) return;
     const isNew = !old || (record && isIn(record, me) && !isIn(old, me));
     store.together(() => {

@@ -79,8 +79,8 @@ const KEPT_DETAIL_LIMITS: readonly {
   },
 ];
 /**
- * For each list of commits, how much these details take up together. Cached, because thousands of commits may be added one after the
- * other.
+ * For each list of commits: how much space their signed forms and their lists of known members take up. Cached, because thousands of
+ * commits may be added one after the other.
  */
 const sums = new WeakMap<readonly ReadChange[], readonly number[]>();
 

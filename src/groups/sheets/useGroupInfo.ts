@@ -60,7 +60,7 @@ function membersOf(
   ];
 }
 
-/** Returns null if the group is not in the chat list. */
+/** Returns the group as the screens show it, or null if it is not in the chat list. */
 export function useGroupInfo(groupId: GroupId): GroupInfo | null {
   const me = useApp((state) => state.myIdentity);
   const contacts = useApp(selectNamed);

@@ -291,7 +291,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
       if (!sameDid(readText(envelope.group_id), provenGroup))
         warn('rejecting GROUP_FANOUT group mismatch:', arrival.senderDid);
       else if (groupFanout) {
-        // The message has to wait for its sender's earlier deliveries, because one of them may contain its key.
+        // The message to the group has to wait for its sender's earlier deliveries, because one of them may contain its key.
         const aboutGroups = () => inTurnOf(`${arrival.senderDid} ${GROUP_PAYLOAD_QUEUE_NAME}`, async () => {});
         const earlier = inTurnOf(arrival.senderDid, async () => ({ all: aboutGroups() })).then(({ all }) => all);
         return retries.withRetries(arrival, async () => groupFanout(envelope, arrival, earlier));
@@ -303,7 +303,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
       if (request && !isUnwanted(arrival.senderDid))
         await retries.withRetries(arrival, () => handleFriendRequest(request));
     },
-    /** An earlier protocol sent unencrypted messages in `CHAT` envelopes. */
+    /** Refuses `CHAT` envelopes, in which an earlier protocol sent unencrypted messages. */
     async CHAT({ senderDid }) {
       warn('rejected unencrypted legacy CHAT envelope from:', senderDid);
     },

@@ -214,8 +214,8 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
     },
     hasRenewedSince(did: Did, time: number): boolean {
       const renewedAt = load()?.renewed[normalizeDid(did)] ?? 0;
-      // Ignore a stored time in the future: it comes from a wrong clock, and all messages until then would seem to be from before the new
-      // session.
+      // Ignore the stored time of a new session if it is in the future. It comes from a wrong clock, and all messages until then would seem
+      // to be from before the new session.
       return renewedAt >= time && renewedAt <= now();
     },
 

@@ -89,8 +89,8 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
     if (!session || (!answer.ok && answer.status !== 404)) return;
     const bundle = answer.ok ? readFields(await answer.json()) : undefined;
     const isHeld = bundle && (await session.crypto.ownsBundle(bundle as PrekeyBundle).catch(() => undefined));
-    // `isHeld` is undefined if the bundle cannot be checked. Such a bundle is useless to everybody, so it is replaced and does not count
-    // as another device's.
+    // `isHeld` says whether this device has the private keys of the bundle. It is undefined if the bundle cannot be checked. Such a bundle
+    // is useless to everybody, so it is replaced and does not count as another device's.
     if (bundle && isHeld === false && !published().includes(hashOf(bundle))) otherDevice.note();
     gatewayBundle = isHeld ? (bundle as PrekeyBundle) : undefined;
     isLookedUp = services.session === session;

@@ -182,7 +182,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
         .contacts.filter(({ did }) => mayKnowProfile(did) && !hasProfileVersion(did, version));
       if (!outdated.length) return;
       const waitMs = lastBroadcastAt + MIN_PROFILE_BROADCAST_INTERVAL_MS - now();
-      // If the remaining time is longer than the whole interval, the clock was set back. Then don't wait.
+      // If the time until the next broadcast of the profile seems longer than the whole interval, the clock was set back. Then don't wait.
       if (waitMs > 0 && waitMs <= MIN_PROFILE_BROADCAST_INTERVAL_MS) {
         nextBroadcast = setTimeout(broadcastDue, waitMs);
         return;

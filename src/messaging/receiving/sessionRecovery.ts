@@ -164,12 +164,13 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     } catch (error) {
       console.warn('[InboundDispatcher] auto session reset failed', error);
       // Perhaps the person's keys could not be fetched for a moment. The undecrypted message will not arrive again before the next login,
-      // so try again after a minute.
+      // so try to begin a new session again after a minute.
       setTimeout(() => {
         if (attempts.get(peerDid) === attempt) void attemptFor(peerDid);
       }, MIN_AUTO_RESET_INTERVAL_MS);
     }
-    // Without a connection, forget this attempt: the next login brings the message again, and a new attempt must not have to wait.
+    // If there is no connection, forget this attempt to begin a new session. The next login brings the undecrypted message again, and a new
+    // attempt must then not have to wait.
     if (!session?.gateway.isReady()) attempts.delete(peerDid);
     return false;
   }
@@ -248,7 +249,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     };
     while (isDeviceTransferPending()) {
       const others = store.get().contacts.filter((one) => hearsOfSession(one) && !heard.has(normalizeDid(one.did)));
-      // If more friends are found later, they are told then, because each change of the contacts calls this function again.
+      // Friends who are found later are told of this device then, because this function is called again with each change of the contacts.
       if (!others.length) return endDeviceTransfer();
       // Friends who cannot be reached now are told of this device after the next login.
       if (!(await resetAllPeerSessions(others, { soft: true, told }))) return;

@@ -125,7 +125,7 @@ export function envelopeIdOf({ state }: Pick<MessageOutboxEntry, 'state'>): stri
   return state.name === 'asking' || state.name === 'taken' ? state.envelopeId : undefined;
 }
 
-/** When this entry was first sent; `now` if it has not been sent yet. */
+/** Returns when this outbox entry was first sent, or `now` if it has not been sent yet. */
 export const firstLeftAt = ({ state, leftAt = 0 }: MessageOutboxEntry, now: Time): Time =>
   (state.name !== 'written' && leftAt) || now;
 

@@ -18,7 +18,7 @@ import { contentFromEntry } from './waitingMessages';
  * The time of a disappearing message begins when it is sent. But if it is sent less than this long after it was written, it keeps the end
  * that was set when it was written.
  */
-const MIN_EXPIRY_CHANGE_MS = 1_000;
+const MIN_CHANGE_OF_MESSAGE_EXPIRY_MS = 1_000;
 /** An unsending or edit that the gateway accepts within this time is never marked as pending. */
 const PENDING_MARK_DELAY_MS = 2_000;
 
@@ -93,7 +93,7 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
       if (expireAt === undefined) return entry;
       // The id is the time at which the message was written, so the message lasts from `entry.id` to `expireAt`.
       const end = now() + expireAt - entry.id;
-      if (Math.abs(end - expireAt) < MIN_EXPIRY_CHANGE_MS) return entry;
+      if (Math.abs(end - expireAt) < MIN_CHANGE_OF_MESSAGE_EXPIRY_MS) return entry;
       return { ...entry, text: encodeRichMessage({ ...message, expireAt: end }) };
     },
 

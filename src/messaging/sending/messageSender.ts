@@ -265,7 +265,7 @@ export function createMessageSender(deps: Deps) {
     }
     const why = translate(RATE_LIMIT_TEXTS[check.reason] ?? 'sendErr.rateLimited');
     refuse(did, why);
-    // Remove the error when the user may write again.
+    // Remove the message about writing too fast as soon as the user may write again.
     setTimeout(() => store.set('sendError', (now) => (now === why ? null : now)), check.retryAfterMs);
     return false;
   }

@@ -21,12 +21,12 @@ type Deps = {
 };
 
 export function createOutboxSync({ services }: Deps) {
-  /** The steps of a run. Before each step there is a short pause, which keeps the page responsive. */
+  /** The steps by which the app sends everything that waits. Before each step there is a short pause, which keeps the page responsive. */
   const stages: readonly [pauseMs: number, run: () => Promise<unknown> | undefined][] = [
     [0, () => services.features.outbound.groups?.flushSenderKeys()],
     [50, () => services.messageOutbox.flush()],
     [120, () => services.features.outbound.groups?.drainDecryptRetries()],
-    // Not awaited: uploading a file may take minutes, and must not delay the next keys and messages.
+    // Don't wait until the files are uploaded: that may take minutes, and must not delay the next keys and messages.
     [180, async () => void services.mediaOutbox.flush()],
     [0, async () => void services.features.outbound.moments?.flush()],
   ];
@@ -73,7 +73,7 @@ export function createOutboxSync({ services }: Deps) {
       }, GROUP_MESSAGE_DECRYPT_RETRY_DELAY_MS);
     },
 
-    /** Stops all timers. If a run is active, it ends before its next step. */
+    /** Stops sending what waits. If the app is just doing so, it stops before the next step. */
     cancelOutboxFlush(): void {
       clearTimeout(timer);
       clearTimeout(followUp);

@@ -112,8 +112,8 @@ export function createResending({ store, services, now, update }: Deps) {
   /** Adds a signal to the end of the outbox. */
   function addSignalLast(entries: Entries, did: Did, id: MessageId, text: string) {
     const createdAt = Math.max(now(), ...Object.values(entries).map((entry) => entry.createdAt + 1));
-    // If there is already an entry with this id, keep its number of sessions. It may be being encrypted right now, and the number shows
-    // that this was for an old session.
+    // If the outbox already has a signal with this id, keep its number of sessions. It may be being encrypted right now, and the number
+    // shows that this was for an old session.
     const { sessions } = entries[id] ?? {};
     const common = { conversationId: did, isGroup: false, attempts: 0, state: { name: 'written' } } as const;
     entries[id] = { ...common, id, createdAt, sessions, text, notify: false };

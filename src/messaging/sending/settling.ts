@@ -103,7 +103,7 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
     const { saveOrFail, onSaved } = services.stateSaver;
     const remove = () => removeAccepted(entry, takenAt, envelopeId);
     try {
-      // If saving fails, try once more, because there may be room on the disk by now.
+      // If the conversation cannot be saved, try once more, because there may be room on the disk by now.
       await saveOrFail().catch(saveOrFail);
     } catch {
       waitingForDisk.set(entry.id, envelopeId);
