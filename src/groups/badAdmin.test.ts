@@ -13,8 +13,8 @@ import {
 
 const people = peopleInGroups();
 
-test.each(['removes them', 'takes the role of admin from them'])(
-  'members whom a bad admin has removed can come back, read and write when the owner acts against that admin and %s',
+test.each(['removes that admin', 'takes away that admin’s role'])(
+  'members whom a bad admin has removed can come back, read and write after the owner %s',
   async (how) => {
     const [ann, bob, cal, eve] = await people.friends('Ann', 'Bob', 'Cal', 'Eve');
     const lab = await createGroup(ann, 'Lab', [bob, cal, eve]);
@@ -27,7 +27,7 @@ test.each(['removes them', 'takes the role of admin from them'])(
     await seesGroup(bob, lab, { members: [] });
 
     const asked = vi.spyOn(ann.services.overlays, 'confirm');
-    const isOut = how === 'removes them';
+    const isOut = how === 'removes that admin';
     await (isOut ? handleKickMember(lab, eve.did, 'Eve') : handleSetGroupAdmins(lab, []));
     expect(asked).toHaveBeenLastCalledWith(expect.objectContaining({ text: expect.stringContaining('2') }));
     goOnline(cal);
@@ -37,7 +37,7 @@ test.each(['removes them', 'takes the role of admin from them'])(
     for (const one of inside) await write(one, lab, one.name);
     for (const one of inside)
       await eventually(() => expect(texts(one, lab).sort(), one.name).toEqual(inside.map(({ name }) => name)));
-    // The owner is only asked about people whom the removed member had removed, and Bob has removed nobody.
+    // The owner is only asked who should come back if the removed member had removed people, and Bob has removed nobody.
     asked.mockClear();
     await handleKickMember(lab, bob.did, 'Bob');
     expect(asked).toHaveBeenCalledTimes(1);

@@ -11,9 +11,9 @@ import { createGroupSeenByAll, eventually, peopleInGroups, texts, write } from '
 import { playSchedules } from './testing/playSchedules';
 
 const people = peopleInGroups();
-const STEPS_PER_SCHEDULE = 40;
-/** After this time, missing messages may be sent again. */
-const RESEND_DELAY_MS = 11_000;
+const RANDOM_STEPS_PER_TEST_RUN = 40;
+/** An app sends the same missing message again only after ten seconds, so the test moves the clock by a little more. */
+const CLOCK_STEP_BEFORE_NEXT_RESEND_MS = 11_000;
 
 async function run(chance: Chance, log: string[]): Promise<void> {
   let aheadMs = 0;
@@ -62,7 +62,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
     bob.services.unread.clear(did);
     bob.services.unread.maybeSendReceiptForThread(did);
   }
-  // Bob's profile tells Ann's app that Bob's device notices missing messages.
+  // Ann's app learns from Bob's profile that his app can notice missing messages and request them.
   await bob.services.peerSignals.sendProfileTo(ann.did);
 
   const written = new Map<Did, string[]>([
@@ -74,7 +74,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
     written.get(did)!.push(text);
     log.push(`${text}: ${await write(ann, did, text)}`);
   }
-  for (let i = 0; i < STEPS_PER_SCHEDULE; i++) {
+  for (let i = 0; i < RANDOM_STEPS_PER_TEST_RUN; i++) {
     const draw = chance.below(100);
     const [of, at] = chance.pick(chats);
     if (draw < 65) await say(of);
@@ -91,7 +91,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
     } else await new Promise((then) => setTimeout(then, chance.below(300)));
   }
   dropsIn100 = 0;
-  aheadMs = RESEND_DELAY_MS;
+  aheadMs = CLOCK_STEP_BEFORE_NEXT_RESEND_MS;
   for (const [did] of chats) await say(did);
   await eventually(() => {
     for (const [of, at] of chats) {

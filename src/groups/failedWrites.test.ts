@@ -17,7 +17,7 @@ import { eventually, groupOf, peopleInGroups, viewOf } from './testing/people';
 
 const people = peopleInGroups();
 /** The people in a conversation spend most of the time waiting for each other, so many conversations can run at once. */
-const PARALLEL_CONVERSATIONS = 8;
+const TEST_CONVERSATIONS_AT_ONCE = 8;
 
 /** Gives each simulated person a separate local storage. */
 const browsers = new AsyncLocalStorage<Storage>();
@@ -74,7 +74,7 @@ async function startFriend(name: string, fails: Fails) {
     const rows = (did: Did) => user.thread(did).filter(({ isSystem }) => !isSystem);
     const newest = (did: Did, isOwn: boolean): ChatMessage =>
       rows(did).findLast(({ isSelf, recalled }) => isSelf === isOwn && !recalled)!;
-    /** Saves after each action, like the real page. */
+    /** Runs an action of the user and then saves the app's state, like the real page. */
     const act = (run: () => Promise<unknown>) =>
       inBrowser(async () => {
         await run();
@@ -229,7 +229,7 @@ test('two friends have the same messages and the same group in the end, even if 
     ),
   );
   const problems: string[] = [];
-  await forEachInParallel(PARALLEL_CONVERSATIONS, WRITES === 'all' ? all : WRITES.split(','), (write) =>
+  await forEachInParallel(TEST_CONVERSATIONS_AT_ONCE, WRITES === 'all' ? all : WRITES.split(','), (write) =>
     play((...one) => one.join(':') === write).catch((error) => problems.push(`${write} ${error.message}`)),
   );
   expect(problems).toEqual([]);

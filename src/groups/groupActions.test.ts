@@ -102,7 +102,7 @@ test("an action that is not allowed in a group changes nothing and gives the rea
   }
 });
 
-test('group changes contain the names that people gave themselves, and the question before a removal names the group', async () => {
+test('group changes contain the names that people gave themselves, and not those that the user gave them', async () => {
   const { actions, changes, said } = harness();
   await actions.handleCreateGroup('Full', nobody(199));
   await actions.handleRenameGroup(GROUP, ` ${'x'.repeat(40)}`);

@@ -1,4 +1,4 @@
-/** The user's actions in groups. Everything except the invite URL is loaded when it is first used. */
+/** What the user can do in groups. The code of all actions except `inviteUrl` is loaded when one of them is first used. */
 import { buildGroupInviteUrl, MAX_OTHERS_IN_LINK } from '../foundation/contactInput';
 import { resolvePublicOrigin } from '../foundation/origin';
 import type { Did, GroupRecord } from '../foundation/records';

@@ -82,7 +82,7 @@ test('neither the gateway nor a member without rights can add people to a group 
   for (const one of [ann, bob, cal]) await seesGroup(one, lab, { members: didsOf(ann, bob, cal) });
   const before = viewOf(ann, lab);
 
-  // The gateway sends forged commits.
+  // The gateway sends Bob a forged commit and repeats an old one. Neither may change the group that he sees.
   const forged = JSON.parse(Buffer.from(added, 'hex').toString());
   forged.change = { kind: 'add', dids: [eve.did], names: ['Eve'] };
   forged.proof.number += 100;
@@ -96,10 +96,10 @@ test('neither the gateway nor a member without rights can add people to a group 
   for (const payload of [toHex(utf8(JSON.stringify(forged))), added]) await say(bob, payload);
   expect(viewOf(bob, lab)).toEqual(before);
 
-  // Eve knows only the group's id, and asks to join with a guessed token.
+  // Eve is no member and knows only the group's id. She asks to be let in with a guessed token.
   await eve.services.groupKeys.tell(ann.did, joinPayload(lab, eve.did, 'Eve', 'abcdef'));
 
-  // Cal's app was modified and sends changes that he may not make.
+  // Cal uses a modified app, which sends changes of the group that he has no right to make.
   const sentBefore = people.gateway().frames.length;
   const { crypto, gateway } = cal.services.session!;
   const strangers = Array.from({ length: 5_000 }, (_, i) => `did:quor:${i.toString(16).padStart(32, '0')}`);
@@ -166,7 +166,7 @@ test.each([
 ])('a group message that arrives before %s takes its place in the chat once it can be decrypted', async (_, isLate) => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob, cal, dan]);
-  // Bob's keys cannot be found for a while, so nobody can send him anything.
+  // The gateway has no keys of Bob for a while, so nobody can encrypt anything for him.
   const [writer, reader] = [ann, cal].map(({ services }) => services.session!.crypto);
   const { encrypt } = writer!;
   const encryptOfReader = reader!.encrypt;

@@ -23,10 +23,13 @@ import { loadTexts } from './loadTexts';
  * In groups up to this size, the user's app sends its new key to the members at once. In larger groups, it sends the key with the user's
  * next message, because most members never write.
  */
-const MAX_MEMBERS_FOR_EARLY_KEYS = 20;
+const MAX_GROUP_SIZE_FOR_SENDING_KEYS_AT_ONCE = 20;
 const [KEY_ANSWER_TIMEOUT_MS, KEY_ANSWER_POLL_MS] = [10_000, 500];
-/** Several changes of a group often arrive together. Waiting this long avoids sending keys once for each of them. */
-const KEY_SHARING_DELAY_MS = 50;
+/**
+ * Several changes of a group often arrive together. After the first one, the app waits this long before it sends keys to members, so that
+ * it does so once for all changes.
+ */
+const GROUP_KEY_SENDING_DELAY_MS = 50;
 
 export function createGroupKeys(deps: GroupDeps): GroupKeys {
   const { store, services, nextMessageId } = deps;
@@ -51,12 +54,12 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     setTimeout(() => {
       sharingSoon.delete(groupId);
       if (postman.isReady()) share(groupId).catch(report);
-    }, KEY_SHARING_DELAY_MS);
+    }, GROUP_KEY_SENDING_DELAY_MS);
   }
   async function share(groupId: GroupId): Promise<void> {
     await readLog(groupId);
     const group = sharing.openGroup(groupId);
-    if (group && group.members.length <= MAX_MEMBERS_FOR_EARLY_KEYS) await sharing.shareAhead(group);
+    if (group && group.members.length <= MAX_GROUP_SIZE_FOR_SENDING_KEYS_AT_ONCE) await sharing.shareAhead(group);
     await sharing.finish([groupId]);
   }
 
@@ -92,8 +95,8 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
   }
 
   /**
-   * The groups that the user has left and whose keys this page has already deleted. After each login, `forgetLeft` deletes the keys of
-   * the others: the user may have left them on another device, or the page was closed too early.
+   * The groups that the user has left and whose keys this page has already deleted. After each login, `forgetLeft` deletes the keys of all
+   * other groups that the user has left: the user may have left them on another device, or the page was closed too early.
    */
   const forgotten = new Set<GroupId>();
   async function forgetLeft(): Promise<void> {
@@ -151,9 +154,9 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     afterLogin,
 
     async flushSenderKeys(receiverDid) {
-      // This person has just received a message, so they can be reached and may get missing keys.
+      // This person has just received a message from the user, so they can be reached, and can be sent the group keys that they lack.
       if (receiverDid && !postman.tryAgain([receiverDid])) return;
-      // Not awaited, so that other messages can be sent meanwhile.
+      // Don't wait until the keys are sent, so that the next messages are not delayed.
       void Promise.all([payloads.flush(), sharing.finish()]).catch(report);
     },
 

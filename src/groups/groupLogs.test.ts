@@ -136,7 +136,7 @@ test('a removal that was made offline restores no revoked invite link, and repla
   });
   expect([known(), shared]).not.toContain(undefined);
   expect(known()).not.toBe(shared);
-  // The other members get the new invite link.
+  // Ann gets the new invite link with its token, which the group's log does not contain.
   await eventually(() => expect(groupActions.inviteUrl(groupOf(ann, lab)!)).toContain('token'));
 });
 

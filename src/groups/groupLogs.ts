@@ -54,7 +54,7 @@ import {
  */
 const MAX_GROUPS_PER_STRANGER = 20;
 /** Before the app loads the very long log of a stranger's group, it asks the user. It asks about no more groups than this at once. */
-const MAX_OPEN_QUESTIONS_ABOUT_LONG_LOGS = 5;
+const MAX_UNANSWERED_QUESTIONS_ABOUT_LONG_GROUP_LOGS = 5;
 
 /** Messages between the tabs of one account. `read`: the groups whose logs the leading tab has read to the end on its connection. */
 type TabMessage = { changed: GroupId } | { read: GroupId[] } | { isNew: true } | { asks: true };
@@ -156,7 +156,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     const isLong = (entry: GroupEntry | undefined) => entry !== undefined && isTooLong(entry);
     if (!isLong(entries.get(id))) return;
     const open = entries.all().filter(({ user }) => user.is === 'undecided' && !user.isRefused);
-    const isRefused = open.length >= MAX_OPEN_QUESTIONS_ABOUT_LONG_LOGS || undefined;
+    const isRefused = open.length >= MAX_UNANSWERED_QUESTIONS_ABOUT_LONG_GROUP_LOGS || undefined;
     await entries.update(id, (entry) => (isLong(entry) ? { ...entry!, user: { is: 'undecided', isRefused } } : entry));
   }
 
@@ -191,7 +191,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       const entry = entries.get(did);
       if (!isWithdrawn || (entry && hasWithdrawn(entry))) continue;
       await entries.update(did, (stored) => withdrawnEntry(did, entries.me(), stored));
-      // A member may have let the user in before the request was withdrawn. Only the group's log says so.
+      // Request the group's log, because only the log says whether a member had let the user in before the request was withdrawn.
       reader.ask(did);
       leaveSoon(did);
     }

@@ -18,7 +18,7 @@ export type GroupDeps = App & {
   locks?: LockManager;
 };
 
-/** The result of a change. "repeat": the group was already like that. */
+/** The result of trying to change a group. "repeat": the group was already as the change would have made it. */
 export type Judged = 'done' | 'repeat' | 'refused';
 
 /**
@@ -49,8 +49,8 @@ export type GroupLogs = {
   /** Shows a hidden group, unless a stranger has added the user to too many groups that they never answered. */
   reveal(groupId: GroupId): Promise<void>;
   /**
-   * Stores groups when the account was moved here from another device, before it is opened for the first time. This brings their invite
-   * links, which the groups' logs do not contain.
+   * Stores groups when the account was moved here from another device, before the account is opened here for the first time. This brings
+   * their invite links, which the groups' logs do not contain.
    */
   storeFromOtherDevice(known: readonly Partial<GroupRecord>[]): Promise<void>;
   /**
@@ -121,12 +121,12 @@ export type GroupLogs = {
   withdraw(groupId: GroupId): Promise<boolean>;
   /** Removes a group that the user has left or deleted. It only comes back if the user is invited again. */
   forget(groupId: GroupId): Promise<void>;
-  /** The groups that the user has left, and those that removed the user and whose chat they have deleted. */
+  /** The groups that the user has left, and the groups from which the user was removed and whose chat the user has deleted. */
   left(): GroupId[];
 };
 export type Committed = { groupId: GroupId; change: GroupChange; by: Did; isOwn: boolean; at: number; seq: number };
 
-/** Sender keys of groups, invitations, and messages that wait for their key. */
+/** The service that handles the sender keys of groups, invitations, and messages that wait for their key. */
 export type GroupKeys = GroupSending & {
   /**
    * `takeFanout` handles messages and signals that were sent to a whole group. `takePayload` handles signals about groups that one person
@@ -134,7 +134,7 @@ export type GroupKeys = GroupSending & {
    */
   takeFanout: NonNullable<InboundPorts['groupFanout']>;
   takePayload: NonNullable<InboundPorts['groupPayload']>;
-  /** Begins to follow the changes of the logs. Returns a function that ends it. */
+  /** Begins to react to changes of the groups' logs, for example by inviting new members. Returns a function that ends this. */
   start(): () => void;
   /** Called after a login. From then on, members who could not be reached are tried again, and missing keys are requested again. */
   afterLogin(): void;
@@ -142,7 +142,7 @@ export type GroupKeys = GroupSending & {
   handleSyncGroupKey(groupId: GroupId): Promise<void>;
   /** Deletes the keys of a group that the user has left, so that this device can no longer decrypt what others wrote there. */
   forget(groupId: GroupId): Promise<void>;
-  /** How many members have yet to receive a key of the user. */
+  /** How many members still lack a key with which the user's group messages are encrypted. */
   pendingKeys(groupId: GroupId): Promise<number>;
   /** Sends a signal, such as an invitation, to single people. The signal is stored until the gateway has it. */
   tell(
@@ -157,7 +157,7 @@ export type GroupKeys = GroupSending & {
 /** An error whose text is shown to the user unchanged. */
 export type GroupRefusal = ErrorForUser;
 
-/** The actions of the user in groups. */
+/** What the user can do in groups, such as creating one or removing a member. */
 export type GroupActions = {
   handleCreateGroup(name: string, memberDids: readonly Did[]): Promise<void>;
   handleAddMembers(groupId: GroupId, dids: readonly Did[]): Promise<void>;
@@ -183,7 +183,7 @@ export type GroupActions = {
   dissolveGroup(groupId: GroupId): Promise<void>;
 };
 export type ActionDeps = App & { now(): number };
-/** The actions that are loaded when they are first used. */
+/** Those actions of the user whose code is loaded when they are first used. */
 export type LazyActions = Omit<GroupActions, 'inviteUrl'>;
 
 declare module '../foundation/app' {

@@ -91,7 +91,7 @@ test('a person can join a group by its invite link and write to all members, unl
   const link = () => ann.services.groupActions.inviteUrl(groupOf(ann, lab)!);
   const shown = link()!;
   await seesGroup(bob, lab, { members: didsOf(ann, bob, cal) });
-  // Every member may share the invite link.
+  // Bob is a plain member. Every member may share the invite link.
   await eventually(() => expect(bob.services.groupActions.inviteUrl(groupOf(bob, lab)!)).toBe(shown));
 
   await ann.services.groupActions.handleUpdateGroupNotice(lab, 'At six');
@@ -266,7 +266,7 @@ test('a user who is removed from a group while their app reads the invitation is
     void createGroup(ann, 'Lab', [cal]);
   });
   await ann.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
-  // This message is handled after the invitation.
+  // This message arrives after Ann's invitation. So once Cal sees it, his app has received the invitation, too.
   await write(ann, cal.did, 'Sorry!');
   await eventually(() => expect(texts(cal, ann.did)).toEqual(['Sorry!']));
   await eventually(() => expect(groupOf(cal, lab)?.members).toEqual([]));
@@ -285,7 +285,7 @@ test("a user who is removed before their app has read the log of a friend's grou
   gateway.syncGroupCommits = syncGroupCommits;
   for (const question of asked) gateway.syncGroupCommits(...question);
   await eventually(() => expect(cal.services.groupLogs.logged(lab)?.members).toEqual([ann.did]));
-  // This message is handled after the invitation.
+  // This message arrives after Ann's invitation. So once Cal sees it, his app has received the invitation, too.
   await write(ann, cal.did, 'Sorry!');
   await eventually(() => expect(texts(cal, ann.did)).toEqual(['Sorry!']));
   expect(groupOf(cal, lab)?.members).toEqual([]);

@@ -4,7 +4,7 @@ import { every } from '../foundation/every';
 import type { Life } from '../foundation/features';
 import { nameStrangers } from './nameStrangers';
 
-const KEY_SHARING_INTERVAL_MS = 15_000;
+const GROUP_KEY_SENDING_INTERVAL_MS = 15_000;
 
 export function groupsLife(app: App): Life {
   const { groupLogs, groupKeys } = app.services;
@@ -13,7 +13,7 @@ export function groupsLife(app: App): Life {
     start: () => [
       groupLogs.start(),
       groupKeys.start(),
-      every(KEY_SHARING_INTERVAL_MS, () => void groupKeys.flushSenderKeys().catch(() => undefined)),
+      every(GROUP_KEY_SENDING_INTERVAL_MS, () => void groupKeys.flushSenderKeys().catch(() => undefined)),
       nameStrangers(app),
     ],
     login() {

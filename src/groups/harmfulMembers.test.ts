@@ -34,7 +34,8 @@ test('invented group members delay no message, and are removed together with the
   await eve.services.groupLogs.change(lab, { kind: 'add', dids: nobody, names: [] });
   await eve.services.groupLogs.change(lab, { kind: 'add', dids: [cal.did], names: ['Cal'] });
   await eventually(() => expect(groupOf(ann, lab)?.members).toHaveLength(194));
-  // Before there was a limit for new members, each message took five seconds.
+  // The app waits only briefly until new members have the key. If it waited as long as for other members, each message would take five
+  // seconds.
   expect(await sendTime(ann, [bob], lab, 'one')).toBeLessThan(4_000 + 2 * usual);
 
   expect(ann.services.groupLogs.addedBy(lab, bob.did)).toEqual([]);
@@ -59,7 +60,7 @@ test('group members whose keys cannot be found delay no message on a slow connec
   await eve.services.groupLogs.change(lab, { kind: 'add', dids: invented, names: [] });
   await eventually(() => expect(groupOf(ann, lab)?.members).toHaveLength(103));
   expect(await sendTime(ann, [bob], lab, 'two')).toBeLessThan(4_000 + 2 * usual);
-  // After somebody has left, all members need a new key.
+  // After Eve has left, the next message needs a new key, which all members have to get.
   await eve.services.groupActions.leaveGroup(lab);
   await eventually(() => expect(groupOf(ann, lab)?.members).toHaveLength(102));
   expect(await sendTime(ann, [bob], lab, 'three')).toBeLessThan(4_000 + 2 * usual);

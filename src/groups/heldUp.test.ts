@@ -54,7 +54,7 @@ test.each(['a stranger', 'a member'])(
   },
 );
 
-/** How many of the next writes of stored groups fail. */
+/** How many of the next attempts to write a group to the disk will fail. */
 let toFail = 0;
 beforeEach(() => {
   toFail = 0;
@@ -77,7 +77,7 @@ test("if a group cannot be stored, its messages wait until it can, and a friend'
   bea.store.set('contacts', [person(ann.did, 'Ann')]);
   await Promise.all([ann.connect(), bea.connect()]);
 
-  // The group to which Bea is invited cannot be stored.
+  // Bea is invited to a group that her device cannot store for now.
   toFail = Number.POSITIVE_INFINITY;
   const group = await createGroup(ann, 'Lab', [bea]);
   await write(ann, group, 'one');
@@ -87,7 +87,7 @@ test("if a group cannot be stored, its messages wait until it can, and a friend'
   toFail = 0;
   await eventually(() => expect(texts(bea, group)).toEqual(['one']));
 
-  // A change that was made while Bea was offline cannot be stored at first.
+  // The group is renamed while Bea is offline, and her device cannot store the new name at first.
   goOffline(bea);
   await ann.services.groupActions.handleRenameGroup(group, 'Laboratory');
   await eventually(() => expect(groupOf(ann, group)?.name).toBe('Laboratory'));

@@ -8,7 +8,7 @@ import { leavesSince, newEntry, shownRecord } from './logs/groupEntry';
 import { type ReadCommit, readOn } from './logs/readOn';
 
 const [ANN, BOB, CAL] = [1, 2, 3].map((n): Did => `did:quor:${String(n).repeat(32)}`) as [Did, Did, Did];
-const LAB_GROUP_ID = groupIdOf(ANN, 'r');
+const TEST_GROUP_ID = groupIdOf(ANN, 'r');
 const HOUR_MS = 3_600_000;
 
 test('a person who keeps leaving a group can join it again by the invite link only a few times a day', async () => {
@@ -23,7 +23,7 @@ test('a person who keeps leaving a group can join it again by the invite link on
   make(ANN, { kind: 'create', random: 'r', name: 'Lab', dids: [BOB, CAL], link }, now - 99 * HOUR_MS);
 
   async function isLetIn(): Promise<boolean> {
-    const { entry } = readOn(newEntry(LAB_GROUP_ID), { commits, latest: commits.length }, BOB, now);
+    const { entry } = readOn(newEntry(TEST_GROUP_ID), { commits, latest: commits.length }, BOB, now);
     const change = vi.fn();
     const groupLogs = {
       knowsLinkToken: () => true,
@@ -33,12 +33,12 @@ test('a person who keeps leaving a group can join it again by the invite link on
     const state = {
       groups: [shownRecord(entry, BOB)],
       myIdentity: { did: BOB },
-      contacts: [{ did: LAB_GROUP_ID, isGroup: true }],
+      contacts: [{ did: TEST_GROUP_ID, isGroup: true }],
     };
     const app = { store: { get: () => state }, services: { groupLogs } } as never;
     const request = {
       kind: 'group_join',
-      groupId: LAB_GROUP_ID,
+      groupId: TEST_GROUP_ID,
       memberDid: CAL,
       memberName: 'Cal',
       token: 't',
@@ -62,10 +62,10 @@ test('a person who keeps leaving a group can join it again by the invite link on
 
 test('only a member whom the user asked can tell them that the invite link is no longer valid, and only for that link', () => {
   const [hash, other] = ['t', 'u'].map(hashOfToken) as [string, string];
-  const asked = { id: LAB_GROUP_ID, createdBy: ANN, admins: [BOB], standing: 'asked', link: { hash, expiresAt: 0 } };
+  const asked = { id: TEST_GROUP_ID, createdBy: ANN, admins: [BOB], standing: 'asked', link: { hash, expiresAt: 0 } };
   const isHeard = (senderDid: Did, said: string, group: object = asked) =>
     controlKinds.link_over.from(
-      { kind: 'link_over', groupId: LAB_GROUP_ID, hash: said },
+      { kind: 'link_over', groupId: TEST_GROUP_ID, hash: said },
       { senderDid } as never,
       {
         groups: [group],

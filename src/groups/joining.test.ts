@@ -32,7 +32,7 @@ test('a person who opens the invite link of a full group is told so, and can joi
   await ann.services.groupLogs.change(lab, { kind: 'add', dids: others, names: [] });
   await eventually(() => expect(groupOf(bob, lab)?.members).toHaveLength(MAX_GROUP_MEMBERS));
   const { joinGroupFromUrlOrInput } = eve.services.groupActions;
-  // The gateway confirms Eve's first request to join late.
+  // The gateway's answer to Eve's first request to join arrives late.
   const { gateway } = eve.services.session!;
   const deliver = gateway.deliverEnvelope.bind(gateway);
   let confirm = () => {};

@@ -18,5 +18,5 @@ export const fetchTexts = async (): Promise<Namespaces> => {
   return { group, groupErr, groupSecurity };
 };
 
-/** Has to be called before a text about groups is shown outside of a sheet. */
+/** Loads the texts about groups. Has to be called before one of them is shown outside of a sheet. */
 export const loadTexts = async (): Promise<void> => addTexts(await fetchTexts());

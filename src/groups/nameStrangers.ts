@@ -13,7 +13,7 @@ import { messagesOf } from '../messaging/conversations';
 /** Looks up at most 200 names a minute. The gateway answers 300 lookups a minute, and other parts of the app need some of them. */
 const NAME_LOOKUPS_PER_BATCH = 20;
 const NAME_LOOKUP_INTERVAL_MS = 6_000;
-const FAILED_LOOKUP_RETRY_MS = 60_000;
+const FAILED_NAME_LOOKUP_RETRY_DELAY_MS = 60_000;
 
 /**
  * The people whose names may be on the screen: the last writer in each group of the chat list, and everybody in the groups that are open.
@@ -70,7 +70,7 @@ export function nameStrangers({ store, services }: App): () => void {
     try {
       return (await services.quorIdService.handleOf(did))?.nickname;
     } catch {
-      setTimeout(() => asked.delete(did), FAILED_LOOKUP_RETRY_MS);
+      setTimeout(() => asked.delete(did), FAILED_NAME_LOOKUP_RETRY_DELAY_MS);
       return undefined;
     }
   }

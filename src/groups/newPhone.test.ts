@@ -271,7 +271,7 @@ test('a request to join a group is sent again if the owner cannot read it on a n
   await write(ann, eve.did, 'Sure');
   await eventually(() => expect(texts(eve, ann.did)).toHaveLength(2));
   const link = ann.services.groupActions.inviteUrl(groupOf(ann, lab)!)!;
-  // Bob's app could let Eve in as well, so he goes offline.
+  // Bob goes offline, because his app could let Eve in before Ann's does.
   goOffline(bob);
   const signIn = await loses(ann);
   const { services } = eve;

@@ -41,7 +41,7 @@ type Sent = {
   to: readonly Did[];
   sk: GroupCiphertext;
   outside: readonly Did[];
-  /** Whether the gateway has lost this message. */
+  /** Whether the gateway has lost this message, because it was restored from an older copy. */
   isForgotten: boolean;
 };
 type World = {
@@ -102,17 +102,17 @@ function observe(user: TestUser, world: World) {
     // If the gateway loses the commit that added a person, that person is a member only after others have handed in the commit again.
     if (change.kind === 'add' && world.isForgotten) for (const did of change.dids) world.forgetful.add(did);
     const out = change.kind === 'kick' ? change.did : change.kind === 'leave' ? by : null;
-    // A restored gateway may give the same number to another commit.
+    // A commit's number alone does not identify it, because a restored gateway may give the same number to another commit.
     const commit = `${seq} ${by} ${change.kind} ${out}`;
     if (!out || heard.has(commit)) return;
     heard.add(commit);
     gone.set(out, (gone.get(out) ?? 0) + 1);
   });
 }
-/** The commits by which people left or were removed, and which one of the apps has already reported. */
+/** Commits by which people left or were removed, and that the app of at least one person has already reported to this test. */
 const heard = new Set<string>();
 
-const CHANGE_KINDS = [
+const KINDS_OF_GROUP_CHANGES = [
   'add',
   'kick',
   'admins',
@@ -129,7 +129,7 @@ async function change(world: World, user: TestUser, other: TestUser, chance: Cha
   const { lab } = world;
   const actions = user.services.groupActions;
   const { did, name } = other;
-  const kind = chance.pick(CHANGE_KINDS);
+  const kind = chance.pick(KINDS_OF_GROUP_CHANGES);
   const number = chance.below(1_000);
   const group = groupOf(user, lab);
   const admins = group?.admins ?? [];
@@ -251,11 +251,11 @@ const STEPS: readonly [weight: number, name: string, Step][] = [
     },
   ],
 ];
-const WEIGHTED_STEPS = STEPS.flatMap((one) => Array.from({ length: one[0] }, () => one));
+const STEPS_REPEATED_BY_WEIGHT = STEPS.flatMap((one) => Array.from({ length: one[0] }, () => one));
 
 async function step(world: World, chance: Chance): Promise<string> {
   const at = chance.below(world.users.length);
-  const [, name, act] = chance.pick(WEIGHTED_STEPS);
+  const [, name, act] = chance.pick(STEPS_REPEATED_BY_WEIGHT);
   return `${world.users[at]!.name} ${name}: ${(await world.as(at, () => act(world, at, chance))) ?? ''}`;
 }
 

@@ -45,11 +45,11 @@ test("a device without the key of a group message leaves the message to the user
   const phone = await people.start('Ann', { seedHex, contacts });
   await phone.connect();
   await seesGroup(phone, trip, { name: 'Trip' });
-  // From here on, nobody touches the phone.
+  // From here on, nobody touches the phone, so it does not count as the device in use.
   await eventually(() => expect(phone.services.otherDevice.isOnline()).toBe(true));
   goOffline(laptop);
   await eventually(() => expect(phone.services.otherDevice.isOnline()).toBe(false));
-  // One message more than a key can decrypt.
+  // One message more than a key can decrypt if it arrives late.
   const count = GROUP_RETRY_MAX_PER_SENDER + 1;
   await Promise.all(Array.from({ length: count }, () => write(bob, trip, 'for the laptop')));
   const waits = () => phone.thread(trip).filter(({ canSyncGroup }) => canSyncGroup).length;
@@ -310,7 +310,7 @@ test.each(places)('a request to join a group has no effect if the user withdrew 
   await eventually(() => expect(texts(cal, ann.did)).toContain('Are you there?'));
   expect([...chats]).toEqual([]);
 
-  // A member can still add Cal to the group.
+  // Although Cal has withdrawn the request, a member can add Cal to the group.
   await ann.services.groupActions.handleAddMembers(lab, [cal.did]);
   for (const member of [ann, bob, cal]) await seesGroup(member, lab, { members: didsOf(ann, bob, cal) });
 });

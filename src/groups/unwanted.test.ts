@@ -141,12 +141,12 @@ test('a blocked person reaches the user only in groups that both were in before 
   await new Promise((resolve) => setTimeout(resolve, 50));
   const trap = await createGroup(bob, 'Hi again', [ann, cal]);
   await write(bob, trap, 'you cannot get rid of me');
-  // The group also stays hidden when a stranger mentions it.
+  // Bob's new group stays hidden from Ann even if a stranger mentions it.
   await flood(dan, ann, () => trap);
   for (const lab of [shared, older]) await write(bob, lab, 'who brings the tent?');
   for (const lab of [shared, older]) await eventually(() => expect(texts(ann, lab)).toEqual(['who brings the tent?']));
   expect(ann.store.get().groups.map(({ id }) => id)).not.toContain(trap);
-  // The group becomes visible when a friend writes there.
+  // Ann sees Bob's group only once Cal, who is her friend, writes there.
   await eventually(() => expect(texts(cal, trap)).toEqual(['you cannot get rid of me']));
   await write(cal, trap, 'Ann, are you here?');
   await eventually(() => expect(texts(ann, trap)).toEqual(['Ann, are you here?']));

@@ -38,7 +38,7 @@ const mustOwn = ({ role }: OwnGroup) => {
 };
 
 export function createAdministration({ store, services, now }: ActionDeps, own: OwnGroups) {
-  /** Returns the session for uploading a group photo. Waits for a connection if there is none. */
+  /** Returns the connection to the gateway by which a group photo is uploaded. If there is none, waits until the app has connected. */
   async function connected() {
     const { session } = services;
     if (session && isConnected(store.get(), session)) return session;
@@ -136,7 +136,7 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
       const question = translate('confirm.kickMember', { name }) + translate('confirm.staysOut');
       if (!withThem && !(await own.agrees(group, question, translate('group.kickAria', { name })))) return;
       const back = includesDid(group.admins, did) ? await askWhomToReadmit(group, [did]) : {};
-      // Removing a member also removes the people whom that member had added, except those whom the change lists in `known`.
+      // Removing a member also removes the people whom that member had added, except those whom this removal lists in `known`.
       const known = withThem && (back.known ?? group.members).filter((one) => !withThem.includes(one));
       // The removed member knows the group's invite link, so replace it by a new one. If the group has no link, none is created.
       const { link: old } = own.open(groupId, 'groupErr.groupMissing').group;
@@ -151,8 +151,8 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
         ...(known && { known }),
       } as const;
       await own.change(groupId, kick, 'groupErr.notAdmin');
-      // The user may also have picked people whom somebody else had added. The change above does not remove these, so each gets a change
-      // of their own.
+      // The user may also have picked people whom somebody else had added. The removal above does not include these, so each of them is
+      // removed by a separate change.
       const going = known ? services.groupLogs.addedBy(groupId, did, known) : [];
       for (const one of withThem ?? []) {
         const more = { kind: 'kick', did: one, name: own.publicNameOf(one), link: kick.link } as const;

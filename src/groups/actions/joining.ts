@@ -22,7 +22,10 @@ const JOIN_REQUEST_INTERVAL_MS = 3_000;
 export function createJoining({ store, services, now }: ActionDeps) {
   const say = (key: TextKey) => services.toast(translate(key));
 
-  /** If the user is in the group, opens its chat. If the user was removed from it, says so. Returns null if the user can ask to join. */
+  /**
+   * If the user is in the group, opens its chat. If the user was removed from it, says so. Returns true in both cases, and null if the user
+   * can ask to join.
+   */
   function openIfKnown(groupId: GroupId, me: Identity): true | null {
     const { groups, contacts } = store.get();
     const group = findGroup(groups, groupId);
@@ -34,10 +37,10 @@ export function createJoining({ store, services, now }: ActionDeps) {
       say('groupErr.bannedCannotRejoin');
       return true;
     }
-    // `isOut` without a ban: the user was removed only because the member who had let the user in was removed. Then the user can join
-    // again.
+    // A user who is out of the group without being banned was only removed because the member who had let the user in was removed. This
+    // user can join again.
     if (!group || isOut) return null;
-    // The user may have deleted the group's chat, so add it to the contact list again.
+    // The user may have deleted the group's chat, so add the chat to the contact list again.
     store.set('contacts', (all) => upsertGroupContact(all, group));
     services.threads.openThread(groupId);
     return true;
@@ -60,10 +63,11 @@ export function createJoining({ store, services, now }: ActionDeps) {
         return true;
       }
       services.groupLogs.begin(groupId, { name, createdBy: owner, admins: others, standing: 'asked', link: shown });
-      // The user may have asked before and deleted the chat since, so add it to the contact list again.
+      // The user may have asked to join this group before and have deleted its chat since, so add the chat to the contact list again.
       const asked = findGroup(store.get().groups, groupId);
       if (asked) store.set('contacts', (all) => upsertGroupContact(all, asked));
-      // If the user had withdrawn an earlier request, the withdrawal no longer counts. Store that now, because the page may be closed.
+      // If the user had withdrawn an earlier request to join, this new request cancels the withdrawal. Store that now, because the page may
+      // be closed.
       await services.stateSaver.save();
       // The link may name the user among the members to ask. Then the user is in the group already, and this new device will learn that
       // from the group's log.

@@ -16,7 +16,7 @@ import { type GroupRole, groupRoleOf, isGroupMember } from '../../protocol/group
 import type { ActionDeps } from '../groupServices';
 
 /** If the gateway has not confirmed a change of a group within this time, the user is told that the change still waits. */
-const CHANGE_CONFIRMATION_TIMEOUT_MS = 3_000;
+const GROUP_CHANGE_CONFIRMATION_TIMEOUT_MS = 3_000;
 
 /** Resolves with true as soon as the condition holds, or with false after the timeout. */
 const waitUntil = (store: Store, isTrue: () => boolean): Promise<boolean> =>
@@ -26,7 +26,7 @@ const waitUntil = (store: Store, isTrue: () => boolean): Promise<boolean> =>
       stop();
       done(isTrue());
     };
-    const timer = setTimeout(finish, CHANGE_CONFIRMATION_TIMEOUT_MS);
+    const timer = setTimeout(finish, GROUP_CHANGE_CONFIRMATION_TIMEOUT_MS);
     const stop = store.subscribe(() => isTrue() && finish());
   });
 
@@ -46,7 +46,7 @@ export function createOwnGroups({ store, services }: ActionDeps) {
       return { me, group, role: groupRoleOf(me.did, group.createdBy, group.admins) };
     },
 
-    /** Changes a group. Throws if the change is refused, because the group may have changed since the user opened the screen. */
+    /** Changes a group. Throws if the change is refused, which can happen if the group has changed since the user opened the screen. */
     async change(groupId: GroupId, change: GroupChange, refusal: TextKey): Promise<void> {
       if ((await services.groupLogs.change(groupId, change)) === 'refused') throw new ErrorForUser(refusal);
     },
@@ -65,8 +65,8 @@ export function createOwnGroups({ store, services }: ActionDeps) {
     },
 
     /**
-     * The name that this person chose. All members of the group will read it, so the name that the user privately gave this person is
-     * never used.
+     * The name that this person chose for themselves. All members of the group will read it, so the name that the user privately gave this
+     * person is never used.
      */
     publicNameOf(did: Did): string {
       const { contacts, nicknames } = store.get();

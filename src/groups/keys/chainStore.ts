@@ -24,7 +24,7 @@ import {
 export const SENDER_KEY_OUTBOX_KEY: KvKey = 'halvex_sk_outbox_v1';
 
 /** How long a replaced key is kept. Until then, a member may still receive a message that needs the key, and ask for it. */
-const FORMER_KEY_LIFETIME_MS = MAILBOX_LIFETIME_MS + GROUP_RETRY_TTL_MS;
+const REPLACED_GROUP_KEY_LIFETIME_MS = MAILBOX_LIFETIME_MS + GROUP_RETRY_TTL_MS;
 
 function readChain(value: unknown): OwnChain | null {
   const fields = readFields(value);
@@ -100,7 +100,7 @@ export function createChainStore({ services, kv, now, clock }: Deps) {
       await kv.flush();
     },
 
-    /** Returns the sender key with this chain id; null if it is lost. */
+    /** Returns the user's sender key with this chain id. Returns null if the key is lost. */
     async keyOf(groupId: GroupId, chain: OwnChain): Promise<SenderKeyDistribution | null> {
       const { id, sealed } = chain;
       // Only ask the crypto worker for a key that is in use, because it creates a new key if it has none.
@@ -113,7 +113,8 @@ export function createChainStore({ services, kv, now, clock }: Deps) {
     /** Deletes expired keys in all groups, and returns the groups in which members still wait for a key. */
     async cleanUpAllGroups(): Promise<GroupId[]> {
       const records = await kv.getMany({ prefix: `${SENDER_KEY_OUTBOX_KEY}:` });
-      const isKept = ({ replacedAt = Infinity }: OwnChain) => !clock.isOver(replacedAt + FORMER_KEY_LIFETIME_MS);
+      const isKept = ({ replacedAt = Infinity }: OwnChain) =>
+        !clock.isOver(replacedAt + REPLACED_GROUP_KEY_LIFETIME_MS);
       const waiting: GroupId[] = [];
       for (const [key, stored] of records) {
         const groupId = key.slice(SENDER_KEY_OUTBOX_KEY.length + 1);
@@ -122,7 +123,7 @@ export function createChainStore({ services, kv, now, clock }: Deps) {
           if (!chains.every(isKept)) chains = await update(groupId, (all) => all.filter(isKept));
           chains = await sealReplaced(groupId, chains);
         } catch (error) {
-          // If the disk is full, the stored keys stay as they are for now.
+          // If the disk is full, expired keys stay stored for now.
           console.warn('[Groups] own keys not cleared up yet', error);
         }
         if (chains.some((chain) => waitingFor(chain).length)) waiting.push(groupId);

@@ -13,7 +13,7 @@ import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
  * How many questions that bring nothing new one person may cause per connection. The envelopes of one person are handled one after the
  * other, so each question may delay the next envelope.
  */
-const MAX_USELESS_QUESTIONS = { friend: 20, stranger: 4 };
+const MAX_USELESS_GATEWAY_QUERIES_PER_SENDER = { friend: 20, stranger: 4 };
 
 /**
  * A question to the gateway. `isSettled` says whether the answer is already known. `ask` resolves with whether the question brought
@@ -22,15 +22,18 @@ const MAX_USELESS_QUESTIONS = { friend: 20, stranger: 4 };
 type Question = { isSettled(): boolean; ask(): Promise<boolean> };
 
 export function createGatewayQuestions({ store, services }: App) {
-  /** How many questions that brought nothing new each person has caused. Questions without an answer yet are included. */
+  /**
+   * For each person: how many questions to the gateway they have caused that brought nothing new. Questions without an answer yet are
+   * included.
+   */
   const uselessQuestions = new Map<Did, number>();
   const inTurnOf = createQueues();
-  /** Questions that the gateway has not answered yet, listed under the group and also under the person who mentioned it. */
+  /** Questions that the gateway has not answered yet, listed both by the group and by the person who mentioned it. */
   const underWay = new Map<GroupId | Did, Promise<unknown>>();
   const count = (did: Did, more: number) => void uselessQuestions.set(did, (uselessQuestions.get(did) ?? 0) + more);
   const hasAskedTooMuch = (did: Did) =>
     (uselessQuestions.get(did) ?? 0) >=
-    MAX_USELESS_QUESTIONS[isConfirmedPeer(store.get(), did) ? 'friend' : 'stranger'];
+    MAX_USELESS_GATEWAY_QUERIES_PER_SENDER[isConfirmedPeer(store.get(), did) ? 'friend' : 'stranger'];
 
   function note(name: GroupId | Did, asked: Promise<unknown>) {
     const all = Promise.allSettled([underWay.get(name), asked]);

@@ -11,17 +11,17 @@ import type { KeySharing } from './keySharing';
  * How long a message waits until its readers have its key. After that, the message is sent before the key. The wait for new members is
  * shorter, because somebody could add invented accounts, which never get a key, to delay every message.
  */
-const KEY_DELIVERY_TIMEOUT_MS = 5_000;
-const NEW_MEMBER_KEY_TIMEOUT_MS = 500;
+const GROUP_KEY_DELIVERY_TIMEOUT_MS = 5_000;
+const NEW_MEMBER_KEY_DELIVERY_TIMEOUT_MS = 500;
 /** A message is encrypted again if a member was removed meanwhile, but at most this many times in all. */
-const MAX_ENCRYPTION_ATTEMPTS = 3;
+const MAX_ENCRYPTION_ATTEMPTS_PER_MESSAGE = 3;
 /**
  * How long a message waits until people whom the user has just added are in the group's log. If it was sent before that, their apps would
  * drop it.
  */
-const MEMBERS_IN_LOG_TIMEOUT_MS = 5_000;
+const NEW_MEMBERS_IN_GROUP_LOG_TIMEOUT_MS = 5_000;
 /** Limits the wait for a group's log. A gateway that does not send it must not block all other messages. */
-const LOG_READING_TIMEOUT_MS = 15_000;
+const GROUP_LOG_READING_TIMEOUT_MS = 15_000;
 
 /** Resolves with true when the work is done, or with false if it takes longer than `ms`. */
 function finishesWithin(work: Promise<unknown>, ms: number): Promise<boolean> {
@@ -31,7 +31,10 @@ function finishesWithin(work: Promise<unknown>, ms: number): Promise<boolean> {
   });
 }
 
-/** `answered` is called when the user first writes in a group to which a stranger has added them. */
+/**
+ * Creates the functions that encrypt messages to whole groups. `answered` is called when the user first writes in a group to which a
+ * stranger has added them.
+ */
 export function createGroupFanouts(
   { store, services, now }: GroupDeps,
   sharing: KeySharing,
@@ -39,7 +42,7 @@ export function createGroupFanouts(
 ) {
   /** Waits until the group's log was read on this connection, because nothing may be sent to the group before that. */
   async function readLog(groupId: GroupId): Promise<void> {
-    const isRead = await finishesWithin(services.groupLogs.whenRead(groupId), LOG_READING_TIMEOUT_MS);
+    const isRead = await finishesWithin(services.groupLogs.whenRead(groupId), GROUP_LOG_READING_TIMEOUT_MS);
     if (!isRead || services.groupLogs.needsUpdate(groupId)) throw new Error('The log of the group was not read yet');
   }
 
@@ -60,15 +63,18 @@ export function createGroupFanouts(
         stop();
         done();
       };
-      const timer = setTimeout(finish, MEMBERS_IN_LOG_TIMEOUT_MS);
+      const timer = setTimeout(finish, NEW_MEMBERS_IN_GROUP_LOG_TIMEOUT_MS);
       const stop = store.subscribe(() => isNamed() && finish());
     });
   }
 
   async function handOutKeys(groupId: GroupId): Promise<void> {
-    const isDone = await finishesWithin(sharing.finish([groupId]), NEW_MEMBER_KEY_TIMEOUT_MS);
+    const isDone = await finishesWithin(sharing.finish([groupId]), NEW_MEMBER_KEY_DELIVERY_TIMEOUT_MS);
     if (!isDone)
-      await finishesWithin(sharing.finishKnown(groupId), KEY_DELIVERY_TIMEOUT_MS - NEW_MEMBER_KEY_TIMEOUT_MS);
+      await finishesWithin(
+        sharing.finishKnown(groupId),
+        GROUP_KEY_DELIVERY_TIMEOUT_MS - NEW_MEMBER_KEY_DELIVERY_TIMEOUT_MS,
+      );
   }
 
   /**
@@ -83,7 +89,7 @@ export function createGroupFanouts(
       const recipients = await sharing.readersOf(groupId, sk);
       // If a member was removed meanwhile, that person may have got the key. So the message is encrypted again, with a new key.
       const { bannedDids } = sharing.mustBeOpen(groupId);
-      if (tries === MAX_ENCRYPTION_ATTEMPTS || !members.some((did) => isBanned(bannedDids, did)))
+      if (tries === MAX_ENCRYPTION_ATTEMPTS_PER_MESSAGE || !members.some((did) => isBanned(bannedDids, did)))
         return { sk, recipients };
     }
   }

@@ -9,11 +9,12 @@ import { canEditGroupInfo, groupRoleOf, isGroupMember } from '../../protocol/gro
 import type { GroupDeps } from '../groupServices';
 
 /**
- * Instead of a real date, these mark a timer that was only reported by a plain member, and the absence of a timer. Both are older than
- * any real date, so a timer that the owner or an admin has chosen replaces them.
+ * These stand in place of the date on which a timer for disappearing messages was chosen. The first marks a timer that only a plain member
+ * has reported, the second says that the group has no timer. Both are older than any real date, so a timer that the owner or an admin has
+ * chosen replaces them.
  */
-const UNCONFIRMED_TIMER_DATE = 1;
-const NO_TIMER_DATE = 2;
+const PLACEHOLDER_DATE_OF_UNCONFIRMED_EXPIRY_TIMER = 1;
+const PLACEHOLDER_DATE_OF_MISSING_EXPIRY_TIMER = 2;
 
 /**
  * The timer that is sent to other members. The owner and admins also send that there is no timer, because a plain member may have told a
@@ -24,7 +25,7 @@ export function timerToTell(
   me: Did,
 ): GroupTimer | undefined {
   if (timer || !canEditGroupInfo(groupRoleOf(me, createdBy, admins))) return timer;
-  return { seconds: 0, setAt: NO_TIMER_DATE };
+  return { seconds: 0, setAt: PLACEHOLDER_DATE_OF_MISSING_EXPIRY_TIMER };
 }
 
 export function createGroupTimers({ store, services, now }: Pick<GroupDeps, 'store' | 'services' | 'now'>) {
@@ -47,7 +48,7 @@ export function createGroupTimers({ store, services, now }: Pick<GroupDeps, 'sto
       const mayChoose = canEditGroupInfo(groupRoleOf(by, group.createdBy, group.admins));
       if (mayChoose || isNewHere)
         await groupLogs.learn(groupId, {
-          timer: { seconds, setAt: mayChoose ? Math.min(setAt, now()) : UNCONFIRMED_TIMER_DATE },
+          timer: { seconds, setAt: mayChoose ? Math.min(setAt, now()) : PLACEHOLDER_DATE_OF_UNCONFIRMED_EXPIRY_TIMER },
         });
     },
 

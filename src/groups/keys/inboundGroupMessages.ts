@@ -27,8 +27,8 @@ import { createLateMessages, type Opened } from './lateMessages';
 import type { PayloadOutbox } from './payloadOutbox';
 
 /**
- * Returns "unconfirmed" for a group to which a stranger has added the user. The app sends nothing to such a group before the user writes
- * there.
+ * Returns how a group counts to which this person has added the user: "unconfirmed" if the person is a stranger, otherwise undefined. The
+ * app sends nothing to an unconfirmed group before the user writes there.
  */
 export const standingWith = (state: Parameters<typeof isConfirmedPeer>[0], did: Did): GroupRecord['standing'] =>
   isConfirmedPeer(state, did) ? undefined : 'unconfirmed';
@@ -37,7 +37,7 @@ export const standingWith = (state: Parameters<typeof isConfirmedPeer>[0], did: 
  * If the gateway accepted a message before its writer was removed, the message arrives at most this long after the removal, unless the
  * user was offline.
  */
-const LATE_DELIVERY_TOLERANCE_MS = 60_000;
+const MAX_DELIVERY_DELAY_AFTER_REMOVAL_MS = 60_000;
 
 const warn = (event: string, ...details: unknown[]) => console.warn(`[InboundDispatcher] ${event}`, ...details);
 
@@ -52,9 +52,9 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
   let connectedAt = Number.POSITIVE_INFINITY;
   const inTurnOf = createQueues();
   /**
-   * For each sender who wrote to a group in which they or the user are not members: the number of the last commit that they claim to have
-   * read. The same claim is not checked twice on one connection. The names in this list contain the sender's key: a gateway that was
-   * restored from a copy uses the same commit numbers again, but then everybody has a new key.
+   * Remembers which commits people claim to have read when they write to a group in which they or the user are not members. So the same
+   * claim is checked only once on each connection. Maps the group, the sender and the id of the sender's key to the number of the commit.
+   * The key's id is included because a gateway that was restored from a copy uses the same numbers again, but then everybody has a new key.
    */
   const lookedUp = new Map<string, number>();
 
@@ -64,15 +64,15 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
     const records = [services.groupLogs.logged(groupId), findGroup(store.get().groups, groupId)];
     if (records.some((group) => group && !group.isClosed && includesDid(group.members, did))) return true;
     const leftAt = services.groupLogs.departedAt(groupId, did) ?? 0;
-    return at < leftAt && (at < connectedAt || cameAt < leftAt + LATE_DELIVERY_TOLERANCE_MS);
+    return at < leftAt && (at < connectedAt || cameAt < leftAt + MAX_DELIVERY_DELAY_AFTER_REMOVAL_MS);
   }
   /** Whether the sender and the user were both members when the gateway accepted the message. */
   const wereIn = (groupId: GroupId, { senderDid, relayedAt }: Arrival, cameAt = now()): boolean =>
     [senderDid, store.get().myIdentity?.did ?? ''].every((did) => wasIn(groupId, did, relayedAt, cameAt));
 
   /**
-   * Also checks that the group is still shown: a user who has left the group gets no more messages, even if the group's log does not say
-   * so yet.
+   * Whether a message to a group is accepted: its sender and the user were both members when the gateway accepted it, and the group is
+   * still shown. A user who has left the group gets no more messages, even if the group's log does not say so yet.
    */
   const counts = (groupId: GroupId, arrival: Arrival, cameAt: number): boolean =>
     isShown(groupId) && wereIn(groupId, arrival, cameAt);
@@ -110,7 +110,8 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
     await lookUp(groupId, arrival, said);
     if (!isShown(groupId) || services.groupLogs.addedUserDespiteBlock(groupId, arrival.senderDid)) return false;
     if (counts(groupId, arrival, cameAt)) return true;
-    // The sender may have read a commit that this device does not have yet, for example the one that added the sender.
+    // By this device's copy of the group's log, the sender may not write here. But the sender may have read newer commits, for example the
+    // one that added them. So request these first.
     await gatewayQuestions.readUpTo(groupId, said.seq, arrival.senderDid);
     return counts(groupId, arrival, cameAt);
   }
@@ -188,8 +189,8 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
 
   return {
     /**
-     * Resolves with false if the gateway has to keep the message, because this device cannot read it yet. `earlier` resolves when
-     * everything that the same sender sent before has taken effect.
+     * Handles a message or signal to a whole group. Resolves with false if the gateway has to keep it, because this device cannot read it
+     * yet. `earlier` resolves when everything that the same sender sent before has taken effect.
      */
     async takeFanout(envelope: RelayEnvelope, arrival: Arrival, earlier: Promise<void>): Promise<boolean> {
       const { senderDid } = arrival;

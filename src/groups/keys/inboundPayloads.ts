@@ -108,7 +108,7 @@ export function createInboundPayloads(
     if (!isFromMember) return;
     // If a stranger's message arrived first, the group was marked as unconfirmed. A friend's invitation confirms it.
     if (!standing) store.set('contacts', (all) => withAnswered(all, groupId));
-    // If the user had asked to join, a notice already says who let them in.
+    // Add no notice about the invitation if the chat already says who let the user in, as it does after a request to join.
     const tellsOfEntry = ({ text }: ChatMessage) => {
       const said = parsePayload(text);
       return said.kind === 'group_invite' || (said.kind === 'group_add' && includesDid(said.added, me()));
@@ -123,8 +123,8 @@ export function createInboundPayloads(
   }
 
   /**
-   * Stores the sender key of the person who sent it. A key is accepted from anybody, because whether its owner may write in the group is
-   * checked when a message arrives.
+   * Stores a sender key that its owner has sent. A key is accepted from anybody, because the app checks whether its owner may write in the
+   * group when a message arrives.
    */
   async function takeKey(distribution: SenderKeyDistribution, text: string, { senderDid }: Arrival): Promise<void> {
     const { session, groupLogs } = services;
@@ -142,9 +142,9 @@ export function createInboundPayloads(
     // Every member sends the invite link together with the key, so the link is usually known already.
     const isNewLink = inviteLink?.token !== findGroup(store.get().groups, groupId)?.inviteLink?.token;
     if (inviteLink && isNewLink) await groupLogs.learn(groupId, { inviteLink });
-    // Not awaited, because the group's log may have to be read first, and the next delivery should not wait for that.
+    // Don't wait until the timer is stored: the group's log may have to be read before that, which must not delay the next delivery.
     if (timer) timers.hear(groupId, timer, { by: senderDid }).catch((error) => warn('timer not noted', error));
-    // Not awaited, because the messages that need this key may in turn be waiting until this delivery has been handled.
+    // Don't wait until the messages that need this key are decrypted: they may in turn be waiting until this delivery has been handled.
     void messages
       .keyCame(groupId, { senderDid, chainId: distribution.chain_id })
       .catch((error) => warn('late messages not read', error));

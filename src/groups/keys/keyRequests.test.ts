@@ -6,7 +6,7 @@ import { createKeyRequests } from './keyRequests';
 import type { GroupRetryEntry } from './lateMessageStore';
 import type { PayloadOutbox } from './payloadOutbox';
 
-const LAB_GROUP_ID = 'did:quor:group:0011223344556677';
+const TEST_GROUP_ID = 'did:quor:group:0011223344556677';
 const BEA = `did:quor:${'b'.repeat(32)}`;
 
 afterEach(() => void vi.useRealTimers());
@@ -23,7 +23,7 @@ test('a member who keeps writing without sending their key is asked for it once 
   let count = 0;
   function writes() {
     const sk = { id: `text ${count++}`, chain_id: 'a key' } as unknown as GroupCiphertext;
-    ask(LAB_GROUP_ID, { senderDid: BEA, sk } as GroupRetryEntry);
+    ask(TEST_GROUP_ID, { senderDid: BEA, sk } as GroupRetryEntry);
     vi.advanceTimersByTime(10_000);
   }
   for (let i = 0; i < 6; i++) writes();

@@ -18,9 +18,9 @@ const MAX_KEY_REQUEST_POSTPONEMENTS = 20;
 /** How many keys are requested from one member at a time. The next ones are requested when these have arrived. */
 const MAX_REQUESTED_KEYS_PER_MEMBER = 20;
 /** If a member has not sent the requested key within this time but keeps writing, the request must have been lost, so it is repeated. */
-const KEY_REQUEST_RETRY_MS = 60_000;
+const KEY_REQUEST_RETRY_INTERVAL_MS = 60_000;
 
-/** Identifies the sender key of a member. */
+/** Names a member's sender key by its owner and its id. */
 export type Key = { senderDid: Did; chainId: string };
 
 export function createKeyRequests({ store, services }: Pick<GroupDeps, 'store' | 'services'>, payloads: PayloadOutbox) {
@@ -29,7 +29,7 @@ export function createKeyRequests({ store, services }: Pick<GroupDeps, 'store' |
   /** Keys for which messages are waiting. A key that arrives a second time is not in this list any more, so it causes no work. */
   const needed = new Set<string>();
   const nameOf = (groupId: GroupId, { senderDid, chainId }: Key) => `${groupId} ${normalizeDid(senderDid)} ${chainId}`;
-  /** For each group, when a key last arrived that was not requested. */
+  /** For each group: when a member last sent a key without being asked for it. */
   const cameAt = new Map<GroupId, number>();
   /**
    * The missing keys of each member with the time of their request, and whether any request was sent to this member. If so, a key from
@@ -50,7 +50,7 @@ export function createKeyRequests({ store, services }: Pick<GroupDeps, 'store' |
     if (fromMe || isOlder || text !== undefined || asked.has(message)) return;
     if (!keys.has(chainId) && keys.size >= MAX_REQUESTED_KEYS_PER_MEMBER) return;
     asked.add(message);
-    if (performance.now() - (keys.get(chainId) ?? -Infinity) < KEY_REQUEST_RETRY_MS) return;
+    if (performance.now() - (keys.get(chainId) ?? -Infinity) < KEY_REQUEST_RETRY_INTERVAL_MS) return;
     keys.set(chainId, performance.now());
     const more = { chainId, seq: services.groupLogs.seqOf(groupId) };
     const askUnlessBusy = (delays: number) => {
@@ -63,7 +63,7 @@ export function createKeyRequests({ store, services }: Pick<GroupDeps, 'store' |
     setTimeout(askUnlessBusy, delayMs, delayMs ? MAX_KEY_REQUEST_POSTPONEMENTS : 0);
   }
 
-  /** Notes that this message waits for its key. */
+  /** Notes that this message cannot be decrypted before its key arrives. */
   const need = (groupId: GroupId, { senderDid, sk }: GroupRetryEntry) =>
     void needed.add(nameOf(groupId, { senderDid, chainId: sk.chain_id }));
 

@@ -18,9 +18,9 @@ import type { GroupDeps } from '../groupServices';
 import { playSchedules } from '../testing/playSchedules';
 import { createKeySharing } from './keySharing';
 
-const LAB_GROUP_ID = 'did:quor:group:0011223344556677';
+const TEST_GROUP_ID = 'did:quor:group:0011223344556677';
 const [BOB, CAL] = ['b', 'c'].map((digit) => `did:quor:${digit.repeat(32)}`) as [Did, Did];
-const STEPS_PER_SCHEDULE = 200;
+const RANDOM_STEPS_PER_TEST_RUN = 200;
 
 const soon = (chance: Chance) => new Promise((then) => setTimeout(then, chance.below(3)));
 
@@ -41,7 +41,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
   let isBobThere = false;
   const group = (): GroupRecord => ({
     ...{
-      id: LAB_GROUP_ID,
+      id: TEST_GROUP_ID,
       name: 'Lab',
       members: [ann.did, BOB, CAL],
       createdBy: ann.did,
@@ -106,9 +106,9 @@ async function run(chance: Chance, log: string[]): Promise<void> {
   /** Encrypts a message in the same way as the app does for all members of a group. */
   async function write({ sharing }: (typeof tabs)[number]): Promise<void> {
     const before = epoch;
-    const sk = await sharing.encrypt(LAB_GROUP_ID, `text ${sent.length}`);
+    const sk = await sharing.encrypt(TEST_GROUP_ID, `text ${sent.length}`);
     expect(Number(sk.epoch)).toBeGreaterThanOrEqual(before);
-    expect(await sharing.readersOf(LAB_GROUP_ID, sk)).toEqual([BOB, CAL]);
+    expect(await sharing.readersOf(TEST_GROUP_ID, sk)).toEqual([BOB, CAL]);
     sent.push(sk);
   }
   const steps: readonly [weight: number, name: string, (at: number) => unknown][] = [
@@ -141,7 +141,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
     ],
   ];
   const drawn = steps.flatMap((one) => Array.from({ length: one[0] }, () => one));
-  for (let i = 0; i < STEPS_PER_SCHEDULE; i++) {
+  for (let i = 0; i < RANDOM_STEPS_PER_TEST_RUN; i++) {
     const [at, [, name, act]] = [chance.below(tabs.length), chance.pick(drawn)];
     log.push(`${at} ${name}`);
     await act(at);

@@ -51,22 +51,22 @@ function inSendingOrder(dids: readonly Did[], me: Did): Did[] {
  */
 type KeyReceivers = 'known members' | 'other members';
 const ALL_KEY_RECEIVERS: readonly KeyReceivers[] = ['known members', 'other members'];
-const RECENT_KEY_COUNT = 3;
+const RECENT_KEYS_THAT_MAKE_RECEIVER_KNOWN = 3;
 /**
  * If another tab replaces the key while a message is being encrypted, the message is encrypted again, but at most this many times in all.
  */
-const MAX_ENCRYPTION_ATTEMPTS = 5;
+const MAX_ENCRYPTION_ATTEMPTS_PER_MESSAGE = 5;
 /** If a member cannot use the key even after it was sent twice, the app creates a new key for everybody, but not more often than this. */
-const KEY_REPLACEMENT_INTERVAL_MS = 600_000;
+const MIN_KEY_REPLACEMENT_INTERVAL_MS = 600_000;
 
 export function createKeySharing({ store, services, kv, now, clock, locks }: GroupDeps, postman: BulkSender) {
   const chains = createChainStore({ services, kv, now, clock });
   const renewals = createQueues();
   const inPasses = createQueues();
   const renewedAt = new Map<GroupId, number>();
-  /** Ids of keys that this device has lost, so it cannot send them any more. */
+  /** Ids of the user's sender keys that this device has lost, so it cannot send them to members any more. */
   const lost = new Set<string>();
-  /** Groups with members who still need a key, and who these members are. */
+  /** For each group, the members who still need a sender key of the user. */
   const unfinished = new Map<GroupId, Did[]>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -99,7 +99,10 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     return group;
   }
 
-  /** Returns the key in use. Creates a new key if somebody has left the group since, or if the last key `isUseless`. */
+  /**
+   * Returns the user's sender key for the group. Creates a new one if somebody has left the group since the last one was made, or if the
+   * last one `isUseless`.
+   */
   async function renewed(group: GroupRecord, isUseless: boolean): Promise<OwnChain> {
     const { id, epoch } = group;
     const { crypto } = services.session!;
@@ -132,7 +135,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
       : await chains.sealReplaced(groupId, await chains.update(groupId, (all) => withoutKeyInUse(all, now())));
     const timer = group && timerToTell(group, store.get().myIdentity?.did ?? '');
     const told = { seq: services.groupLogs.seqOf(groupId), inviteLink: group?.inviteLink, timer };
-    const lately = all.slice(-RECENT_KEY_COUNT);
+    const lately = all.slice(-RECENT_KEYS_THAT_MAKE_RECEIVER_KNOWN);
     const isFirst = !lately.some(wasHandedOut);
     const isKnown = (did: Did) => isFirst || lately.some((chain) => wasHandedTo(chain, did));
     const isDue = (did: Did) => (!logged || logged.has(did)) && isKnown(did) === (share === 'known members');
@@ -191,13 +194,13 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     }
   }
 
-  /** Creates a new key for all members although nobody has left the group. */
+  /** Creates a new key for all members although nobody has left the group, because a member cannot use the present one. */
   async function rotateGroupSenderKey(group: GroupRecord): Promise<void> {
     await currentChain(group, true);
     await prepare(group, othersIn(group));
   }
 
-  /** Sends the key to the members who lack it, but does not wait for people who could not be reached before. */
+  /** Sends the user's sender key to the members who lack it, but does not wait for people who could not be reached before. */
   async function shareSenderKeyToMembers(group: GroupRecord): Promise<void> {
     const { holders } = await prepare(group, othersIn(group));
     if (Object.values(holders).includes('due')) await finish([group.id]);
@@ -210,7 +213,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
       withUse(withDue(all, chainId, dids, { isOwed: true, after }), chainId, after),
     );
     if (known.some(({ id }) => id === chainId)) {
-      // Usually all members have the key already, and there is nothing to send.
+      // Usually all members have the user's key already, and nothing has to be sent.
       if (known.some((chain) => waitingFor(chain).length)) finishSoon(groupId);
       return true;
     }
@@ -224,7 +227,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     mustBeOpen,
     othersIn,
     finish,
-    /** Sends missing keys, but only to the members who had one of the user's last keys. */
+    /** Sends the user's keys to members who lack them, but only to those who received one of the last keys. */
     finishKnown: (groupId: GroupId): Promise<void> => pass(groupId, 'known members'),
 
     /**
@@ -233,7 +236,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
      */
     encrypt: (groupId: GroupId, text: string, id?: string, former?: GroupCiphertext): Promise<GroupCiphertext> =>
       renewals(normalizeDid(groupId), async () => {
-        for (let tries = 0; tries < MAX_ENCRYPTION_ATTEMPTS; tries++) {
+        for (let tries = 0; tries < MAX_ENCRYPTION_ATTEMPTS_PER_MESSAGE; tries++) {
           const group = mustBeOpen(groupId);
           await renewed(group, false);
           const isFormer = !tries && former && Number(former.epoch) >= group.epoch;
@@ -281,7 +284,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
       const theirs = all.filter((chain) => isHeldBy(chain, asker) && isWanted(chain));
       const isUseless = chainId === id && theirs.length > 0 && answered.includes(asker);
       const lastAt = renewedAt.get(group.id) ?? Number.NEGATIVE_INFINITY;
-      if (isUseless && performance.now() - lastAt >= KEY_REPLACEMENT_INTERVAL_MS) {
+      if (isUseless && performance.now() - lastAt >= MIN_KEY_REPLACEMENT_INTERVAL_MS) {
         renewedAt.set(group.id, performance.now());
         await rotateGroupSenderKey(group);
       }
@@ -333,7 +336,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
       return ({ id, takenAt = 0 }) => wasFor(all, normalizeDid(did), takenAt) ?? !isInGap(absences, id);
     },
 
-    /** How many members still lack a key of the user. */
+    /** How many members still lack a sender key of the user. */
     countPending: async (groupId: GroupId): Promise<number> => new Set(await pending(groupId)).size,
 
     stop: (): void => clearTimeout(timer),

@@ -14,8 +14,8 @@ export const GROUP_RETRY_QUEUE_KEY: KvKey = 'halvex_group_sk_retry_v1';
 /** If a member gets a key late, the key can still decrypt this many earlier messages. */
 export const GROUP_RETRY_MAX_PER_SENDER = 200;
 /** Limits the messages of one group that wait for their key. All of them are in one record, which is written again with each change. */
-const MAX_STORED_CHARACTERS_PER_GROUP = 8_000_000;
-const MAX_STORED_MESSAGES_PER_GROUP = 10_000;
+const MAX_CHARACTERS_OF_WAITING_MESSAGES_PER_GROUP = 8_000_000;
+const MAX_WAITING_MESSAGES_PER_GROUP = 10_000;
 export const GROUP_RETRY_TTL_MS = 14 * 86_400_000;
 /** How long gateways keep the envelopes in a mailbox. */
 export const MAILBOX_LIFETIME_MS = 30 * 86_400_000;
@@ -26,7 +26,7 @@ export type GroupRetryEntry = {
   sk: GroupCiphertext;
   /** The id of the placeholder that stands for this message in the chat. */
   msgLocalId: MessageId;
-  /** When the gateway accepted the message. */
+  /** The time at which the gateway accepted the message. */
   receivedAt: number;
   /**
    * When the message reached this device, perhaps weeks after it was written. How long the message waits for its key is counted from this
@@ -71,13 +71,16 @@ function readEntry(value: unknown): GroupRetryEntry | null {
   };
 }
 const readEntries = (stored: unknown): GroupRetryEntry[] =>
-  readList(stored, MAX_STORED_MESSAGES_PER_GROUP, readEntry) ?? [];
+  readList(stored, MAX_WAITING_MESSAGES_PER_GROUP, readEntry) ?? [];
 
 const shares = {
   ownerOf: ({ senderDid }: GroupRetryEntry) => senderDid,
   // Each entry counts with at least this size, so that there are never more entries than `readEntries` accepts.
   sizeOf: (entry: GroupRetryEntry) =>
-    Math.max(MAX_STORED_CHARACTERS_PER_GROUP / MAX_STORED_MESSAGES_PER_GROUP, JSON.stringify(entry).length),
+    Math.max(
+      MAX_CHARACTERS_OF_WAITING_MESSAGES_PER_GROUP / MAX_WAITING_MESSAGES_PER_GROUP,
+      JSON.stringify(entry).length,
+    ),
 };
 
 /** Removes the ciphertext of an entry, because no key can decrypt it any more. */
@@ -100,7 +103,7 @@ function withoutSurplus(entries: readonly GroupRetryEntry[]): GroupRetryEntry[] 
     if (count < GROUP_RETRY_MAX_PER_SENDER) return entry;
     return entry.isSignal ? [] : asOlder(entry);
   });
-  return [...trimLargestShares(left.reverse(), MAX_STORED_CHARACTERS_PER_GROUP, shares)];
+  return [...trimLargestShares(left.reverse(), MAX_CHARACTERS_OF_WAITING_MESSAGES_PER_GROUP, shares)];
 }
 
 export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'isOver'>) {
@@ -152,7 +155,7 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
   }
 
   return {
-    /** Resolves when the entry is stored. */
+    /** Adds a message, reaction or edit to the list of waiting ones. Resolves when the entry is stored. */
     enqueue(groupId: GroupId, entry: GroupRetryEntry): Promise<void> {
       void present.get(groupId)?.then((names) => {
         for (const name of namesOf(entry)) names.add(name);

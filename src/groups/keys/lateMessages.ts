@@ -36,7 +36,7 @@ type Parts = {
   take(text: string, arrival: Arrival): Promise<void>;
 };
 
-const PLACEHOLDER_CHAIN_ID = '-'.repeat(22);
+const CHAIN_ID_FOR_MESSAGES_WITHOUT_GROUP_KEY = '-'.repeat(22);
 
 /** Removes the delivery id, so that the message is never confirmed to the gateway, which therefore keeps it. */
 const withoutDelivery = (entry: GroupRetryEntry): GroupRetryEntry => ({ ...entry, deliveryId: undefined });
@@ -111,7 +111,7 @@ export function createLateMessages(
     if (opened === 'expired' || opened === 'gone') {
       await loadTexts();
       const text = translate(opened === 'gone' ? 'groupErr.textGone' : 'groupErr.keyExpired');
-      // If the gateway delivers the message again, `isShown` recognises it by this time.
+      // Keep this time with the placeholder: if the gateway delivers the message again, `isShown` recognises the message by it.
       const takenAt = relayedAt;
       return changeRow(groupId, msgLocalId, (row) => [{ ...row, text, takenAt, canSyncGroup: undefined }]);
     }
@@ -138,7 +138,7 @@ export function createLateMessages(
         entries.map(({ sk }) => unsavedMessageName(sk.id, sk.sender_did, sk.group_id)),
       );
     }
-    // If this fails, it is repeated after the next start of the app.
+    // If this clean-up fails, it is repeated after the next start of the app.
     const report = (error: unknown) => console.warn('[LateMessages] not settled', error);
     services.stateSaver.onSaved(() => void settle().catch(report));
   }
@@ -309,7 +309,12 @@ export function createLateMessages(
         if (entry) await settle(groupId, entry, { text });
         else if (isAhead(text, senderDid, groupId)) {
           // Messages that are sent again are not encrypted with the group's key, so there is no ciphertext to store.
-          const sk = { id: text, group_id: groupId, sender_did: senderDid, chain_id: PLACEHOLDER_CHAIN_ID };
+          const sk = {
+            id: text,
+            group_id: groupId,
+            sender_did: senderDid,
+            chain_id: CHAIN_ID_FOR_MESSAGES_WITHOUT_GROUP_KEY,
+          };
           await waiting.enqueue(groupId, withoutDelivery({ ...entryOf(sk, arrival), text }));
         } else await take(text, { ...arrival, threadDid: groupId });
       }

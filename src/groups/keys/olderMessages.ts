@@ -22,8 +22,8 @@ const MESSAGE_REQUEST_DELAY_MS = 500;
 /** The same message is sent again to the same member at most once in this time. */
 const MIN_MESSAGE_RESEND_INTERVAL_MS = 600_000;
 const [MAX_MESSAGES_PER_ENVELOPE, MAX_CHARACTERS_PER_ENVELOPE] = [50, 100_000];
-const MAX_REACTIONS_PER_REQUEST = 200;
-/** Limits what is sent again in an hour to members who are not the user's friends, to all of them together. */
+const MAX_REACTIONS_RESENT_PER_REQUEST = 200;
+/** Limits how many characters of old messages are sent again in an hour to all group members together who are not the user's friends. */
 const [MAX_RESENT_CHARACTERS_PER_HOUR, HOUR_MS] = [5_000_000, 3_600_000];
 
 /** Splits messages into portions that fit into one envelope. */
@@ -76,7 +76,7 @@ export function createMessageRequests(
 
   return {
     askSoon,
-    /** Asks this person again for all messages that were requested before. */
+    /** Asks this person once more for the messages that this device has requested from them before, if they are still missing. */
     askAgain(did: Did): void {
       for (const [name, groupId] of asked) {
         if (!sameDid(name.split(' ')[0], did)) continue;
@@ -124,8 +124,8 @@ export function createMessageAnswers(
   }
 
   /**
-   * The user's reactions to messages up to this time. They were encrypted with the same key as the requested messages, and members cannot
-   * ask for them separately.
+   * Returns the user's reactions to all messages of the group up to the given time. They were encrypted with the same key as the requested
+   * messages, and members cannot ask for reactions separately.
    */
   function reactionsUntil(groupId: GroupId, time: Time, isForThem: (row: ChatMessage) => boolean): string[] {
     const { conversations, myIdentity } = store.get();
@@ -134,7 +134,7 @@ export function createMessageAnswers(
       const emoji = row.reactions?.find(({ dids }) => includesDid(dids, me))?.emoji;
       return emoji && row.id <= time && isForThem(row) ? (reactionSignal(groupId, row, emoji, me) ?? []) : [];
     });
-    return words.slice(-MAX_REACTIONS_PER_REQUEST);
+    return words.slice(-MAX_REACTIONS_RESENT_PER_REQUEST);
   }
 
   /** Answers a member who asks for messages of the user. `taken`: when the gateway accepted each of them, by which they are found. */

@@ -25,9 +25,9 @@ export type OwnChain = {
    * unusable.
    */
   answered: readonly Did[];
-  /** Set while no message was sent with this key yet. */
+  /** Set as long as no message was encrypted with this key. */
   isUnused?: true;
-  /** When the next key replaced this one. */
+  /** The time at which the next sender key replaced this one. */
   replacedAt?: number;
   /** The members who had the key when it was replaced. All are in one string, to save space: there may be many members and keys. */
   had?: string;

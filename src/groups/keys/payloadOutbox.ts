@@ -9,17 +9,17 @@ import type { GroupDeps } from '../groupServices';
 /** The storage key of this outbox. It contains "letters", an old word for these signals. */
 export const GROUP_PAYLOADS_KEY = 'halvex_group_letters_v1';
 /** How long gateways keep the envelopes in a mailbox. */
-const PAYLOAD_LIFETIME_MS = 30 * 86_400_000;
+const GROUP_SIGNAL_LIFETIME_MS = 30 * 86_400_000;
 
 export type PayloadJob = QueueJob & {
   to: Did[];
   text: string;
   notify: boolean;
-  /** If this is set, the signal is only sent to people who are members of this group when it is sent. */
+  /** If a waiting signal names this group, it is only sent to people who are members of the group at that moment. */
   groupId?: GroupId;
-  /** Only set for a request to join this group. It is only sent while the user still waits to be let in. */
+  /** Only set for a request to join this group. The request is only sent while the user still waits to be let in. */
   asksFor?: GroupId;
-  /** How long the signal waits before it is sent. */
+  /** How long the signal waits in the outbox before the first attempt to send it. */
   delayMs?: number;
 };
 export type PayloadOptions = Partial<Pick<PayloadJob, 'notify' | 'groupId' | 'asksFor' | 'delayMs'>>;
@@ -46,7 +46,7 @@ export function createPayloadOutbox({ store, clock, nextMessageId, ...queueDeps 
   const underWay = new Set<MessageId>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  /** The people to whom the signal still has to be sent. */
+  /** The people to whom a waiting signal still has to be sent. */
   function readersOf({ to, groupId, asksFor }: PayloadJob): Did[] {
     if (asksFor && findGroup(store.get().groups, asksFor)?.standing !== 'asked') return [];
     const members = groupId && findGroup(store.get().groups, groupId)?.members;
@@ -67,7 +67,7 @@ export function createPayloadOutbox({ store, clock, nextMessageId, ...queueDeps 
         // If the same signal was queued again meanwhile, it stays here and is sent once more.
         if (stored?.createdAt !== job.createdAt) return;
         stored.to = readersOf(stored).filter((did) => !reached.has(did));
-        if (!stored.to.length || clock.isOver(stored.createdAt + PAYLOAD_LIFETIME_MS)) delete jobs[id];
+        if (!stored.to.length || clock.isOver(stored.createdAt + GROUP_SIGNAL_LIFETIME_MS)) delete jobs[id];
       });
     } catch (error) {
       // The signal was sent but is still in the outbox. So it is sent again, and its readers recognise the duplicate.

@@ -73,7 +73,8 @@ function withChange(entry: GroupEntry, commit: TakenCommit): GroupEntry {
   const isAgain = old?.digits !== undefined && old.at !== at;
   const isNew = !old && verdict !== 'repeat' && number > ((numbersBefore && getEntry(numbersBefore, did)) ?? 0);
   const isStrange = isNew && split !== undefined && seq <= split.seq;
-  // While the group's log is read again, the screens show the group as it was before. Apply new changes to that as well.
+  // While the group's log is read again, the screens show the group as it was before. If this commit is new, apply it to the shown group as
+  // well.
   const isShown = isNew && !isWhole && standIn && !standIn.isProvisional;
   const shown = isShown ? reduceGroup(standIn, change, by, at) : 'repeat';
   const made = withKnownMembers(change, entry.log);
@@ -124,8 +125,8 @@ export function withCommit(entry: GroupEntry, commit: TakenCommit, me: Did): { e
     log,
     top,
     digits: entry.digits + (commit.payload?.length ?? 0),
-    // Only changes with an effect are reported. If another member has made the same change first, that member's app sends the
-    // invitations.
+    // The listeners that send invitations, for example, are only told of changes with an effect. If another member has made the same change
+    // first, that member's app sends the invitations.
     done: untold && typeof verdict !== 'string' ? [...entry.done, { ...untold, seq: log.seq }] : entry.done,
     due: own ? entry.due.filter((one) => one !== own) : entry.due,
     leftWith: isBack(entry, log, me) ? undefined : entry.leftWith,
@@ -173,7 +174,7 @@ export function withSorted(entry: GroupEntry, me: Did): { entry: GroupEntry; nex
   return { entry: { ...entry, missing, split: split && { ...split, lost: split.lost + lost } }, next };
 }
 
-/** Called when a log was read to its end. */
+/** Called when a group's log was read to its end. Returns the new entry of the group. */
 export function completeEntry(entry: GroupEntry, me: Did, now: number): GroupEntry {
   const { log, isWhole, standIn } = entry;
   const { entry: sorted, next: handedIn } = withSorted(entry, me);
@@ -195,7 +196,8 @@ export function completeEntry(entry: GroupEntry, me: Did, now: number): GroupEnt
   const record = loggedRecord(next);
   const isInside = isIn(record, me);
   if (hasLeft(next)) {
-    // The group does not exist, or the user is not in it.
+    // The gateway has no log of this group, and this device has nothing to send to it but that the user leaves. So the group does not
+    // exist, or the user is not in it.
     const isNowhere = !record && !next.missing.length && next.due.every(({ change }) => change.kind === 'leave');
     return isNowhere || !next.due.length || (record && !isInside) ? goneEntry(next, me) : next;
   }

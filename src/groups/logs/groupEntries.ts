@@ -17,7 +17,10 @@ export const GROUPS_KEY = 'halvex_groups_v1';
 const keyOf = (id: GroupId): KvRecordKey => `${GROUPS_KEY}:${id}`;
 const STORED_GROUPS_PREFIX: KvRecordKey = `${GROUPS_KEY}:did:`;
 
-/** The storage key for the signed form of a commit. The signed form is only needed if the gateway has lost the commit. */
+/**
+ * The storage key for a commit in the form that its author has signed. This form is only needed if the gateway loses the commit, to hand it
+ * in again.
+ */
 const signedKey = (group: GroupId, { by, id }: Pick<ReadChange, 'by' | 'id'>): KvRecordKey =>
   `${GROUPS_KEY}:signed:${group}:${by}:${id}`;
 const signedIn = (entry: GroupEntry | undefined): Set<KvRecordKey> => {
@@ -25,7 +28,7 @@ const signedIn = (entry: GroupEntry | undefined): Set<KvRecordKey> => {
   return new Set(all.flatMap((one) => (one.digits === undefined ? [] : signedKey(entry!.id, one))));
 };
 
-/** A commit whose signed form may have to be stored. */
+/** A commit with its author, its id, and the data that the author has signed (`payload`). */
 type Signed = { by: { did: Did }; id?: string; payload?: string };
 type Change = (entry: GroupEntry | undefined) => GroupEntry | undefined;
 
@@ -44,7 +47,7 @@ const toStored = (entry: GroupEntry): StoredEntry => ({
 type Deps = Pick<GroupDeps, 'store' | 'kv' | 'now'> & {
   /** Called after a group was stored, so that other tabs read it again. */
   written(id: GroupId): void;
-  /** Called after a group has changed in memory. */
+  /** Called after a group has changed in memory, even if it is not stored yet. */
   noted(id: GroupId): void;
 };
 
@@ -77,7 +80,7 @@ export function createGroupEntries({ store, kv, now, written, noted }: Deps) {
   function show(id: GroupId, entry: GroupEntry | undefined) {
     const old = findGroup(store.get().groups, id);
     const record = entry && shownRecord(entry, me);
-    // Most changes of a stored group do not affect the screens.
+    // Do nothing if the screens would show the same as before. That is so for most changes of a stored group.
     if (!record ? !old : old && JSON.stringify(record) === JSON.stringify(old)) return;
     const isNew = !old || (record && isIn(record, me) && !isIn(old, me));
     store.together(() => {
@@ -122,7 +125,7 @@ export function createGroupEntries({ store, kv, now, written, noted }: Deps) {
       store.set('groups', records);
     },
 
-    /** Called when another tab has changed this group. */
+    /** Called when another tab has changed this group. Reads it again from the disk. */
     reread: (id: GroupId): Promise<void> =>
       next(async () => {
         note(id, current(id, readEntry(await kv.get(keyOf(id)))));

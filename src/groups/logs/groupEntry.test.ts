@@ -25,7 +25,7 @@ import { beginEntry, forgetEntry } from './standing';
 const PEOPLE = [1, 2, 3, 4, 5].map((n): Did => `did:quor:${n.toString(16).padStart(32, '0')}`);
 /** Only a removed member ever adds this person, so nobody should see them in the group. */
 const GUEST_DID: Did = `did:quor:${'f'.repeat(32)}`;
-const LAB_GROUP_ID = groupIdOf(PEOPLE[0]!, 'r');
+const TEST_GROUP_ID = groupIdOf(PEOPLE[0]!, 'r');
 
 /** A random generator (Mulberry32) that gives the same numbers for the same seed. */
 function dice(seed: number) {
@@ -55,14 +55,14 @@ function play(seed: number, steps: number) {
   const devices = new Map<Did, GroupEntry>();
   const truth = () => copies.at(-1)!;
   const away = new Set<Did>();
-  /** For each person's device: the people of whose removal it has read. */
+  /** For each person: the members of whose removal this person's device has read. */
   const removed = new Map<Did, Set<Did>>(PEOPLE.map((me) => [me, new Set()]));
-  /** The people who have read the group's log since the gateway was last restored. Only these commit changes. */
+  /** The people who have read the group's log since the gateway was last restored. In this test, only these people make changes. */
   const current = new Set<Did>();
   let isForged = false;
-  /** Ids of commits by people who had lost the right to make them. */
+  /** Ids of commits whose authors had already lost the right to make them. */
   const stolen = new Set<string>();
-  /** People who added the guest after they had been removed. */
+  /** Former members who added the guest after their own removal. */
   const hosts = new Set<Did>();
   /** Members who were removed by a person without the right, and the devices that know this. */
   const robbed: { did: Did; witnesses: readonly Did[] }[] = [];
@@ -115,7 +115,7 @@ function play(seed: number, steps: number) {
       top: `${id} ${time}`,
       payload: 'signed',
     };
-    const { log: after, verdict } = applyCommit(LAB_GROUP_ID, log, next);
+    const { log: after, verdict } = applyCommit(TEST_GROUP_ID, log, next);
     if (!after.record || (isOthers && typeof verdict === 'string')) return;
     if (log.seq && !isIn(log.record, me) && !isIn(after.record, me)) return;
     commits.push(next);
@@ -150,7 +150,7 @@ function play(seed: number, steps: number) {
     for (const one of [{ ...late, id: late.top, payload: 'signed' }, ...after]) {
       const next = { ...one, seq: commits.length + 1 };
       commits.push(next);
-      copies.push(applyCommit(LAB_GROUP_ID, truth(), next).log);
+      copies.push(applyCommit(TEST_GROUP_ID, truth(), next).log);
     }
     return true;
   }
@@ -165,7 +165,7 @@ function play(seed: number, steps: number) {
       isIn(record, did) ? ['member', 'admin', 'owner'].indexOf(groupRoleOf(did, record.createdBy, record.admins)) : -1;
     const former = PEOPLE.find((did) => roleIn(now, did) > Math.max(0, roleIn(before, did)));
     if (!former) return;
-    // From now on, this person's app is modified and does not take part any more.
+    // This person uses a modified app to get the old rights back. From now on, the test leaves out this person's device.
     away.add(former);
     const witnesses = PEOPLE.filter((did) => {
       const seen = devices.get(did) && shownRecord(devices.get(did)!, did);
@@ -187,7 +187,7 @@ function play(seed: number, steps: number) {
       const log = truth();
       const next = { seq: log.seq + 1, by: { did: former }, at: time, change, id, top: id, payload: 'signed' };
       const number = (getEntry(log.numbers, former) ?? 0) + pick([1, 9]);
-      const { log: after, verdict } = applyCommit(LAB_GROUP_ID, log, { ...next, number });
+      const { log: after, verdict } = applyCommit(TEST_GROUP_ID, log, { ...next, number });
       commits.push({ ...next, number });
       copies.push(after);
       stolen.add(id);
@@ -198,10 +198,10 @@ function play(seed: number, steps: number) {
     }
   }
   /** A member mentions the group to this person, whose app then reads the group's log. */
-  const invite = (me: Did) => devices.set(me, beginEntry(devices.get(me), LAB_GROUP_ID, { name: 'Lab' }));
+  const invite = (me: Did) => devices.set(me, beginEntry(devices.get(me), TEST_GROUP_ID, { name: 'Lab' }));
 
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
-  devices.set(PEOPLE[0]!, newEntry(LAB_GROUP_ID, { isWhole: true }));
+  devices.set(PEOPLE[0]!, newEntry(TEST_GROUP_ID, { isWhole: true }));
   own(PEOPLE[0]!, { kind: 'create', random: 'r', name: 'Lab', dids: PEOPLE.slice(1, 4), link });
 
   for (let step = 0; step < steps; step++) {
@@ -237,8 +237,8 @@ function play(seed: number, steps: number) {
   // Everybody comes online and synchronises until nobody has anything left to send.
   for (let i = 0; i < 60; i++)
     for (const me of PEOPLE.filter((did) => !away.has(did))) {
-      // A message arrives, which mentions the group.
-      if (isIn(truth().record, me)) devices.set(me, beginEntry(devices.get(me), LAB_GROUP_ID));
+      // A message that mentions the group arrives, so this device begins to read the group's log.
+      if (isIn(truth().record, me)) devices.set(me, beginEntry(devices.get(me), TEST_GROUP_ID));
       sync(me);
       commit(me);
       sync(me);
@@ -289,7 +289,7 @@ test('a member who opens the invite link on a new device is in the group as soon
     ...{ seq, by: { did: ada }, at: seq, number: seq, top: String(seq), change },
   });
   const founded = made(1, { kind: 'create', random: 'r', name: 'Lab', dids: [me], link });
-  const asked = beginEntry(undefined, LAB_GROUP_ID, { name: 'Lab', createdBy: ada, standing: 'asked' });
+  const asked = beginEntry(undefined, TEST_GROUP_ID, { name: 'Lab', createdBy: ada, standing: 'asked' });
   expect(shownRecord(asked, me)?.standing).toBe('asked');
   let { entry } = readOn(asked, { commits: [founded], latest: 1 }, me, 2);
   entry = readOn(entry, { commits: [made(2, { kind: 'rename', name: 'Lab 2' })], latest: 2 }, me, 3).entry;
@@ -310,7 +310,7 @@ test('a user who left a group is a member again only if the group’s log says t
     });
     return readOn(entry, { commits, latest: commits.length }, me, 9).entry;
   };
-  const left = read(newEntry(LAB_GROUP_ID), founded, notice, notice, notice, leave);
+  const left = read(newEntry(TEST_GROUP_ID), founded, notice, notice, notice, leave);
   expect(left.user.is).toBe('left');
   const cases: [is: string, log: GroupChange[]][] = [
     ['member', [founded, notice, notice, notice, leave, added]],
@@ -320,10 +320,11 @@ test('a user who left a group is a member again only if the group’s log says t
     ['leaving', [founded, notice]],
     ['left', [founded, leave]],
   ];
-  for (const [is, log] of cases) expect(read(beginEntry(left, LAB_GROUP_ID), ...log).user.is, `${log.length}`).toBe(is);
+  for (const [is, log] of cases)
+    expect(read(beginEntry(left, TEST_GROUP_ID), ...log).user.is, `${log.length}`).toBe(is);
 });
 
-test('people who left a group stay out after the gateway lost that, even if this device no longer stores the commits by which they left', () => {
+test('people who left a group stay out even if the gateway and this device have both lost the commits by which they left', () => {
   const [ada, bea, cal, dan] = PEOPLE as [Did, Did, Did, Did];
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const made: ReadCommit[] = [];
@@ -341,7 +342,7 @@ test('people who left a group stay out after the gateway lost that, even if this
       bea,
       1,
     );
-  const before = read(newEntry(LAB_GROUP_ID), made).entry;
+  const before = read(newEntry(TEST_GROUP_ID), made).entry;
   for (let i = 0; i < 1_200; i++) add(ada, { kind: 'rename', name: `Lab ${i}` });
   const long = read(before, made).entry;
   expect(shownRecord(long, bea)?.name).toBe('Lab 1199');
@@ -363,7 +364,7 @@ test('a removed member cannot add people to a group by signing a new commit in t
   const founded = made(1, ada, 1, { kind: 'create', random: 'r', name: 'Lab', dids: [bea, cal], link });
   const add = (did: Did) => made(2, cal, 1, { kind: 'add', dids: [did], names: [''] });
   const removed = made(3, ada, 2, { kind: 'kick', did: cal, name: '', known: [ada, bea, cal, dan] });
-  let entry = newEntry(LAB_GROUP_ID);
+  let entry = newEntry(TEST_GROUP_ID);
   for (const commits of [[founded, add(dan), removed], [founded], [founded], [founded, add(GUEST_DID), removed]])
     entry = readOn(entry, { commits, latest: commits.length }, bea, 9).entry;
   expect(entry.log.seq).toBe(3);
@@ -390,15 +391,16 @@ test('if an admin repeats an old removal that the gateway lost, the people whom 
   const stranger = (i: number): Did => `did:quor:${i.toString(16).padStart(32, 'e')}`;
   const known = Array.from({ length: 200 }, (_, i) => stranger(i));
   add(ada, { kind: 'kick', did: cal, name: '', known: [ada, bea, cal] });
-  // The app stores a limited number of known members. These commits list so many that the list of the removal above is dropped.
+  // The app stores only a limited number of the known members that removals list. The following removals list so many that the app drops
+  // the list of the one above.
   for (let i = 0; i < 30; i++) add(ada, { kind: 'kick', did: stranger(300 + i), name: '', known });
   const read = (entry: GroupEntry, commits: readonly ReadCommit[]) =>
     readOn(entry, { commits, latest: commits.length }, bea, 1).entry;
-  const entry = read(read(read(newEntry(LAB_GROUP_ID), made), copy), copy);
+  const entry = read(read(read(newEntry(TEST_GROUP_ID), made), copy), copy);
   expect(shownRecord(entry, bea)?.members).toEqual([ada, bea]);
   const { change, by } = nextToCommit(entry, bea) as ReadChange;
   expect([by, change]).toMatchObject([bea, { kind: 'kick', did: cal }]);
-  const { log } = applyCommit(LAB_GROUP_ID, entry.log, { seq: 4, by: { did: bea }, at: 9, change, number: 1 });
+  const { log } = applyCommit(TEST_GROUP_ID, entry.log, { seq: 4, by: { did: bea }, at: 9, change, number: 1 });
   expect(log.record?.members).toEqual([ada, bea]);
 });
 
@@ -412,7 +414,7 @@ test('commits without an effect do not fill the storage of other members', () =>
     const [seq, did] = [i + 1, i ? cal : ada];
     return { seq, by: { did }, at: seq, number: seq, id: `${seq}`, top: `${seq}`, change: i ? again : founded };
   });
-  const { entry } = readOn(newEntry(LAB_GROUP_ID), { commits, latest: commits.length }, bea, 1);
+  const { entry } = readOn(newEntry(TEST_GROUP_ID), { commits, latest: commits.length }, bea, 1);
   expect(entry.log.seq).toBe(100);
   expect(JSON.stringify(entry).length).toBeLessThan(10_000);
 });
@@ -424,7 +426,7 @@ test("the name of a group is shown in one line, even if its owner's app has sent
     link: { hash: '', expiresAt: 0 },
   };
   const { entry } = withOwnChange(
-    newEntry(LAB_GROUP_ID, { isWhole: true }),
+    newEntry(TEST_GROUP_ID, { isWhole: true }),
     { change: founding, byName: '', at: 1 },
     owner,
   );
@@ -494,7 +496,7 @@ describe('after the gateway was restored from a copy in which a member still had
       },
     ],
   ])('%s', (_, { before, since, seen, held }) => {
-    let entry = newEntry(LAB_GROUP_ID);
+    let entry = newEntry(TEST_GROUP_ID);
     let log = logOf([founded, appointed, ...before]);
     const read = () => {
       for (let i = 0; i < 3; i++) entry = readOn(entry, { commits: log, latest: log.length }, dan, 9).entry;
@@ -503,7 +505,7 @@ describe('after the gateway was restored from a copy in which a member still had
     read();
     log = logOf([founded, appointed, ...since]);
     expect(read()).toMatchObject(seen);
-    // Other members hand in the commits that the group's log lacks.
+    // The gateway's log lacks some commits. The members hand them in again.
     for (let next = nextToCommit(entry, dan); next; next = nextToCommit(entry, dan)) {
       const { by, number, change } = next as ReadChange;
       log = logOf([...log.map((one): Made => [one.by.did, one.number!, one.change!]), [by, number, change]]);
@@ -511,7 +513,7 @@ describe('after the gateway was restored from a copy in which a member still had
     }
     expect(read()).toMatchObject({ ...seen, split: { held, missing: before.length } });
     // A new device, which knows only the gateway's log, sees the same group, unless the owner has named two successors.
-    const fresh = readOn(newEntry(LAB_GROUP_ID), { commits: log, latest: log.length }, bea, 9).entry;
+    const fresh = readOn(newEntry(TEST_GROUP_ID), { commits: log, latest: log.length }, bea, 9).entry;
     if (!held) expect(shownRecord(fresh, bea)).toMatchObject(seen);
   });
 
@@ -523,12 +525,12 @@ describe('after the gateway was restored from a copy in which a member still had
     const readAll = (entry: GroupEntry, commits: ReadCommit[]) =>
       readOn(entry, { commits, latest: commits.length }, ada, 9).entry;
     const readAfter = (former: ReadCommit[], log: ReadCommit[]) =>
-      readAll(readAll(readAll(newEntry(LAB_GROUP_ID), former), log), log);
+      readAll(readAll(readAll(newEntry(TEST_GROUP_ID), former), log), log);
 
     const log = logWith(cal, 1, out(dan));
-    const { record } = readAll(newEntry(LAB_GROUP_ID), log).log;
+    const { record } = readAll(newEntry(TEST_GROUP_ID), log).log;
     expect(readAfter(logWith(cal, 1, out(bea)), log).log.record).toEqual(record);
-    // Cal's commit comes after his removal in this log.
+    // This device has already read that Cal was removed, so his commit does not count.
     expect(readAfter(logWith(ada, 3, out(cal)), log).read.map(({ by }) => by)).not.toContain(cal);
   });
 });

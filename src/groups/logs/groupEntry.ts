@@ -154,7 +154,7 @@ export const needsUpdate = ({ needs = 0 }: GroupEntry): boolean => needs > PROTO
 export const isActive = (entry: GroupEntry): boolean =>
   entry.user.is !== 'undecided' && (!hasLeft(entry) || entry.due.length > 0);
 
-/** Whether the group is hidden from the user, though its log is read. */
+/** Whether this device reads the group's log without showing the group to the user. */
 export const isHidden = ({ user }: GroupEntry): boolean => user.is === 'spokenOf' || user.is === 'withdrawn';
 
 /** Whether a stranger has added the user to the group and the user has not written there yet. */
@@ -261,7 +261,7 @@ export function withOwnChange(
   return { entry: withEpoch(entry, next, me), verdict };
 }
 
-/** A group as others describe it, before its log was read. */
+/** Makes a group from what another person says about it. It is shown until this device has read the group's log. */
 export const provisional = (id: GroupId, known: Partial<GroupRecord>): Group => ({
   id: normalizeDid(id),
   name: known.name ?? '',
@@ -279,8 +279,8 @@ export const provisional = (id: GroupId, known: Partial<GroupRecord>): Group => 
 });
 
 /**
- * Undefined if the app is too old to read the end of the group's log, because it then does not know the present members. A removal that
- * lists former members as known could bring these people back.
+ * The group as its log defines it. Undefined if the app is too old to read the end of the log, because it then does not know who is a
+ * member now: if the user removed somebody, the removal could list former members as known and so bring them back.
  */
 const readRecord = (entry: GroupEntry) => (needsUpdate(entry) ? undefined : loggedRecord(entry));
 

@@ -8,7 +8,7 @@ import { createLogReader } from './logReader';
 import { type ReadCommit, readOn } from './readOn';
 
 const [ANN, BOB] = [1, 2].map((n): Did => `did:quor:${String(n).repeat(32)}`) as [Did, Did];
-const LAB_GROUP_ID = groupIdOf(ANN, 'r');
+const TEST_GROUP_ID = groupIdOf(ANN, 'r');
 const otherDevice = { isKnown: () => false };
 
 test('a commit that the gateway lost is remembered until the gateway has said what its log contains', async () => {
@@ -18,7 +18,7 @@ test('a commit that the gateway lost is remembered until the gateway has said wh
   });
   const founded = made(1, { kind: 'create', random: 'r', name: 'Lab', dids: [BOB], link });
   const renamed = made(2, { kind: 'rename', name: 'Mosses' });
-  let entry: GroupEntry = newEntry(LAB_GROUP_ID);
+  let entry: GroupEntry = newEntry(TEST_GROUP_ID);
   for (const commits of [[founded, renamed], [founded], [founded]])
     entry = readOn(entry, { commits, latest: commits.length }, BOB, 9).entry;
   expect(entry.missing).toHaveLength(1);
@@ -35,7 +35,7 @@ test('a commit that the gateway lost is remembered until the gateway has said wh
   };
   const store = { get: () => ({ isCryptoLeader: true }) };
   const reader = createLogReader({ store, services, entries, now: () => 9, taken: () => {} } as never);
-  reader.takeCommit({ group_id: LAB_GROUP_ID, seq: 2, term: 1, sender_did: ANN, payload_hex: '7b7d', taken_at: 9 });
+  reader.takeCommit({ group_id: TEST_GROUP_ID, seq: 2, term: 1, sender_did: ANN, payload_hex: '7b7d', taken_at: 9 });
   await vi.waitFor(() => expect(entry.log.seq).toBe(2), 60_000);
   expect(entry.missing).toHaveLength(1);
 });
@@ -43,12 +43,12 @@ test('a commit that the gateway lost is remembered until the gateway has said wh
 test('the whole log is read again if its last commit was accepted at another time than before', async () => {
   const payload = async (number: number, change: GroupChange) => {
     const proof = { id: `${number}`, number, identityKey: 'a'.repeat(64) };
-    return encodeCommit({ groupId: LAB_GROUP_ID, change, proof }, async () => `${number}`.repeat(128));
+    return encodeCommit({ groupId: TEST_GROUP_ID, change, proof }, async () => `${number}`.repeat(128));
   };
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const founded = await payload(1, { kind: 'create', random: 'r', name: 'Lab', dids: [BOB], link });
   const renamed = await payload(2, { kind: 'rename', name: 'Mosses' });
-  let entry: GroupEntry = newEntry(LAB_GROUP_ID);
+  let entry: GroupEntry = newEntry(TEST_GROUP_ID);
   const entries = {
     me: () => BOB,
     get: () => entry,
@@ -60,15 +60,15 @@ test('the whole log is read again if its last commit was accepted at another tim
   const reader = createLogReader({ store, services, entries, now: () => 9, taken: () => {} } as never);
   const sync = (...commits: [seq: number, payload_hex: string, taken_at: number][]) =>
     reader.takeSync({
-      ...{ group_id: LAB_GROUP_ID, latest_seq: 2 },
+      ...{ group_id: TEST_GROUP_ID, latest_seq: 2 },
       commits: commits.map(([seq, payload_hex, taken_at]) => ({
-        ...{ group_id: LAB_GROUP_ID, seq, term: 1, sender_did: ANN, payload_hex, taken_at },
+        ...{ group_id: TEST_GROUP_ID, seq, term: 1, sender_did: ANN, payload_hex, taken_at },
       })),
     });
   sync([1, founded, 1], [2, renamed, 2]);
   await vi.waitFor(() => expect(entry).toMatchObject({ isWhole: true, log: { seq: 2 } }), 60_000);
   sync([2, renamed, 2]);
-  await vi.waitFor(() => expect(reader.hasRead(LAB_GROUP_ID)).toBe(true), 60_000);
+  await vi.waitFor(() => expect(reader.hasRead(TEST_GROUP_ID)).toBe(true), 60_000);
   expect(entry.isWhole).toBe(true);
   const known = entry;
   sync([2, renamed, 7]);
@@ -76,7 +76,7 @@ test('the whole log is read again if its last commit was accepted at another tim
 
   // The gateway sends Bob only commits that concern him. So he may get the third commit without the new second one.
   entry = known;
-  const next = { group_id: LAB_GROUP_ID, seq: 3, term: 1, sender_did: ANN, payload_hex: renamed, taken_at: 8 };
+  const next = { group_id: TEST_GROUP_ID, seq: 3, term: 1, sender_did: ANN, payload_hex: renamed, taken_at: 8 };
   reader.takeCommit({ ...next, former_at: 7 });
   await vi.waitFor(() => expect(entry.isWhole).toBe(false), 60_000);
   entry = known;
@@ -85,15 +85,15 @@ test('the whole log is read again if its last commit was accepted at another tim
 });
 
 test('a commit with a number that an earlier commit already has makes the app read the group’s log again', async () => {
-  const known = newEntry(LAB_GROUP_ID);
+  const known = newEntry(TEST_GROUP_ID);
   const entry: GroupEntry = { ...known, log: { ...known.log, seq: 3 } };
   const syncGroupCommits = vi.fn(() => true);
   const services = { otherDevice, session: { gateway: { isReady: () => true, syncGroupCommits } } };
   const store = { get: () => ({ isCryptoLeader: true }) };
   const entries = { me: () => BOB, get: () => entry };
   const reader = createLogReader({ store, services, entries, now: () => 9, taken: () => {} } as never);
-  reader.takeCommit({ group_id: LAB_GROUP_ID, seq: 2, term: 1, sender_did: ANN, payload_hex: '7b7d', taken_at: 9 });
-  expect(syncGroupCommits.mock.calls).toEqual([[LAB_GROUP_ID, 2]]);
+  reader.takeCommit({ group_id: TEST_GROUP_ID, seq: 2, term: 1, sender_did: ANN, payload_hex: '7b7d', taken_at: 9 });
+  expect(syncGroupCommits.mock.calls).toEqual([[TEST_GROUP_ID, 2]]);
 });
 
 describe('a long log is read completely and stored in few parts', () => {
@@ -108,10 +108,10 @@ describe('a long log is read completely and stored in few parts', () => {
           ? { kind: 'rename', name: `${name} ${i}` }
           : { kind: 'create', random: 'r', name, dids: [BOB], link };
         const proof = { id: `${name} ${i}`, number: i + 1, identityKey: 'a'.repeat(64) };
-        const payload_hex = await encodeCommit({ ...{ copy }, groupId: LAB_GROUP_ID, change, proof }, async () =>
+        const payload_hex = await encodeCommit({ ...{ copy }, groupId: TEST_GROUP_ID, change, proof }, async () =>
           (name === 'Ferns' ? 'b' : 'c').repeat(128),
         );
-        return { group_id: LAB_GROUP_ID, seq: i + 1, term: 1, sender_did: ANN, payload_hex, taken_at: i };
+        return { group_id: TEST_GROUP_ID, seq: i + 1, term: 1, sender_did: ANN, payload_hex, taken_at: i };
       }),
     );
 
@@ -127,7 +127,7 @@ describe('a long log is read completely and stored in few parts', () => {
   ])('%s', async (_, question, name, timer) => {
     const [ferns, mosses] = await both;
     let log = ferns;
-    let entry: GroupEntry = newEntry(LAB_GROUP_ID);
+    let entry: GroupEntry = newEntry(TEST_GROUP_ID);
     let [stored, questions] = [0, 0];
     const entries = {
       me: () => BOB,
@@ -144,7 +144,7 @@ describe('a long log is read completely and stored in few parts', () => {
         else if (name === 'Ferns') return reader.afterLogin();
         else log = mosses;
       }
-      reader.takeSync({ group_id: LAB_GROUP_ID, latest_seq: LOG_LENGTH, commits: log.slice(after, after + 100) });
+      reader.takeSync({ group_id: TEST_GROUP_ID, latest_seq: LOG_LENGTH, commits: log.slice(after, after + 100) });
     };
     const gateway = {
       isReady: () => true,
@@ -154,8 +154,8 @@ describe('a long log is read completely and stored in few parts', () => {
     const store = { get: () => ({ isCryptoLeader: true, conversations: {} }), set: () => {} };
     const services = { otherDevice, session: { crypto, gateway } };
     const reader = createLogReader({ store, services, entries, now: () => 9, taken: () => {} } as never);
-    reader.ask(LAB_GROUP_ID);
-    await vi.waitFor(() => expect(reader.hasRead(LAB_GROUP_ID)).toBe(true), 30_000);
+    reader.ask(TEST_GROUP_ID);
+    await vi.waitFor(() => expect(reader.hasRead(TEST_GROUP_ID)).toBe(true), 30_000);
     expect(entry).toMatchObject({
       isWhole: true,
       log: { seq: LOG_LENGTH, record: { name: `${name} ${LOG_LENGTH - 1}` } },

@@ -23,7 +23,7 @@ import { type Applied, type ReadCommit, readOn } from './readOn';
 
 const MAX_OUT_OF_ORDER_COMMITS = 100;
 /** A long log is stored in parts of this size. Smaller parts would be slower, because each write contains the whole group. */
-const MAX_COMMITS_PER_WRITE = 4_000;
+const MAX_COMMITS_PER_DISK_WRITE = 4_000;
 const MAX_COMMIT_HEX_DIGITS_PER_WRITE = 4_000_000;
 /**
  * If the stored group has changed while a long log was loading, the log's commits have to be applied again during the database
@@ -78,7 +78,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
       return entry !== undefined && isActive(entry);
     });
 
-  /** Continues everything that waits for this group's log. */
+  /** Resolves all promises that wait until this group's log was read. */
   function releaseWaiting(id: GroupId) {
     for (const resolve of waiting.get(id) ?? []) resolve();
     waiting.delete(id);
@@ -219,7 +219,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
       count: count + commits.length,
       digits: commits.reduce((sum, { payload_hex }) => sum + payload_hex.length, digits),
     };
-    const isLong = all.count >= MAX_COMMITS_PER_WRITE || all.digits >= MAX_COMMIT_HEX_DIGITS_PER_WRITE;
+    const isLong = all.count >= MAX_COMMITS_PER_DISK_WRITE || all.digits >= MAX_COMMIT_HEX_DIGITS_PER_WRITE;
     const hasMore = last !== undefined && last.seq < latest && last !== first;
     if (!goesOn || !hasMore || isLong || !questions.askFrom(id, last.seq)) return takeOrAskAgain(id, all, latest);
     gathered.set(id, { ...all, ahead: judge(id, { commits: page, latest }, ahead).catch(() => undefined) });
@@ -278,7 +278,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
       }
     },
 
-    /** Resolves when the group's log was read to its end the next time. */
+    /** Resolves when this device reaches the end of the group's log the next time. */
     nextReading: (id: GroupId): Promise<void> =>
       new Promise((resolve) => waiting.set(id, [...(waiting.get(id) ?? []), resolve])),
 

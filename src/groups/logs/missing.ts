@@ -39,7 +39,7 @@ const MAX_STORED_COMMITS_PER_GROUP = 1_000;
 const MAX_SIGNED_COMMIT_HEX_DIGITS_PER_GROUP = 500_000;
 const MAX_LISTED_KNOWN_MEMBERS_PER_GROUP = 5_000;
 
-/** The person who left or was removed by this change. */
+/** Returns the person who leaves or is removed by this change. Undefined for all other changes. */
 export const departedBy = ({ by, change }: Pick<ReadChange, 'by' | 'change'>): Did | undefined => {
   if (change.kind === 'kick') return normalizeDid(change.did);
   return change.kind === 'leave' ? by : undefined;
@@ -79,8 +79,8 @@ const KEPT_DETAIL_LIMITS: readonly {
   },
 ];
 /**
- * For each list of commits, how much these details take up together. Cached, because thousands of commits may be added one after the
- * other.
+ * For each list of commits: how much space their signed forms and their lists of known members take up. Cached, because thousands of
+ * commits may be added one after the other.
  */
 const sums = new WeakMap<readonly ReadChange[], readonly number[]>();
 

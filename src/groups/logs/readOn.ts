@@ -10,7 +10,7 @@ import { goneEntry } from './standing';
 export type ReadCommit = NextCommit & {
   /** Identifies the commit, so that it is recognised when it arrives again. Ends with the time at which the gateway accepted the commit. */
   top: string;
-  /** When the gateway accepted the commit before this one. Undefined if the gateway has not said so. */
+  /** When the gateway accepted the preceding commit of the log. Undefined if the gateway has not said so. */
   formerAt?: Time;
   /** An id that was chosen by the app that made the commit. */
   id?: string;
@@ -28,7 +28,7 @@ function isOfOtherLog({ seq, top, formerAt }: ReadCommit, { log, top: last = '' 
 export type Applied = {
   commit: ReadCommit;
   verdict: Judgement;
-  /** Only set if the commit was made on this device: the user's change, as it was waiting here. */
+  /** Only set if the commit was made on this device: the user's change, as it was stored here while it waited. */
   own?: OwnChange;
   /** Whether the user is shown a notice about this commit. False, for example, if it was made before this device knew the group. */
   isNews: boolean;
@@ -77,7 +77,7 @@ export function readOn(
   }
   if (next.log.seq < latest) return { entry: next, applied, state: 'more' };
   if (next.needs) next = { ...next, needs: undefined };
-  // The usual case at a login: nothing has changed.
+  // The usual case after a login: the group's log has no new commits, so nothing changes in what this device stores about the group.
   if (!applied.length && isSettled(next, me)) return { entry: next, applied, state: 'read' };
   return { entry: completeEntry(next, me, now), applied, state: 'read' };
 }

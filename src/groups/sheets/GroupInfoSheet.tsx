@@ -10,7 +10,7 @@ import { GroupSheet } from './GroupSheet';
 import { useCloseWhen } from './useCloseWhen';
 import { useGroupInfo } from './useGroupInfo';
 
-/** All information and settings of one group. */
+/** Shows all information about one group, and its settings. */
 export function GroupInfoSheet({ groupId, onClose }: { groupId: GroupId; onClose(): void }) {
   const t = useT();
   const info = useGroupInfo(groupId);

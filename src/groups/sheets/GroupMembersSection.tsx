@@ -12,7 +12,7 @@ import styles from './GroupMembersSection.module.css';
 import { MemberActions } from './MemberActions';
 import type { GroupInfo, GroupMember, OpenGroup } from './useGroupInfo';
 
-const MIN_MEMBERS_FOR_SEARCH = 4;
+const MIN_MEMBERS_FOR_SEARCH_FIELD = 4;
 
 /** The members of a group, with what the user may do to each of them. */
 export function GroupMembersSection({ info }: { info: GroupInfo }) {
@@ -29,7 +29,7 @@ export function GroupMembersSection({ info }: { info: GroupInfo }) {
         {status === 'dissolved' && t('group.dissolved')}
         {status === 'removed' && t('group.notInGroup')}
       </h3>
-      {members.length >= MIN_MEMBERS_FOR_SEARCH && (
+      {members.length >= MIN_MEMBERS_FOR_SEARCH_FIELD && (
         <SearchField className={styles.search} label={t('group.searchMembers')} value={query} onChange={setQuery} />
       )}
       <LongList items={found}>

@@ -11,7 +11,7 @@ import { useGroupInfo } from './useGroupInfo';
 
 const COPIED_LABEL_DURATION_MS = 2_000;
 
-/** The whole notice, to read and to copy. */
+/** Shows the whole notice of a group, which the user can copy. */
 export function GroupNoticeModal({ groupId, onClose }: { groupId: GroupId; onClose(): void }) {
   const t = useT();
   const info = useGroupInfo(groupId);

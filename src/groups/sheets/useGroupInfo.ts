@@ -33,7 +33,7 @@ type Shown = {
   members: readonly GroupMember[];
 };
 
-/** `group` is only there while the user can change something in the group. */
+/** A group in which the user can change something. Only such a group has the field `group`. */
 export type OpenGroup = Shown & { status: 'open'; group: GroupRecord };
 export type GroupInfo = OpenGroup | (Shown & { status: 'outdated' | 'asked' | 'removed' | 'dissolved' });
 
@@ -60,7 +60,7 @@ function membersOf(
   ];
 }
 
-/** Returns null if the group is not in the chat list. */
+/** Returns the group as the screens show it, or null if it is not in the chat list. */
 export function useGroupInfo(groupId: GroupId): GroupInfo | null {
   const me = useApp((state) => state.myIdentity);
   const contacts = useApp(selectNamed);

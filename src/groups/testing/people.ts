@@ -17,7 +17,7 @@ export { eventually };
 type Options = TestUserOptions & { contacts?: readonly Contact[] };
 
 export function peopleInGroups(settings: GatewayOptions = {}) {
-  // In tests, all users have the same IP address, so the gateway's usual limit for lookups would be too low.
+  // In tests, all users have the same IP address, so the gateway's usual limit for lookups per address would be too low.
   const { gateway, open, endAll } = testPeople({ lookupsPerMinute: 100_000, ...settings });
 
   /** `contacts`: the contact list that a new device gets from the account's copy. */

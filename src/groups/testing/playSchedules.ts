@@ -11,7 +11,7 @@ export async function playSchedules(
   for (const seed of seeds) {
     const log: string[] = [];
     await play(createChance(seed), log).catch((error) => {
-      // The error's message shortens the compared values, so add them in full.
+      // The error's message shows the compared values only in part, so print them in full.
       const { actual, expected } = error ?? {};
       const difference = actual === undefined ? '' : `\n${JSON.stringify({ actual, expected })}`;
       const details = `${log.join(' · ')}\n${error instanceof Error ? error.stack : error}${difference}`;

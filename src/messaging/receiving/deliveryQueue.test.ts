@@ -70,7 +70,7 @@ test('deliveries of friends come first, then those of group members, strangers a
   expect(begun()).toBe('max2');
 });
 
-test('envelopes that take long to decrypt delay the next ones of their sender for as long as all of them took, but not those of others', async () => {
+test('envelopes that take long to decrypt only delay their own sender, for as long as all of them took together', async () => {
   const { come, end, begun, charge } = openPage();
   come(DAN, 'dan1', 'dan2', 'dan3');
   charge(DAN, 200);
@@ -109,7 +109,7 @@ test('in a burst of deliveries, those of strangers wait a moment, because a frie
   expect(begun()).toContain('eve2');
 });
 
-test('envelopes that take long to decrypt delay the next ones of a friend only for as long as the last one took', async () => {
+test('if a friend’s envelopes take long to decrypt, the next one waits only for as long as the last one took', async () => {
   const { come, end, begun, charge } = openPage();
   for (let i = 0; i < 100; i++) {
     come(BEA, `${i}`);
@@ -212,7 +212,7 @@ test('an unsending waits for a message of the same person that keeps failing', a
   void behindAuthor(word, arrival)!.isRead.then(isRead);
   await end('recall');
   await vi.advanceTimersByTimeAsync(10_000);
-  // The message has failed once more, so it is queued again.
+  // Bea's failing message could not be processed this time either, so it is queued again.
   come(BEA, 'hard');
   await end('hard');
   expect(isRead).not.toHaveBeenCalled();

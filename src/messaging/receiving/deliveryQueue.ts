@@ -15,23 +15,26 @@ import type { Session } from '../session';
 import { deliveryIdOf } from './deliveryDedup';
 import { createFailingDeliveries } from './failingDeliveries';
 
-/** Enough deliveries that the crypto worker can store many in one step, but not so many that one waits there until its timeout. */
+/**
+ * Limits how many deliveries are processed at the same time: enough for the crypto worker to store many of them in one step, but not so
+ * many that one of them waits for the worker until its timeout.
+ */
 const MAX_DELIVERIES_IN_PROGRESS = 200;
 /**
- * The limit for one sender. It begins with one delivery for people who are not friends, and doubles with each delivery that was
- * processed.
+ * Limits how many deliveries of one sender are processed at the same time. People who are not friends begin with one, and their limit
+ * doubles with each delivery that was processed, until it reaches this number.
  */
 const MAX_DELIVERIES_IN_PROGRESS_PER_SENDER = 50;
 /**
- * A delivery that takes longer than this must be waiting for something, such as a connection. From then on, it does not count as in
- * progress, so that others can begin.
+ * A delivery that is still being processed after this time must be waiting for something, such as a connection. It then no longer counts as
+ * in progress, so that other deliveries can begin.
  */
-const DELIVERY_SLOT_TIMEOUT_MS = 5_000;
+const DELIVERY_COUNTS_AS_WAITING_AFTER_MS = 5_000;
 /**
- * After the page froze, deliveries are processed one at a time to find the one that causes it. The next one begins after this time,
- * because a delivery that freezes the page does so at once.
+ * If the page froze, the next page processes deliveries one at a time, to find the one that caused it. Each begins this long after the one
+ * before it at the latest, because a delivery that freezes the page does so at once.
  */
-const ISOLATED_DELIVERY_TIMEOUT_MS = 300;
+const NEXT_DELIVERY_DELAY_AFTER_FREEZE_MS = 300;
 /**
  * Only decryption that takes longer than this delays the sender's next deliveries. Even an old phone decrypts a normal envelope in less
  * time.
@@ -48,10 +51,10 @@ const FAILING_DELIVERY_RETRY_STEP_MS = 3_000;
  * delivery may come last.
  */
 const MIN_DELIVERIES_IN_BURST = 100;
-const BURST_ENDS_AFTER_MS = 200;
-const MAX_STRANGER_WAIT_IN_BURST_MS = 5_000;
+const DELIVERY_BURST_ENDS_AFTER_PAUSE_MS = 200;
+const MAX_DELAY_OF_STRANGERS_DELIVERIES_MS = 5_000;
 /** If no delivery has arrived for this long, the next one begins a new burst. */
-const NEW_BURST_AFTER_MS = 10_000;
+const NEW_DELIVERY_BURST_AFTER_PAUSE_MS = 10_000;
 
 type Control = ReturnType<typeof parsePeerControl>;
 /** The author of the message to which a signal refers. Undefined for other signals, and if the signal does not name the author. */
@@ -101,7 +104,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
 
   function noteArrival() {
     const now = performance.now();
-    if (now - burst.last > NEW_BURST_AFTER_MS) burst = { since: now, last: now, deliveries: 0 };
+    if (now - burst.last > NEW_DELIVERY_BURST_AFTER_PAUSE_MS) burst = { since: now, last: now, deliveries: 0 };
     burst.last = now;
     burst.deliveries++;
   }
@@ -109,8 +112,8 @@ export function createDeliveryQueue({ store, services }: Deps) {
     const now = performance.now();
     return (
       burst.deliveries > MIN_DELIVERIES_IN_BURST &&
-      now - burst.last < BURST_ENDS_AFTER_MS &&
-      now - burst.since < MAX_STRANGER_WAIT_IN_BURST_MS
+      now - burst.last < DELIVERY_BURST_ENDS_AFTER_PAUSE_MS &&
+      now - burst.since < MAX_DELAY_OF_STRANGERS_DELIVERIES_MS
     );
   }
 
@@ -126,8 +129,8 @@ export function createDeliveryQueue({ store, services }: Deps) {
   }
 
   /**
-   * Moves a sender to the end of the right lane. There is one lane each for friends, group members, strangers, blocked people and failing
-   * deliveries.
+   * Moves a sender to the end of their lane. A lane is a queue of senders. There is one each for friends, group members, strangers, blocked
+   * people and failing deliveries.
    */
   function queue(sender: Sender) {
     for (const lane of lanes) lane.senders.delete(sender);
@@ -158,7 +161,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
     }
     const timeout = setTimeout(
       release,
-      failingDeliveries.mustIsolate() ? ISOLATED_DELIVERY_TIMEOUT_MS : DELIVERY_SLOT_TIMEOUT_MS,
+      failingDeliveries.mustIsolate() ? NEXT_DELIVERY_DELAY_AFTER_FREEZE_MS : DELIVERY_COUNTS_AS_WAITING_AFTER_MS,
     );
     const report = (error: unknown) => console.warn('[MailLanes] a letter failed', error);
     void delivery
@@ -179,7 +182,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
     let pauseMs = Number.POSITIVE_INFINITY;
     let maxInProgress = MAX_DELIVERIES_IN_PROGRESS;
     const firstWaiting = isInBurst() ? STANDINGS.indexOf('stranger') : lanes.length;
-    if (firstWaiting < lanes.length) pauseMs = BURST_ENDS_AFTER_MS;
+    if (firstWaiting < lanes.length) pauseMs = DELIVERY_BURST_ENDS_AFTER_PAUSE_MS;
     for (const lane of lanes.slice(0, firstWaiting)) {
       let isWaiting = false;
       for (const sender of [...lane.senders]) {
@@ -196,7 +199,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
         if (sender.deliveries.length) isWaiting = true;
         if (lane.inProgress >= maxInProgress) break;
       }
-      // While deliveries in this lane have to wait, each less important lane may have only one delivery in progress.
+      // While deliveries in this lane have to wait, only one delivery may be in progress in each less important lane.
       if (isWaiting) maxInProgress = 1;
     }
     if (pauseMs < Number.POSITIVE_INFINITY) timer = setTimeout(next, pauseMs);
@@ -256,8 +259,8 @@ export function createDeliveryQueue({ store, services }: Deps) {
       const isMissing = () => control !== null && 'msgId' in control && !findTarget(control, arrival, store.get());
       function earlier() {
         const theirs = [...open.values()].filter((one) => one.from === author && one.id !== id);
-        // For deliveries that keep failing, the number says nothing about their order, because they are queued again with a new one each
-        // time.
+        // The `number` of a delivery that keeps failing does not show when it arrived, because the delivery gets a new number each time
+        // that it is queued again.
         return theirs.filter((one) => (failingDeliveries.has(one.id) ? isMissing() : !isOwn && one.number < number));
       }
       async function whenRead(deliveries: QueuedDelivery[]): Promise<void> {
@@ -297,7 +300,10 @@ export function createDeliveryQueue({ store, services }: Deps) {
       failing.pausedUntil = 0;
     },
 
-    /** Begins to notice when the page is closed normally, so that no delivery is suspected of having frozen the page. Returns the undo. */
+    /**
+     * Begins to notice when the page is closed normally, so that no delivery is suspected of having frozen the page. Returns a function
+     * that ends this.
+     */
     start(): () => void {
       globalThis.addEventListener?.('pagehide', failingDeliveries.leave);
       return () => {

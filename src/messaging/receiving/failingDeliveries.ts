@@ -17,12 +17,15 @@ import { readFilledText, readList } from '../../foundation/readers';
 const FAILING_DELIVERIES_KEY = 'halvex_delivery_dedup_v2:hard' satisfies LocalName;
 /** The name in local storage of the id of the delivery that is being processed. If the page freezes, the next page finds the id there. */
 const DELIVERY_IN_PROGRESS_KEY = 'halvex_delivery_dedup_v2:in-hand' satisfies LocalName;
-/** Only this many of the newest ids are kept, because gateways do not keep more envelopes for one person for long. */
+/**
+ * Only the newest failing deliveries are remembered, up to this number, because gateways do not keep more envelopes for one person for
+ * long.
+ */
 const MAX_FAILING_DELIVERIES = 1_000;
-/** Stored instead of an id while several deliveries are being processed. */
-const SEVERAL_IN_PROGRESS = '*';
+/** Stored in place of a delivery's id while several deliveries are being processed. */
+const SEVERAL_DELIVERIES_IN_PROGRESS = '*';
 /** After the page froze, the next page processes this many deliveries one at a time, to find out which one causes the freeze. */
-const ISOLATED_DELIVERIES_AFTER_FREEZE = 100;
+const DELIVERIES_PROCESSED_SINGLY_AFTER_FREEZE = 100;
 
 const loadIds = (key: LocalName) =>
   readList(readLocalJson(key), MAX_FAILING_DELIVERIES, (id) => readFilledText(id)) ?? [];
@@ -31,7 +34,7 @@ export function createFailingDeliveries() {
   let failing: Set<string> | undefined;
   const inProgress = new Set<string>();
   let noted = '';
-  /** How many deliveries are still to be processed one at a time. */
+  /** After a freeze of the page: how many more deliveries are processed one at a time. */
   let isolatedLeft = 0;
 
   /**
@@ -44,10 +47,10 @@ export function createFailingDeliveries() {
     const last = readLocal(DELIVERY_IN_PROGRESS_KEY);
     if (!last) return failing;
     removeLocal(DELIVERY_IN_PROGRESS_KEY);
-    isolatedLeft = ISOLATED_DELIVERIES_AFTER_FREEZE;
+    isolatedLeft = DELIVERIES_PROCESSED_SINGLY_AFTER_FREEZE;
     const suspects = loadIds(`${FAILING_DELIVERIES_KEY}:once`);
     if (suspects.includes(last)) add(last);
-    else if (last !== SEVERAL_IN_PROGRESS)
+    else if (last !== SEVERAL_DELIVERIES_IN_PROGRESS)
       writeLocalJson(`${FAILING_DELIVERIES_KEY}:once`, [...suspects, last].slice(-MAX_FAILING_DELIVERIES));
     return failing;
   }
@@ -59,7 +62,7 @@ export function createFailingDeliveries() {
 
   function note() {
     const [first = ''] = inProgress;
-    const now = inProgress.size > 1 ? SEVERAL_IN_PROGRESS : first;
+    const now = inProgress.size > 1 ? SEVERAL_DELIVERIES_IN_PROGRESS : first;
     if (now === noted) return;
     noted = now;
     if (now) writeLocal(DELIVERY_IN_PROGRESS_KEY, now);

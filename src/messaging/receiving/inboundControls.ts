@@ -37,7 +37,7 @@ type Deps = {
  */
 const MIN_CONVERSATION_REREAD_INTERVAL_MS = 1_000;
 
-/** Applies a signal. Returns false if the text is not a signal. */
+/** Applies a signal that has arrived. Returns false if the text is an ordinary message. */
 export type InboundControls = (text: string, arrival: Arrival) => Promise<boolean>;
 
 export function createInboundControls({ store, services }: Deps): InboundControls {

@@ -45,17 +45,17 @@ afterEach(() => {
 });
 
 const text = (id: number, body: string) => encodeRichMessage({ id, body });
-/** The messages of a conversation as the user sees them, each with its time after `T`. */
+/** The messages of a conversation as the user sees them. The number before each text is the message's id, counted from the time `T`. */
 const rows = (messages: readonly ChatMessage[] = []) => messages.map((row) => `${row.id - T} ${row.text}`);
 
 describe('arriving envelopes', () => {
   type Effects = {
-    /** Messages that were added to the sender's conversation. */
+    /** The messages that this delivery adds to its sender's conversation. */
     rows?: string[];
     unread?: 1;
     /** Signals that this device sent to the sender once the message was stored. */
     sent?: string[];
-    /** The feature that processed the delivery. */
+    /** The name of the feature that processes this delivery. */
     took?: string;
     told?: string[];
     friendReqs?: object[];
@@ -209,7 +209,7 @@ test('a friend’s message is shown although a Moments signal that they sent bef
   expect(rows(store.get().conversations[BEA])).toHaveLength(1);
 });
 
-test('a thousand messages dated some minutes ahead do not push out messages that arrive before that time', async () => {
+test('a message is not lost from a conversation that already has a thousand messages with a later time', async () => {
   const { store, receive, delivery, settle } = open();
   await Promise.all(Array.from({ length: 1_000 }, (_, i) => receive(delivery(BEA, text(T + 240_000 + i, `${i}`)))));
   await settle();
@@ -669,7 +669,7 @@ test('the leading tab sends the receipt for a message that was read in another t
   follower.store.set('inThread', true);
   await receive(delivery(BEA, text(T, 'hi')));
   await settle();
-  // In the real app, the leading tab calls this as soon as it notices that another tab has changed local storage.
+  // In the real app, the leading tab sends receipts as soon as it notices that another tab has changed local storage.
   await services.receipts.send();
   expect(sent.at(-1)).toEqual([BEA, encodeReceiptControl(T)]);
   expect(follower.sent).toEqual([]);
@@ -707,7 +707,7 @@ describe('a message that cannot be decrypted', () => {
     expect(owes()).toBeUndefined();
   });
 
-  test('the chat does not wait for a message that arrived before the new session was stored', async () => {
+  test('the chat does not say that it waits for a message that has already arrived again', async () => {
     const { store, receive, delivery, settle, relayed, services } = open();
     let stored = () => {};
     const { forgetEnvelopes } = services.messageOutbox;
@@ -876,7 +876,7 @@ describe('friend requests', () => {
   });
   const asked = { did, name: 'Cal', avatarEmoji: '🙂', direction: 'out', status: 'pending', ts: T } as const;
 
-  test('a device that is not in use leaves friend requests to the one that is, and hands out no keys', async () => {
+  test('a device that is not in use leaves friend requests at the gateway for the user’s other device, and sends nobody its keys', async () => {
     const { services, receive, delivery, settle, confirmed, saveToDisk, relayed, told } = open({
       contacts: [person(BEA, 'Bea')],
     });

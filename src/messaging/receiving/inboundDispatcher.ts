@@ -66,7 +66,7 @@ function isAcceptedFromBlocked(text: string): boolean {
 }
 
 /** Part of the name of the queue in which one sender's group payloads wait. */
-const GROUP_PAYLOAD_QUEUE = 'groups';
+const GROUP_PAYLOAD_QUEUE_NAME = 'groups';
 
 type Deps = InboundFriendRequestsDeps &
   DeliveryLedgerDeps &
@@ -184,8 +184,8 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     const { delivery, senderDid, fromMe, relayedAt } = arrival;
     if (isDuplicateCryptoError(error)) return settle.add(arrival);
     warn('decrypt message failed', error);
-    // Count the envelope at once and not at the end, because the new session that is awaited below may have to wait until the user
-    // touches this device.
+    // Count the envelope among the undecrypted ones now, and not at the end of this function: the new session that is awaited below may
+    // have to wait until the user touches this device.
     const standing = standingOf(store.get(), senderDid);
     services.undecryptedEnvelopes.add(standing === 'friend' ? senderDid : standing, delivery);
     // If another device of the user is connected, that device receives the envelope too, so receipts may cover it.
@@ -213,7 +213,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
    * everything else of their sender.
    */
   function ownQueueOf(text: string, arrival: Arrival): { name: string; isReady?: Promise<unknown> } | undefined {
-    if (GROUP_PAYLOADS.includes(payloadKind(text))) return { name: GROUP_PAYLOAD_QUEUE };
+    if (GROUP_PAYLOADS.includes(payloadKind(text))) return { name: GROUP_PAYLOAD_QUEUE_NAME };
     const control = parsePeerControl(text);
     const behind = services.deliveryQueue.behindAuthor(control, arrival);
     // Each Moments signal gets a queue of its own. So they are processed in parallel and stored together, which is possible because each
@@ -291,8 +291,8 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
       if (!sameDid(readText(envelope.group_id), provenGroup))
         warn('rejecting GROUP_FANOUT group mismatch:', arrival.senderDid);
       else if (groupFanout) {
-        // The message has to wait for its sender's earlier deliveries, because one of them may contain its key.
-        const aboutGroups = () => inTurnOf(`${arrival.senderDid} ${GROUP_PAYLOAD_QUEUE}`, async () => {});
+        // The message to the group has to wait for its sender's earlier deliveries, because one of them may contain its key.
+        const aboutGroups = () => inTurnOf(`${arrival.senderDid} ${GROUP_PAYLOAD_QUEUE_NAME}`, async () => {});
         const earlier = inTurnOf(arrival.senderDid, async () => ({ all: aboutGroups() })).then(({ all }) => all);
         return retries.withRetries(arrival, async () => groupFanout(envelope, arrival, earlier));
       }
@@ -303,7 +303,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
       if (request && !isUnwanted(arrival.senderDid))
         await retries.withRetries(arrival, () => handleFriendRequest(request));
     },
-    /** An earlier protocol sent unencrypted messages in `CHAT` envelopes. */
+    /** Refuses `CHAT` envelopes, in which an earlier protocol sent unencrypted messages. */
     async CHAT({ senderDid }) {
       warn('rejected unencrypted legacy CHAT envelope from:', senderDid);
     },

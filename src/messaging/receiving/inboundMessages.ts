@@ -55,16 +55,16 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
   });
 
   /**
-   * Deletes the files of messages that have expired. Collects them first, because each call searches all messages for others that use the
-   * same files.
+   * Deletes the files of messages that have expired. Several messages are collected and handled by one call, because each call searches all
+   * messages for others that use the same files.
    */
   const forget = perFrame<Pick<ChatMessage, 'text'>>((gone) => void services.mediaFiles.forget(gone));
 
   /**
-   * Returns a function that finds missing messages of an author. `former`: the message that the author sent before the one that has just
-   * arrived. Nothing is missing if `former` is stored here, or was sent before the user joined the group. If nothing of a group member is
-   * stored here, there are two ranges: one before the first message that this device has of the group, and one after it. For the first
-   * range, the member's app only sends messages that the user has not read on another device.
+   * Returns a function that finds out which messages of an author are missing here, as ranges of ids. `former`: the message that the author
+   * sent before the one that has just arrived. Nothing is missing if `former` is stored here, or was sent before the user joined the group.
+   * If nothing of a group member is stored here, there are two ranges: one before the first message that this device has of the group, and
+   * one after it. For the first range, the member's app only sends messages that the user has not read on another device.
    */
   const findGaps =
     (threadDid: Did, author: Did) =>
@@ -104,8 +104,8 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
       const { text: whole, former, place: claimedPlace, takenAt: claimedTime, editedAt } = splitSendingDetails(sent);
       const text = limitText(whole);
       const { id: claimedId, expireAt: claimedEnd } = decodeEnvelope(text);
-      // Use the earlier one of the message's id and its place, because the id may be in the future: a writer's ids only rise, even after
-      // a fast clock was set back.
+      // A message's id and its place in the chat are both times. Use the earlier one as the time of writing, because the id may be in the
+      // future: a writer's ids only rise, even after a fast clock was set back.
       const writtenAt = claimedId && Math.min(claimedId, claimedPlace ?? claimedId);
       // If the gateway doubted its own clock when it accepted the message, use the writer's time instead of the gateway's.
       const standsById = delivery.is_doubted && writtenAt !== undefined && writtenAt <= latestTime(now());

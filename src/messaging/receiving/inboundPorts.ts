@@ -8,11 +8,11 @@ import type { Arrival } from '../arrival';
 import type { FeatureControl } from '../controlKinds';
 
 /**
- * A function that handles an item. It resolves once all effects are in the state or stored. If it rejects, it is called again, and at
- * last the gateway sends the delivery again after the next login.
+ * A function by which a feature handles something that has arrived, such as a signal. It resolves once all effects are in the app's state
+ * or stored. If it rejects, it is called again. If that does not help, the gateway sends the delivery again after the next login.
  */
 type Take<T> = (item: T, arrival: Arrival) => void | Promise<void>;
-/** Like `Take`, but returns false if the item belongs to another feature. */
+/** Like `Take`, but returns false if another feature has to handle what has arrived. */
 type Offer<T> = (item: T, arrival: Arrival) => boolean | Promise<boolean>;
 
 export type InboundPorts = {
@@ -31,7 +31,7 @@ export type InboundPorts = {
   ownDevices?: Offer<string>;
 };
 
-/** Handlers for the kinds of signals that belong to a feature. */
+/** Functions that handle those kinds of signals that belong to a single feature, such as Moments. */
 export type ControlTakers = { readonly [K in FeatureControl['kind']]?: Take<Extract<FeatureControl, { kind: K }>> };
 
 declare module '../../foundation/features' {

@@ -12,12 +12,12 @@ import { onWindowEvent } from '../../foundation/windowEvents';
 
 const KEY_PUBLISH_RETRY_MS = 2_000;
 const MAX_KEY_PUBLISH_RETRIES = 12;
-const UNPUBLISHED_KEYS_WARNING_MS = 15_000;
+const UNPUBLISHED_KEYS_WARNING_DELAY_MS = 15_000;
 /**
  * After a login, receipts and the profile wait this long, until the oldest deliveries were decrypted. Otherwise a receipt could cover a
  * message that this device turns out to be unable to read.
  */
-const CONTACT_FRIENDS_DELAY_MS = 1_200;
+const RECEIPTS_AND_PROFILE_DELAY_AFTER_LOGIN_MS = 1_200;
 
 export function createIntroduction({ store, services }: App): Life {
   const { otherDevice, ownKeys } = services;
@@ -32,7 +32,7 @@ export function createIntroduction({ store, services }: App): Life {
     const timer = setTimeout(() => {
       timers.delete(timer);
       contactFriends();
-    }, CONTACT_FRIENDS_DELAY_MS);
+    }, RECEIPTS_AND_PROFILE_DELAY_AFTER_LOGIN_MS);
     timers.add(timer);
   }
 
@@ -47,7 +47,7 @@ export function createIntroduction({ store, services }: App): Life {
     if (isBundleConfirmed) return;
     keyWarning = setTimeout(
       () => store.set('sendError', (now) => now ?? translate('sendErr.keyNotReady')),
-      UNPUBLISHED_KEYS_WARNING_MS,
+      UNPUBLISHED_KEYS_WARNING_DELAY_MS,
     );
   }
 

@@ -20,11 +20,16 @@ type Missed = Readonly<Record<GroupId, Did>>;
 const inBoth = (a: Missed, b: Missed): Missed =>
   Object.fromEntries(Object.entries(a).filter(([groupId, did]) => b[groupId] === did));
 
-/** Returns a function that has to be called whenever messages may be missing or may have arrived. */
+/**
+ * Returns a function that looks for missing messages, and shows or removes the notice about them. It has to be called whenever messages
+ * arrive or turn out to be missing.
+ */
 export function createMissedMembers({ store, now }: { store: Store; now(): number }): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  /** Only looks for current members, because people who have left the group cannot send their missing messages any more. */
+  /**
+   * Only looks for missing messages of current members, because people who have left the group cannot send their missing messages any more.
+   */
   function find(): Missed {
     const state = store.get();
     const isAwaited = ([groupId, did]: readonly [GroupId, Did]) =>

@@ -22,19 +22,23 @@ const TOUCH_BROADCAST_INTERVAL_MS = 1_000;
  */
 const FORGET_OTHER_DEVICE_AFTER_MS = 30 * 86_400_000;
 /**
- * Used if messages wait until the user touches this device: a touch counts if it came at most this long before the gateway reported that
- * the other device had disconnected. The user may have put that device away just before.
+ * When the user's other device disconnects while messages wait for this one to be used, this device counts as in use if the user touched it
+ * at most this long before the gateway reported that. The user may have put the other device away just before the touch.
  */
-const MAX_DEVICE_SWITCH_MS = 3_000;
+const MAX_TOUCH_AGE_AT_DISCONNECT_WITH_MESSAGES_MS = 3_000;
 /**
- * Used otherwise, and shorter: the gateway may report this late that the other device has disconnected, and no user changes devices more
+ * When the user's other device disconnects while no messages wait for this one to be used, this device counts as in use only if the user
+ * touched it at most this long before the gateway reported that. The gateway's report may be this late, and no user changes devices more
  * quickly.
  */
-const DISCONNECT_REPORT_DELAY_MS = 500;
-/** After this time without a touch of this device, the user may have changed something on the other one. */
-const USER_AWAY_AFTER_MS = 60_000;
-/** A touch up to this long before the first login also counts as one after the login, because a slow connection can delay the login. */
-const MAX_TIME_FROM_TOUCH_TO_LOGIN_MS = 60_000;
+const MAX_TOUCH_AGE_AT_DISCONNECT_MS = 500;
+/** If the user has not touched this device for this long, they may have changed something on their other device meanwhile. */
+const USER_COUNTS_AS_AWAY_AFTER_MS = 60_000;
+/**
+ * After the first login, this device counts as in use if the user touched it at most this long before. The limit is that high because a
+ * slow connection can delay the login.
+ */
+const MAX_TOUCH_AGE_AT_FIRST_LOGIN_MS = 60_000;
 
 /** Stores when this device last heard of another one, and with whom it has begun a new session since then. */
 export type OtherDeviceRecord = { read(): unknown; write(value: Heard): void };
@@ -109,7 +113,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
   }
 
   function touched() {
-    const isBack = Math.abs(now() - touchedAt) > USER_AWAY_AFTER_MS;
+    const isBack = Math.abs(now() - touchedAt) > USER_COUNTS_AS_AWAY_AFTER_MS;
     touchedAt = now();
     if (!isInUse) {
       isInUse = true;
@@ -121,7 +125,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
 
   return {
     isKnown,
-    /** To be called when the keys of another device were found at the gateway. */
+    /** To be called when the gateway turns out to have the keys of another device of this account. */
     note,
     touched,
     isInUse: (): boolean => isInUse,
@@ -138,7 +142,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
      */
     loggedIn({ hasArrived }: { hasArrived: boolean }): void {
       stored = undefined;
-      isInUse = hasArrived || (!wasLoggedIn && now() - touchedAt < MAX_TIME_FROM_TOUCH_TO_LOGIN_MS);
+      isInUse = hasArrived || (!wasLoggedIn && now() - touchedAt < MAX_TOUCH_AGE_AT_FIRST_LOGIN_MS);
       wasLoggedIn = true;
       isConnected = false;
       store.set('devicesOnline', 1);
@@ -161,14 +165,18 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
       // The gateway notices late that the other device has disconnected. So a touch of this device shortly before the report also counts.
       const touchedMs = now() - touchedAt;
       const isAwaited = [...waiting.values()].some(({ since }) => since < touchedAt);
-      if (touchedMs < Math.max(silentMs, isAwaited ? MAX_DEVICE_SWITCH_MS : DISCONNECT_REPORT_DELAY_MS)) touched();
+      if (
+        touchedMs <
+        Math.max(silentMs, isAwaited ? MAX_TOUCH_AGE_AT_DISCONNECT_WITH_MESSAGES_MS : MAX_TOUCH_AGE_AT_DISCONNECT_MS)
+      )
+        touched();
     },
 
-    /** Calls `tell` whenever the user begins to use this device. Returns the undo. */
+    /** Calls `tell` whenever the user begins to use this device. Returns a function that ends this. */
     onTaken,
     /**
-     * Calls `tell` when the user touches this device after a longer pause, because they may have used another device meanwhile. Returns
-     * the undo.
+     * Calls `tell` when the user touches this device after a longer pause, because they may have used another device meanwhile. Returns a
+     * function that ends this.
      */
     onReturn: subscribeTo(returns),
 
@@ -185,7 +193,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
 
     /** Whether another device is connected right now. If so, it receives the messages that this one cannot decrypt. */
     isOnline: (): boolean => isConnected,
-    /** Resolves as soon as another device is connected. */
+    /** Resolves as soon as another device of the user is connected to the gateway. */
     whenOnline: (): Promise<void> =>
       isConnected ? Promise.resolve() : new Promise((resolve) => awaitingOther.push(resolve)),
 
@@ -206,12 +214,12 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
     },
     hasRenewedSince(did: Did, time: number): boolean {
       const renewedAt = load()?.renewed[normalizeDid(did)] ?? 0;
-      // Ignore a stored time in the future: it comes from a wrong clock, and all messages until then would seem to be from before the new
-      // session.
+      // Ignore the stored time of a new session if it is in the future. It comes from a wrong clock, and all messages until then would seem
+      // to be from before the new session.
       return renewedAt >= time && renewedAt <= now();
     },
 
-    /** Listens for touches and keystrokes, also in tabs without a connection. Returns the undo. */
+    /** Listens for touches and keystrokes, also in tabs without a connection. Returns a function that ends this. */
     start(): () => void {
       const tabs = createTabChannel<null>(TOUCH_CHANNEL_NAME);
       const isDue = atMostEvery(TOUCH_BROADCAST_INTERVAL_MS, now);

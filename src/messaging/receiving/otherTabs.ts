@@ -122,7 +122,7 @@ export function createOtherTabs({ store, services, now }: Deps) {
 
     /**
      * Begins to send and receive broadcasts. To be called before stored state is read, because broadcasts that come meanwhile would be
-     * missed. Returns the undo.
+     * missed. Returns a function that ends this.
      */
     start(): () => void {
       const leave = tabs.join((told) => {
@@ -138,7 +138,8 @@ export function createOtherTabs({ store, services, now }: Deps) {
         if (isOpen && key === FRIEND_REQUESTS_KEY) store.set('friendReqs', loadFriendRequests());
       };
       const whenStored = ({ key }: StorageEvent) => {
-        // Read the lists a moment later: if the other tab has overwritten entries of this one, this tab first stores them again.
+        // Read the blocklist and the friend requests a moment later: if the other tab has overwritten entries of this one, this tab first
+        // stores them again.
         setTimeout(takeLists, 0, key);
         if (key?.startsWith(DUE_RECEIPTS_KEY)) void services.receipts.send();
         if (key !== PROFILE_KEY) return;

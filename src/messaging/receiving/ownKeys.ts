@@ -17,11 +17,11 @@ import { ANONYMOUS_PERSON, type PresenceGuard } from './presenceGuard';
  * When a prekey was used up, new keys are published after this time. By then, more prekeys may have been used up, so one new bundle is
  * enough for all.
  */
-const KEY_RENEWAL_DELAY_MS = 1_000;
+const PREKEY_RENEWAL_DELAY_MS = 1_000;
 /**
  * Limits how long this device asks whose keys are at the gateway. A new account has to publish its own soon, even over a slow connection.
  */
-const KEY_LOOKUP_TIMEOUT_MS = 4_000;
+const OWN_KEY_LOOKUP_TIMEOUT_MS = 4_000;
 
 const PUBLISHED_BUNDLES_KEY: LocalKey = 'halvex_published_keys_v1';
 /** How many published bundles are remembered. One is not enough, because the gateway may never have received the latest ones. */
@@ -85,12 +85,12 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
     const { session, otherDevice } = services;
     const { httpBase, myIdentity } = store.get();
     const url = `${httpBase}/prekeys/${encodeURIComponent(myIdentity?.did ?? '')}`;
-    const answer = await fetch(url, { cache: 'no-store' }, KEY_LOOKUP_TIMEOUT_MS);
+    const answer = await fetch(url, { cache: 'no-store' }, OWN_KEY_LOOKUP_TIMEOUT_MS);
     if (!session || (!answer.ok && answer.status !== 404)) return;
     const bundle = answer.ok ? readFields(await answer.json()) : undefined;
     const isHeld = bundle && (await session.crypto.ownsBundle(bundle as PrekeyBundle).catch(() => undefined));
-    // `isHeld` is undefined if the bundle cannot be checked. Such a bundle is useless to everybody, so it is replaced and does not count
-    // as another device's.
+    // `isHeld` says whether this device has the private keys of the bundle. It is undefined if the bundle cannot be checked. Such a bundle
+    // is useless to everybody, so it is replaced and does not count as another device's.
     if (bundle && isHeld === false && !published().includes(hashOf(bundle))) otherDevice.note();
     gatewayBundle = isHeld ? (bundle as PrekeyBundle) : undefined;
     isLookedUp = services.session === session;
@@ -122,7 +122,7 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
       setTimeout(() => {
         isRenewing = false;
         void publish();
-      }, KEY_RENEWAL_DELAY_MS),
+      }, PREKEY_RENEWAL_DELAY_MS),
     );
   }
 
@@ -137,7 +137,7 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
     stored(): void {
       for (const tell of followers) tell();
     },
-    /** Calls `tell` each time the gateway has stored the keys. Returns the undo. */
+    /** Calls `tell` each time the gateway has stored the keys. Returns a function that ends this. */
     onStored(tell: () => void): () => void {
       followers.add(tell);
       return () => void followers.delete(tell);

@@ -20,7 +20,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-const AGENT = 'did:quor:agent:helper';
+const ASSISTANT_DID = 'did:quor:agent:helper';
 
 function open(state: Partial<AppState> = {}) {
   const contacts = [
@@ -148,7 +148,7 @@ test('group members do not count as readers of messages that were written while 
 
 test('the user’s typing is not shown to strangers, groups or the assistant', async () => {
   const { signals, sentKinds } = open({ activeContactDid: GROUP });
-  for (const did of [GROUP, AGENT, CAL, '']) await signals.sendTypingSignal(did, true);
+  for (const did of [GROUP, ASSISTANT_DID, CAL, '']) await signals.sendTypingSignal(did, true);
   signals.notifyTypingActivity();
   expect(sentKinds()).toEqual([]);
 });
@@ -234,7 +234,7 @@ describe('sending the profile', () => {
     await signals.broadcastProfile();
     expect(sentKinds()).toEqual(['Cal profile']);
     world.keyless = '';
-    // After a login in between, the app broadcasts the profile again.
+    // The app broadcasts the profile after each login, so this is the second broadcast.
     await signals.broadcastProfile();
     await vi.advanceTimersByTimeAsync(3_600_000);
     expect(sentKinds()).toEqual(['Bea profile']);
@@ -286,7 +286,7 @@ test('a new timer for disappearing messages is stored, noted in the conversation
       person(CAL, 'Gone', { isGroup: true, groupClosed: true }),
     ],
   });
-  for (const did of [BEA, GROUP, CAL, AGENT]) await signals.sendExpireSetting(did, 300);
+  for (const did of [BEA, GROUP, CAL, ASSISTANT_DID]) await signals.sendExpireSetting(did, 300);
   const text = encodeExpireControl(300);
   expect(world.sent).toEqual([
     [BEA, encodeExpireControl(300, T)],
@@ -313,7 +313,7 @@ test('if two people change the timer of disappearing messages at the same time, 
   }
 });
 
-test('the notice of a friend’s new timer stands where it arrived, once, or where it was chosen if a later choice counts', () => {
+test('a friend’s new message timer adds one notice: at the time of arrival, or at the time of the choice if the user has chosen a later timer', () => {
   const talk = [message(T, 'yesterday'), message(T + 50, 'today')];
   const { store, signals } = open({ conversations: { [BEA]: talk } });
   const shown = () =>

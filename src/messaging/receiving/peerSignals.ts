@@ -39,7 +39,7 @@ import type { Receipts } from './receipts';
 import { hasProfileVersion, noteProfileSent, profileVersionOf } from './sentProfiles';
 
 const TYPING_REPEAT_INTERVAL_MS = 2_500;
-const TYPING_ENDS_AFTER_MS = 3_000;
+const TYPING_ENDS_AFTER_LAST_KEY_MS = 3_000;
 /** A person is shown as typing for this long after each typing signal. That is longer than the pause between two such signals. */
 const TYPING_DISPLAY_TIMEOUT_MS = 3_600;
 const MIN_PROFILE_ANSWER_INTERVAL_MS = 8_000;
@@ -50,7 +50,7 @@ const MAX_PROFILE_RETRY_DELAY_MS = 86_400_000;
  * The account's copy at the gateway may have a newer name of the user. Sending the profile to friends waits for that copy, but at most
  * this long, because the gateway may never send it.
  */
-const NEWER_NAME_TIMEOUT_MS = 60_000;
+const MAX_PROFILE_WAIT_FOR_ACCOUNT_COPY_MS = 60_000;
 /** The pauses before the second and third attempt to send the profile. */
 const PROFILE_RETRY_DELAYS_MS = [450, 900];
 
@@ -70,8 +70,8 @@ type Deps = {
 
 /**
  * Applies a receipt to one message. A receipt covers all messages up to `upTo`. If the gateway has not confirmed the message yet,
- * `reported` remembers what the receipt says until it does. Only the message that is named by `upTo` is marked at once, because its
- * reader must have it.
+ * `reported` remembers what the receipt says until the gateway does so. Only the message that is named by `upTo` is marked at once, because
+ * its reader must have it.
  */
 function withReceipt(
   message: ChatMessage,
@@ -112,13 +112,13 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
   /** Whether the profile still has to wait for the account's copy at the gateway, which may have a newer name of the user. */
   function awaitsName(): boolean {
     awaitedSince = isContactListDue() ? (awaitedSince ?? now()) : undefined;
-    return awaitedSince !== undefined && Math.abs(now() - awaitedSince) < NEWER_NAME_TIMEOUT_MS;
+    return awaitedSince !== undefined && Math.abs(now() - awaitedSince) < MAX_PROFILE_WAIT_FOR_ACCOUNT_COPY_MS;
   }
   /** The person who was last told that the user is typing, and when. */
   let typing: { did: Did; at: number } | null = null;
   let typingTimer: ReturnType<typeof setTimeout> | undefined;
 
-  /** People who are typing, each with the timer that ends it. */
+  /** The people who are shown as typing, each with the timer that ends this. */
   const typingPeers = new Map<Did, ReturnType<typeof setTimeout>>();
 
   const isPerson = (did: Did) => takesSignals(store.get().contacts, did);
@@ -146,8 +146,8 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     const { myIdentity, myAvatarPhoto } = store.get();
     const { nickname, avatarRef, namedAt = 0, picturedAt = 0 } = ProfileStore.load();
     const text = encodeProfileControl(nickname || myIdentity?.nickname || '', avatarRef ?? myAvatarPhoto ?? undefined);
-    // The version also depends on when the user chose the name and photo. If another device has sent a new name to friends, and the user
-    // then returns to the old name, friends have to get the profile again.
+    // The profile's version also depends on when the user chose the name and photo. If another device has sent a new name to friends, and
+    // the user then returns to the old name, friends have to get the profile again.
     return { text, version: profileVersionOf(`${namedAt} ${picturedAt} ${text}`, now()) };
   }
 
@@ -173,7 +173,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     next(async () => {
       clearTimeout(nextBroadcast);
       if (awaitsName()) {
-        nextBroadcast = setTimeout(broadcastDue, NEWER_NAME_TIMEOUT_MS);
+        nextBroadcast = setTimeout(broadcastDue, MAX_PROFILE_WAIT_FOR_ACCOUNT_COPY_MS);
         return;
       }
       const { version } = profile();
@@ -182,7 +182,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
         .contacts.filter(({ did }) => mayKnowProfile(did) && !hasProfileVersion(did, version));
       if (!outdated.length) return;
       const waitMs = lastBroadcastAt + MIN_PROFILE_BROADCAST_INTERVAL_MS - now();
-      // If the remaining time is longer than the whole interval, the clock was set back. Then don't wait.
+      // If the time until the next broadcast of the profile seems longer than the whole interval, the clock was set back. Then don't wait.
       if (waitMs > 0 && waitMs <= MIN_PROFILE_BROADCAST_INTERVAL_MS) {
         nextBroadcast = setTimeout(broadcastDue, waitMs);
         return;
@@ -387,7 +387,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
 
     broadcastProfile,
 
-    /** To be called when the text in the composer changes. */
+    /** To be called when the text in the composer changes. Tells the other person that the user is typing. */
     notifyTypingActivity(): void {
       const did = normalizeDid(store.get().activeContactDid);
       if (!mayWatch(did)) return;
@@ -397,7 +397,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
         void sendTypingSignal(did, true);
       }
       clearTimeout(typingTimer);
-      typingTimer = setTimeout(stopTypingSignal, TYPING_ENDS_AFTER_MS);
+      typingTimer = setTimeout(stopTypingSignal, TYPING_ENDS_AFTER_LAST_KEY_MS);
     },
   };
 }

@@ -50,10 +50,10 @@ const ID_BEFORE_ALL_MESSAGES: MessageId = 1;
 /** This long after a login, the gateway has delivered everything that it has kept for the user. */
 const MAILBOX_DELIVERY_TIMEOUT_MS = 30_000;
 /**
- * If a friend's message arrived here less than this long ago, the friend's app writes to this device anyway, so a receipt does not change
- * that.
+ * If a friend's message arrived here less than this long ago, the friend's app writes to this device anyway. So a receipt can be sent
+ * without making that app change the device to which it writes.
  */
-const RECENT_MESSAGE_MS = 2_000;
+const SAFE_RECEIPT_TIME_AFTER_MESSAGE_MS = 2_000;
 
 type Deps = {
   store: Store;
@@ -82,8 +82,8 @@ export function createReceipts({ store, services, now }: Deps) {
    */
   const newest = new Map<Did, MessageId>();
   /**
-   * The failed deliveries of each person. `before`: the newest message that arrived before them. It is set when later deliveries no
-   * longer wait for the failed ones.
+   * The failed deliveries of each person. `before`: the newest message that arrived before them. It is set when the app goes on with this
+   * person's later deliveries.
    */
   const missing = new Map<Did, { deliveries: Set<string>; before?: MessageId }>();
   /** Deliveries that failed before the last login and that the gateway has not sent again since, each with its sender. */
@@ -113,7 +113,7 @@ export function createReceipts({ store, services, now }: Deps) {
   const maySendTo = (did: Did, upTo: MessageId): boolean =>
     services.otherDevice.mayTell() ||
     (upTo === ID_BEFORE_ALL_MESSAGES && services.otherDevice.mayActForAccount()) ||
-    Math.abs(now() - (newest.get(did) ?? 0)) < RECENT_MESSAGE_MS;
+    Math.abs(now() - (newest.get(did) ?? 0)) < SAFE_RECEIPT_TIME_AFTER_MESSAGE_MS;
   const pause = (ms: number) => (services.otherDevice.mayTell() ? ms : 0);
 
   /** People whose receipts wait, because they must not notice that the user is online. */
@@ -377,13 +377,16 @@ export function createReceipts({ store, services, now }: Deps) {
       }, MAILBOX_DELIVERY_TIMEOUT_MS);
     },
 
-    /** To be called when later deliveries of this person no longer wait for the failed one. */
+    /**
+     * To be called when a delivery of this person has failed, and the app goes on with the person's later deliveries. Until the failed one
+     * is processed, receipts only name messages that arrived before this call.
+     */
     letPass(did: Did): void {
       const entry = missing.get(did);
       if (entry) entry.before ??= newest.get(did) ?? 0;
     },
 
-    /** To be called when a failed delivery was processed after all, or never can be. */
+    /** To be called when a failed delivery was processed after all, or never can be. Then receipts may cover later messages again. */
     settle(did: Did, deliveryId: string): void {
       const entry = missing.get(did);
       if (!entry?.deliveries.delete(deliveryId) || entry.deliveries.size) return;

@@ -7,14 +7,18 @@ const cases: [what: string, envelope: object, expected: string][] = [
   ['a message that waited at the gateway', { id: 'a', ts: T - 86_400_000 }, 'accepted'],
   ['a message by a sender whose clock is fast', { id: 'a', timestamp: T + 86_400_000 }, 'accepted'],
   ['a call signal that is seven minutes old', { id: 'a', kind: 'call', ts: T - MAX_PAST_SKEW_MS }, 'accepted'],
-  ['an older call signal', { id: 'a', kind: 'call', ts: T - MAX_PAST_SKEW_MS - 1 }, 'timestamp_skew_past'],
+  [
+    'a call signal that is more than seven minutes old',
+    { id: 'a', kind: 'call', ts: T - MAX_PAST_SKEW_MS - 1 },
+    'timestamp_skew_past',
+  ],
   ['a call signal from the future', { id: 'a', kind: 'call', ts: T + MAX_FUTURE_SKEW_MS + 1 }, 'timestamp_skew_future'],
-  ['a duplicate', { id: 'seen' }, 'duplicate_id'],
+  ['an envelope with the id of an earlier one', { id: 'seen' }, 'duplicate_id'],
   ['an envelope without an id', {}, 'accepted'],
 ];
 
 test.each(cases)(
-  'the replay guard accepts or refuses an envelope for the right reason: %s',
+  'the check for duplicate and outdated envelopes accepts or refuses %s',
   (_what, envelope, expected) => {
     const guard = createReplayGuard(() => T);
     guard.check('seen', T);

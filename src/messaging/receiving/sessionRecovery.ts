@@ -31,13 +31,13 @@ import type { Receipts } from './receipts';
 import { forgetProfileSent } from './sentProfiles';
 
 export const MIN_AUTO_RESET_INTERVAL_MS = 60_000;
-const MAX_ANNOUNCED_SESSION_RETRIES = 3;
+const MAX_REPORTED_SESSION_RECOVERY_ATTEMPTS = 3;
 /** The reason for a new session when nothing is wrong: the account is in use on another device than before. */
 export const DEVICE_TRANSFER_REASON = 'DEVICE_TRANSFER';
 /** After the first message that a person's app sends again, all others arrive within this time. */
-const MESSAGE_RESEND_DURATION_MS = 3_000;
+const MISSING_MESSAGES_ARRIVE_WITHIN_MS = 3_000;
 /** The pause between two new sessions, because the gateway limits how many envelopes a device may send in a short time. */
-const SESSION_RESET_INTERVAL_MS = 450;
+const PAUSE_BETWEEN_NEW_SESSIONS_MS = 450;
 
 type Deps = {
   store: Store;
@@ -56,7 +56,7 @@ type Deps = {
   nextMessageId(): MessageId;
 };
 
-const rest = () => new Promise((rested) => setTimeout(rested, SESSION_RESET_INTERVAL_MS));
+const rest = () => new Promise((rested) => setTimeout(rested, PAUSE_BETWEEN_NEW_SESSIONS_MS));
 const hasSession = ({ did, isAi, isGroup }: Contact): boolean => !isAi && !isGroup && isPersonDid(did);
 const digitsOf = (number: string) => number.replace(/\D/g, '');
 
@@ -164,12 +164,13 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     } catch (error) {
       console.warn('[InboundDispatcher] auto session reset failed', error);
       // Perhaps the person's keys could not be fetched for a moment. The undecrypted message will not arrive again before the next login,
-      // so try again after a minute.
+      // so try to begin a new session again after a minute.
       setTimeout(() => {
         if (attempts.get(peerDid) === attempt) void attemptFor(peerDid);
       }, MIN_AUTO_RESET_INTERVAL_MS);
     }
-    // Without a connection, forget this attempt: the next login brings the message again, and a new attempt must not have to wait.
+    // If there is no connection, forget this attempt to begin a new session. The next login brings the undecrypted message again, and a new
+    // attempt must then not have to wait.
     if (!session?.gateway.isReady()) attempts.delete(peerDid);
     return false;
   }
@@ -205,7 +206,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
 
   function announce(peerDid: Did, failures: number) {
     const attempt = failures - 1;
-    if (attempt > MAX_ANNOUNCED_SESSION_RETRIES) {
+    if (attempt > MAX_REPORTED_SESSION_RECOVERY_ATTEMPTS) {
       const message = 'Session state damaged beyond automatic recovery. Manual prekey reset recommended.';
       appEventBus.emit('crypto:session_error', { peerDid, fatal: true, message });
     } else if (attempt > 0) appEventBus.emit('crypto:session_recovery_started', { peerDid, attempt });
@@ -248,9 +249,9 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     };
     while (isDeviceTransferPending()) {
       const others = store.get().contacts.filter((one) => hearsOfSession(one) && !heard.has(normalizeDid(one.did)));
-      // If more friends are found later, they are told then, because each change of the contacts calls this function again.
+      // Friends who are found later are told of this device then, because this function is called again with each change of the contacts.
       if (!others.length) return endDeviceTransfer();
-      // Friends who could not be reached are told after the next login.
+      // Friends who cannot be reached now are told of this device after the next login.
       if (!(await resetAllPeerSessions(others, { soft: true, told }))) return;
     }
   }
@@ -274,7 +275,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
       // The person's app now sends the missing messages again. After the first one, all others arrive within seconds, so the chat then
       // stops waiting for them.
       if (findContact(store.get().contacts, peerDid)?.owesTexts)
-        setTimeout(() => setAwaitingMessages(peerDid, undefined), MESSAGE_RESEND_DURATION_MS);
+        setTimeout(() => setAwaitingMessages(peerDid, undefined), MISSING_MESSAGES_ARRIVE_WITHIN_MS);
       services.otherDevice.writesHere(normalizeDid(peerDid));
     },
 

@@ -20,7 +20,8 @@ type Deps = {
 export async function showElsewhereNotice({ store, services }: Deps, { senderDid, relayedAt }: Arrival): Promise<void> {
   const { otherDevice } = services;
   const isInList = () => findContact(store.get().contacts, senderDid) !== undefined;
-  // Only for people in the contact list, because strangers could otherwise fill the memory with notices that wait for the other device.
+  // Only show this notice for people in the contact list, because strangers could otherwise fill the memory with notices that wait for the
+  // other device.
   if (!otherDevice.isKnown() || !isInList()) return;
   await otherDevice.whenOnline();
   // No notice is needed if this device has begun a new session since, because the sender's app then sends the message again to this

@@ -21,11 +21,11 @@ export const LAST_RECEIPT_KEY: LocalKey = 'halvex_last_receipt_v1';
 export const DUE_RECEIPTS_KEY = 'halvex_due_receipts_v1' satisfies LocalKey;
 
 /**
- * The names in local storage. Each is written by one tab only, so that no tab overwrites another's changes: `read` by the tab in which
- * the user reads, the others by the leading tab.
+ * The names under which receipts are kept in local storage. Each is written by one tab only, so that no tab overwrites another's changes:
+ * `read` by the tab in which the user reads, `told` and `arrived` by the leading tab.
  */
 const RECEIPT_STORAGE_NAMES = {
-  /** The "read" receipts that the gateway has accepted. */
+  /** For each person, the latest message that is covered by a "read" receipt which the gateway has accepted. */
   told: LAST_RECEIPT_KEY,
   read: `${DUE_RECEIPTS_KEY}:read`,
   arrived: `${DUE_RECEIPTS_KEY}:arrived`,
@@ -47,9 +47,9 @@ const normalize = (map: unknown): ReceiptMap =>
   });
 
 export function createStoredReceipts() {
-  /** Lists that could not be written, because local storage is full. They are kept in memory. */
+  /** Lists of receipts that could not be written, because local storage is full. They are kept in memory. */
   const unwritten: Partial<Record<keyof typeof RECEIPT_STORAGE_NAMES, ReceiptMap>> = {};
-  /** A cache of the stored lists, because every arriving message needs them. */
+  /** A cache of the stored lists of receipts, because every arriving message needs them. */
   const known: Partial<Record<keyof typeof RECEIPT_STORAGE_NAMES, { text: string | null; map: ReceiptMap }>> = {};
 
   function load(name: keyof typeof RECEIPT_STORAGE_NAMES): ReceiptMap {

@@ -49,7 +49,7 @@ declare module '../../foundation/app' {
 type Deps = {
   store: Store;
   services: Pick<Services, 'otherTabs' | 'receipts' | 'stateSaver' | 'offlineCatchUp'> & {
-    /** `arrived` shows a notification for a message, and `seen` removes those of a conversation. */
+    /** `arrived` shows a notification for a message, and `seen` removes the notifications of a conversation. */
     incoming: { arrived(did: Did, news: { id: MessageId; isMentioned?: boolean }): void; seen(did: Did): void };
   };
   isVisible?(): boolean;
@@ -74,7 +74,7 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
   return {
     /**
      * Begins to update the number of unread messages whenever messages change. The numbers are not stored, because they can be counted
-     * again. Returns the undo.
+     * again. Returns a function that ends this.
      */
     start(): () => void {
       let counted: Partial<Pick<AppState, 'conversations' | 'contacts'>> = {};
@@ -93,7 +93,10 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
       return store.subscribe(count);
     },
 
-    /** To be called once for each message that arrives. */
+    /**
+     * To be called once for each message that arrives. Counts it as unread and notifies the user, unless the user has its conversation
+     * open.
+     */
     bumpUnread(did: Did, { id, mentions }: UnreadOptions): void {
       const key = normalizeDid(did);
       if (!key) return;
@@ -153,7 +156,8 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
       if (seen) {
         cameIntoView.delete(normalizeDid(did));
         services.otherTabs.postRead(did, seen);
-        // Note it here as well: the leading tab may store these messages as unread, and be closed before it is told that they were read.
+        // This tab also notes in local storage that these messages were read: the leading tab may store them as unread, and be closed
+        // before it is told.
         if (!store.get().isCryptoLeader) keepSeen(did, seen);
       }
       // Members of a stranger's group get no receipts before the user has written there.

@@ -10,7 +10,7 @@ import type { Accepted } from '../../gateway/connectionRequest';
 import { isConnected, type Session } from '../session';
 
 /** The longest pause between two attempts to reach one person. It is long, because the person's account may no longer exist. */
-const MAX_RETRY_DELAY_MS = 600_000;
+const MAX_RETRY_DELAY_PER_PERSON_MS = 600_000;
 
 type Gateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'deliverFanout'>;
 type Deps = {
@@ -46,12 +46,12 @@ export function createBulkSender({ store, services, sender, maxParallel: atOnce 
     } catch (error) {
       console.warn(`[${sender}] not handed over yet`, did, error);
     }
-    // A lost connection does not count as a failed attempt.
+    // If the connection was lost, this does not count as a failed attempt to reach the person.
     if (!isReady()) return false;
     const attempts = (failures.get(did)?.attempts ?? 0) + 1;
     failures.set(did, {
       attempts,
-      until: performance.now() + Math.min(MAX_RETRY_DELAY_MS, 1_000 * 1.8 ** (attempts - 1)),
+      until: performance.now() + Math.min(MAX_RETRY_DELAY_PER_PERSON_MS, 1_000 * 1.8 ** (attempts - 1)),
     });
     return false;
   }
@@ -69,7 +69,7 @@ export function createBulkSender({ store, services, sender, maxParallel: atOnce 
       return reached;
     },
 
-    /** The time in ms until one of these people can be tried again. */
+    /** Returns in how many milliseconds the next of these people can be tried again. */
     pauseFor: (dids: readonly Did[]): number => Math.max(1_000, Math.min(...dids.map(pauseFor))),
 
     /**

@@ -43,7 +43,7 @@ type Common = QueueJob & {
   /** The encoded message or signal, which will be encrypted. */
   text: string;
   state: EntryState;
-  /** When this message or signal was first sent. */
+  /** The time at which this message or signal was first sent. */
   leftAt?: Time;
   /** Set if this message or signal was also sent in an earlier session, so that its reader may already have it. */
   isAgain?: true;
@@ -66,8 +66,8 @@ export type Changes = {
   /** The envelope id of the changed message. Only set if it is not known whether the gateway has that message. */
   envelopeId?: string;
   /**
-   * When the gateway first accepted this signal. That time says whether the signal came in time, even if it is sent again for a new
-   * session.
+   * When the gateway first accepted this unsending or edit. That time decides whether readers accept the change, even if the signal is sent
+   * again for a new session.
    */
   takenAt?: Time;
 };
@@ -125,7 +125,7 @@ export function envelopeIdOf({ state }: Pick<MessageOutboxEntry, 'state'>): stri
   return state.name === 'asking' || state.name === 'taken' ? state.envelopeId : undefined;
 }
 
-/** When this entry was first sent; `now` if it has not been sent yet. */
+/** Returns when this outbox entry was first sent, or `now` if it has not been sent yet. */
 export const firstLeftAt = ({ state, leftAt = 0 }: MessageOutboxEntry, now: Time): Time =>
   (state.name !== 'written' && leftAt) || now;
 

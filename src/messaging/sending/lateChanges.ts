@@ -40,7 +40,7 @@ const withChangeUndone = (message: ChatMessage, former: ChatMessage): ChatMessag
   return { ...message, ...words, pinned };
 };
 
-/** Whether this unsending or edit has not reached any reader yet. */
+/** Whether no reader can have this unsending or edit yet. */
 const isUnseen = ({ state: { name } }: MessageOutboxEntry) =>
   name === 'written' || name === 'asking' || name === 'late';
 
@@ -70,8 +70,8 @@ export function createLateChanges({ store, services, now, update, resending }: D
   function isLate(entry: MessageOutboxEntry, answeredAt: number): boolean {
     const { text, state } = entry;
     const { former, takenAt: firstTakenAt = answeredAt } = changesOf(entry) ?? {};
-    // An unsending or edit may have been sent twice, for an old and a new session. Readers accept it if one of the two was in time, so
-    // the earlier time counts.
+    // An unsending or edit may have been sent twice, for an old and a new session. Readers accept it if one of the two reached the gateway
+    // early enough, so the earlier time counts.
     const takenAt = Math.min(firstTakenAt, answeredAt);
     if (!former || isMessageUnknown(entry, answeredAt)) return false;
     const message = messageOf(entry, former) ?? former;
@@ -103,9 +103,9 @@ export function createLateChanges({ store, services, now, update, resending }: D
   }
 
   /**
-   * Called when an edit or unsending came in time. If a later edit comes too late, the message must then return to this version, even if
-   * the later edit was made in a tab that did not know this one. After an unsending, later changes are removed from the outbox, because
-   * undoing one of them would show the message again.
+   * Called when an edit or unsending reached the gateway early enough for readers to accept it. If a later edit comes too late, the message
+   * must then return to this version, even if the later edit was made in a tab that did not know this one. After an unsending, later
+   * changes are removed from the outbox, because undoing one of them would show the message again.
    */
   function confirmChange(entry: MessageOutboxEntry, entries: Entries): void {
     const control = parsePeerControl(entry.text);
@@ -148,7 +148,7 @@ export function createLateChanges({ store, services, now, update, resending }: D
     const isStillChanged = (message: ChatMessage) =>
       (message.recalled || message.editedAt !== former.editedAt) && !isLater(message);
     const { conversations } = store.get();
-    // True if the user has left the group or deleted the chat. The readers still have the message.
+    // Whether the message is gone from this device, because the user has left the group or deleted the chat. Its readers still have it.
     const isGone = !messageOf(entry, former);
     store.set('conversations', (all) =>
       updateMessages(all, conversationId, (messages) => {
@@ -173,7 +173,7 @@ export function createLateChanges({ store, services, now, update, resending }: D
     // Read the entry again: an earlier edit of the message may also have come too late, which changes the version that has to be
     // restored.
     showUndone((await update((entries) => entries[entry.id])) ?? entry);
-    // Remove the "pending" mark, because other tabs may still show it.
+    // Remove the mark that says that the unsending or edit is pending, because other tabs may still show it.
     const former = changesOf(entry)?.former;
     if (former)
       services.stateSaver.changeMessages([
@@ -214,7 +214,7 @@ export function createLateChanges({ store, services, now, update, resending }: D
       const former = stored && changesOf(stored)?.former;
       if (!former || !isUnseen(stored)) return undefined;
       if (stored.state.name === 'late') return stored;
-      // The message itself was not sent yet. The gateway will get the unsending or edit right after the message, and so in time.
+      // The message itself was not sent yet. The gateway will get the unsending or edit right after the message, so readers will accept it.
       if (entries[former.id]) return undefined;
       // Remove the envelope id, so that the unsending is undone at once. With it, the gateway would first be asked whether it has the
       // message.

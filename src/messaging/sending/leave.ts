@@ -178,7 +178,7 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
       const key = normalizeDid(did);
       const working = work();
       preparingResends.set(key, working);
-      // Only end the pause if no other one has begun, because the person may have begun another session meanwhile.
+      // Only allow sending again if no other pause for this person has begun, because they may have begun another session meanwhile.
       await working.finally(() => preparingResends.get(key) === working && preparingResends.delete(key));
     },
     /** The ids of outbox entries that `leave` must skip. */

@@ -15,10 +15,10 @@ import type { Jobs } from './persistentQueue';
 import { contentFromEntry } from './waitingMessages';
 
 /**
- * A disappearing message lasts from the moment at which it is sent. If that is less than this after it was written, its end is not
- * changed.
+ * The time of a disappearing message begins when it is sent. But if it is sent less than this long after it was written, it keeps the end
+ * that was set when it was written.
  */
-const MIN_EXPIRY_CHANGE_MS = 1_000;
+const MIN_CHANGE_OF_MESSAGE_EXPIRY_MS = 1_000;
 /** An unsending or edit that the gateway accepts within this time is never marked as pending. */
 const PENDING_MARK_DELAY_MS = 2_000;
 
@@ -56,8 +56,8 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
     const { conversationId: did } = entry;
     const former = changesOf(entry)?.former;
     const row = former && rowOf({ id: former.id, conversationId: did, notify: undefined });
-    // A mark that is already there is not set again. Removing one is always stored, because another tab may show it even if this one does
-    // not.
+    // A "pending" mark that is already there is not set again. But its removal is always stored, because another tab may show the mark even
+    // if this one does not.
     if (!row || (isWaiting && row.isChangeWaiting)) return;
     services.stateSaver.changeMessages([{ did, id: row.id, to: { isChangeWaiting: isWaiting || undefined } }]);
   }
@@ -93,7 +93,7 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
       if (expireAt === undefined) return entry;
       // The id is the time at which the message was written, so the message lasts from `entry.id` to `expireAt`.
       const end = now() + expireAt - entry.id;
-      if (Math.abs(end - expireAt) < MIN_EXPIRY_CHANGE_MS) return entry;
+      if (Math.abs(end - expireAt) < MIN_CHANGE_OF_MESSAGE_EXPIRY_MS) return entry;
       return { ...entry, text: encodeRichMessage({ ...message, expireAt: end }) };
     },
 

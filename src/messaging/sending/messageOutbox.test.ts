@@ -316,7 +316,7 @@ test('a message that took minutes to reach the gateway cannot be changed any mor
   }
 });
 
-test('a message that waits in no outbox is marked as failed after a minute', async () => {
+test('a message that is shown as “sending” but is missing in the outbox is marked as failed after a minute', async () => {
   const { outbox, world, text, statuses } = outboxHarness();
   world.isOnline = false;
   await outbox.deliver(text(T));
@@ -486,7 +486,7 @@ test('a reaction that waited does not replace a newer one that is chosen while t
   expect(store.get().conversations[BEA]![0]!.reactions).toEqual([{ emoji: '❤️', dids: [ME] }]);
 });
 
-test('a timer that was set by a fast clock gives way to a later one', async () => {
+test('a timer for disappearing messages that was set while the clock was fast is replaced by the next choice', async () => {
   const { outbox, store, services } = outboxHarness();
   store.set('contacts', [person(BEA, 'Bea')]);
   const ahead = T + 1e9;
@@ -925,7 +925,7 @@ test.each([
     expect(isOfText()).toBe(true);
     const row = rows().find((one) => sharedIdOf(one) === T)!;
     expect([row.id, Boolean(row.recalled)]).toEqual([T, isInTime]);
-    // The message stands at the same place as for its readers.
+    // The message has the same place in the writer's chat as in the reader's.
     if (takenAt) expect(shownAt(row)).toBe(Math.max(T, takenAt - 5_000));
     expect(await outbox.getPendingCount()).toBe(0);
   },
@@ -997,7 +997,7 @@ test.each([
   },
 );
 
-test('a message stays unsent if the first attempt to unsend it was in time, even if the answer was lost and the reader began a new session', async () => {
+test('a message stays unsent if the first attempt to unsend it was early enough, even if its answer was lost and the reader began a new session', async () => {
   for (const [firstTakenAt, isDoubted] of [[T + 20], [undefined], [undefined, true]] as const) {
     vi.setSystemTime(T);
     const { outbox, store, services, world } = outboxHarness();
@@ -1187,7 +1187,7 @@ test('a message can be unsent even if its id is ahead of the gateway’s clock',
   expect([store.get().conversations[BEA]![0]!.recalled, world.toasts]).toEqual([true, []]);
 });
 
-test('a new timer for disappearing messages is retried for ever, but messages only wait for the first attempts', async () => {
+test('a new timer for disappearing messages is sent until the gateway accepts it, but later messages only wait for its first attempts', async () => {
   const { outbox, world, text, statuses } = outboxHarness();
   const timer = encodeExpireControl(60, T);
   world.accepts = (sent) => sent !== timer;

@@ -140,7 +140,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     }
   }
 
-  /** Conversations are handled in parallel, because looking up the keys of some people takes long. */
+  /** Sends everything that waits. Several conversations are handled in parallel, because looking up the keys of some people takes long. */
   async function leaveAll(): Promise<Promise<SendResult>[]> {
     await user.dropBlocked();
     const dids = new Set((await getWaiting()).map(({ conversationId }) => conversationId));
@@ -179,7 +179,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       await wakeWhenDue();
     }
     if (result.sent < RESEND_BATCH_SIZE) return result;
-    // A full batch of messages was sent, so another one may wait.
+    // If a full batch of messages was sent again, the next batch may be waiting, so look at the outbox once more.
     const rest = await flush();
     return { sent: result.sent + rest.sent, failed: result.failed + rest.failed };
   }

@@ -87,7 +87,7 @@ test('the first answer to a stranger exchanges names with them, and later messag
   expect(maybeExchangeProfile).toHaveBeenCalledOnce();
 });
 
-test('a stranger to whom the user writes first does not know the user until they write back or become a friend', async () => {
+test('the app assumes that a stranger’s device does not know the user until the stranger writes back or becomes a friend', async () => {
   const stranger = () => harness({ contacts: [person(BEA, 'Bea', { unconfirmed: true })] });
   const { send, store } = stranger();
   expect(isKnownTo(store.get(), BEA)).toBe(false);

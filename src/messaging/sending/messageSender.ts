@@ -162,7 +162,7 @@ export function createMessageSender(deps: Deps) {
     return createOwnMessage(me, id, encodeRichMessage(envelope));
   }
 
-  /** Changes a message that is already shown, and returns its new encoded form. */
+  /** Changes a message that is already shown in its conversation. Returns its new content in the form in which it is sent. */
   function updateShown(
     did: Did,
     row: ChatMessage,
@@ -265,7 +265,7 @@ export function createMessageSender(deps: Deps) {
     }
     const why = translate(RATE_LIMIT_TEXTS[check.reason] ?? 'sendErr.rateLimited');
     refuse(did, why);
-    // Remove the error when the user may write again.
+    // Remove the message about writing too fast as soon as the user may write again.
     setTimeout(() => store.set('sendError', (now) => (now === why ? null : now)), check.retryAfterMs);
     return false;
   }

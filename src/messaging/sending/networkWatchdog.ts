@@ -12,7 +12,7 @@ export type NetworkState = {
   lastChangedAt: number;
 };
 
-/** What the browser says about the network. Not all browsers have this. */
+/** The browser's information about the network connection. Not all browsers offer it. */
 export type ConnectionInfo = EventTarget & { type?: string; effectiveType?: string; rtt?: number };
 
 type Gateway = Pick<GatewayClient, 'isReady' | 'resume' | 'waitForAuth' | 'getLastPongAt' | 'checkAndReconnect'>;
@@ -27,7 +27,7 @@ export type NetworkDeps = {
 
 const RECONNECT_TIMEOUT_MS = 3_000;
 const HEARTBEAT_ANSWER_TIMEOUT_MS = 1_500;
-const HEARTBEAT_ANSWER_POLL_MS = 100;
+const HEARTBEAT_ANSWER_POLL_INTERVAL_MS = 100;
 
 export function createNetworkWatchdog({ now, isOnline, connection, page }: NetworkDeps) {
   const listeners = new Set<(state: NetworkState) => void>();
@@ -74,8 +74,8 @@ export function createNetworkWatchdog({ now, isOnline, connection, page }: Netwo
   async function probe(gateway: Gateway): Promise<boolean> {
     const lastPongAt = gateway.getLastPongAt();
     gateway.checkAndReconnect();
-    for (let waited = 0; waited < HEARTBEAT_ANSWER_TIMEOUT_MS; waited += HEARTBEAT_ANSWER_POLL_MS) {
-      await new Promise((done) => setTimeout(done, HEARTBEAT_ANSWER_POLL_MS));
+    for (let waited = 0; waited < HEARTBEAT_ANSWER_TIMEOUT_MS; waited += HEARTBEAT_ANSWER_POLL_INTERVAL_MS) {
+      await new Promise((done) => setTimeout(done, HEARTBEAT_ANSWER_POLL_INTERVAL_MS));
       if (gateway.getLastPongAt() > lastPongAt) return true;
     }
     console.warn('[NetworkWatchdog] Socket probe timed out (>1500ms). Half-open connection detected, recycling...');

@@ -30,7 +30,7 @@ function harness() {
   return { sync, log };
 }
 
-test('several requests to send what waits cause one run of all steps in order, even if a step fails, and one later attempt to decrypt group messages', async () => {
+test('if the app is asked ten times to send everything that waits, it does so once, even if one step of this fails', async () => {
   const { sync, log } = harness();
   for (let i = 0; i < 10; i++) sync.scheduleOutboxFlush();
   await vi.advanceTimersByTimeAsync(79);
@@ -41,7 +41,7 @@ test('several requests to send what waits cause one run of all steps in order, e
   expect(log.slice(4)).toEqual(['retries']);
 });
 
-test('requests to send what waits cause one more run if they come during a run, and a cancelled run ends before its next step', async () => {
+test('if the app is asked to send everything while it is doing so, it does so once more afterwards', async () => {
   const { sync, log } = harness();
   sync.scheduleOutboxFlush();
   await vi.advanceTimersByTimeAsync(200);

@@ -7,8 +7,8 @@ import type { ExtensionPoints } from '../../foundation/features';
 import type { MediaOutbox } from '../media/mediaOutbox';
 import type { MessageOutbox } from './messageOutbox';
 
-const FLUSH_DEBOUNCE_MS = 80;
-const DELAY_BEFORE_NEXT_RUN_MS = 100;
+const OUTBOX_FLUSH_DEBOUNCE_MS = 80;
+const DELAY_BETWEEN_OUTBOX_FLUSHES_MS = 100;
 /** After this time, group members may have sent the keys that were missing, so the app tries again to decrypt group messages. */
 const GROUP_MESSAGE_DECRYPT_RETRY_DELAY_MS = 1_500;
 
@@ -21,12 +21,12 @@ type Deps = {
 };
 
 export function createOutboxSync({ services }: Deps) {
-  /** The steps of a run. Before each step there is a short pause, which keeps the page responsive. */
+  /** The steps by which the app sends everything that waits. Before each step there is a short pause, which keeps the page responsive. */
   const stages: readonly [pauseMs: number, run: () => Promise<unknown> | undefined][] = [
     [0, () => services.features.outbound.groups?.flushSenderKeys()],
     [50, () => services.messageOutbox.flush()],
     [120, () => services.features.outbound.groups?.drainDecryptRetries()],
-    // Not awaited: uploading a file may take minutes, and must not delay the next keys and messages.
+    // Don't wait until the files are uploaded: that may take minutes, and must not delay the next keys and messages.
     [180, async () => void services.mediaOutbox.flush()],
     [0, async () => void services.features.outbound.moments?.flush()],
   ];
@@ -44,7 +44,7 @@ export function createOutboxSync({ services }: Deps) {
       });
     });
 
-  function schedule(delayMs = FLUSH_DEBOUNCE_MS) {
+  function schedule(delayMs = OUTBOX_FLUSH_DEBOUNCE_MS) {
     isWanted = true;
     clearTimeout(timer);
     timer = setTimeout(() => void run(), delayMs);
@@ -61,7 +61,7 @@ export function createOutboxSync({ services }: Deps) {
       await stage()?.catch((error) => console.warn('[OutboxSyncCoordinator] stage failed:', error));
     }
     if (running === current) running = null;
-    if (isWanted) schedule(DELAY_BEFORE_NEXT_RUN_MS);
+    if (isWanted) schedule(DELAY_BETWEEN_OUTBOX_FLUSHES_MS);
   }
 
   return {
@@ -73,7 +73,7 @@ export function createOutboxSync({ services }: Deps) {
       }, GROUP_MESSAGE_DECRYPT_RETRY_DELAY_MS);
     },
 
-    /** Stops all timers. If a run is active, it ends before its next step. */
+    /** Stops sending what waits. If the app is just doing so, it stops before the next step. */
     cancelOutboxFlush(): void {
       clearTimeout(timer);
       clearTimeout(followUp);

@@ -59,7 +59,8 @@ export function createOwnEffects({ store, services, now, getAll }: Deps) {
       // Skip a reaction that a later one has replaced in the outbox, or is about to replace.
       const isReplaced = !(await getAll()).some(({ id }) => id === entry.id);
       if (isReplaced || (latestReactions.get(reactionTarget(entry) ?? '') ?? 0) > entry.id) return;
-      // Do not use an id that a fast clock has made, because later choices by other people would then seem older and be ignored.
+      // If a fast clock has made the signal's id, date its effect by the present time. With an id far in the future, later choices by other
+      // people, for example of a timer, would seem older and be ignored.
       const rowId = entry.id - now() > MAX_ID_LEAD_OVER_CLOCK_MS ? now() : entry.id;
       const source = { threadDid: entry.conversationId, actorDid: me.did, isSelf: true, rowId };
       applyControl(control, source, { store, services });

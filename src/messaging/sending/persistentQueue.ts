@@ -12,7 +12,7 @@ export type QueueJob = {
   id: MessageId;
   conversationId: Did;
   attempts: number;
-  /** When the job was created. Jobs run in this order. */
+  /** The time at which the job was created. The oldest job runs first. */
   createdAt: number;
   lastAttemptAt?: number;
 };

@@ -37,6 +37,7 @@ export function removeReplaced(job: NewJob<MessageOutboxEntry>, entries: Entries
   if (!waiting) return { ...job, changes: { former } };
   // The message was never sent, so its unsending cannot come too late.
   if (waiting.state.name === 'written') return { ...job, changes: undefined };
-  // Keep when the message was first sent. If the unsending comes too late, the message returns to the place where its readers see it.
+  // Keep the time at which the message was first sent. If the unsending comes too late, the message returns to the place where its readers
+  // see it.
   return { ...job, changes: { former: { ...former, leftAt: waiting.leftAt }, envelopeId: envelopeIdOf(waiting) } };
 }

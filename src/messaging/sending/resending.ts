@@ -29,7 +29,7 @@ type Deps = {
   store: Store;
   services: { stateSaver: Pick<StateSaver, 'changeMessages'> };
   now(): number;
-  /** Changes the outbox in one transaction. */
+  /** A function that reads and changes the outbox in one transaction. */
   update<T>(change: (entries: Entries) => T): Promise<T>;
 };
 
@@ -81,8 +81,9 @@ export function createResending({ store, services, now, update }: Deps) {
   }
 
   function putInFront(entries: Entries, did: Did, rows: readonly ChatMessage[]) {
-    // If there is already an entry for the message, keep these fields of it, because that entry may be on its way right now. `sessions`
-    // shows that it was encrypted for an old session, and the others when it was first sent.
+    // If the outbox already has an entry for a message, keep these fields of it, because that entry may be on its way right now. `sessions`
+    // shows that it was encrypted for an old session, `leftAt` and `isAgain` when it was first sent and whether its reader may already have
+    // it.
     const before = rows.map(({ id }) => {
       const { sessions, leftAt, isAgain } = entries[id] ?? {};
       return { sessions, leftAt, isAgain };
@@ -111,8 +112,8 @@ export function createResending({ store, services, now, update }: Deps) {
   /** Adds a signal to the end of the outbox. */
   function addSignalLast(entries: Entries, did: Did, id: MessageId, text: string) {
     const createdAt = Math.max(now(), ...Object.values(entries).map((entry) => entry.createdAt + 1));
-    // If there is already an entry with this id, keep its number of sessions. It may be being encrypted right now, and the number shows
-    // that this was for an old session.
+    // If the outbox already has a signal with this id, keep its number of sessions. It may be being encrypted right now, and the number
+    // shows that this was for an old session.
     const { sessions } = entries[id] ?? {};
     const common = { conversationId: did, isGroup: false, attempts: 0, state: { name: 'written' } } as const;
     entries[id] = { ...common, id, createdAt, sessions, text, notify: false };

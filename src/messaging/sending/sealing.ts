@@ -79,7 +79,7 @@ export function createSealing({ store, services, now }: Deps) {
         const mentionedDids = decodeEnvelope(text).mentions;
         const options = { notify, ...service, mentionedDids, earlierEnvelope: sealedBefore, id };
         const { recipients, fanout } = await groups.buildGroupFanout(did, addSendingDetails(entry), options);
-        // Check again whether the user may write: the group's log was read meanwhile, and may have muted them.
+        // Check again whether the user may write: the group's log was read meanwhile, and may say that they were muted.
         assertMayPost(entry);
         return { envelope: fanout, deliver: () => gateway.deliverFanout(recipients, fanout) };
       }

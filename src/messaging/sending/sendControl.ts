@@ -41,8 +41,8 @@ export function createSendControl({ store, services, nextMessageId, now }: Deps)
       // sends in the same millisecond.
       const id = signalIdAfter(nextMessageId());
       const isGroup = isGroupDid(did);
-      // Leave the reactions out of `former`: if the edit or unsending is undone, the message gets these fields back, and newer reactions
-      // must stay.
+      // Leave the reactions out of `former`: if the edit or unsending is undone, the message gets the fields of `former` back, and newer
+      // reactions must stay.
       const withoutReactions = former && { ...former, reactions: undefined };
       return services.messageOutbox.deliver({
         id,

@@ -24,7 +24,7 @@ test('a user who sets the clock back by an hour can go on writing', () => {
   expect(limiter.canSendMessage(BEA, '4', 0, T - 3_600_000)).toEqual({ allowed: true });
 });
 
-test('the same text twice to one chat is refused, and so is any message while the queue is full', () => {
+test('a message is refused if the same text went to the same chat within two seconds, or if the queue to the gateway is full', () => {
   const limiter = createSendRateLimiter();
   limiter.recordSentMessage(BEA, 'hi', T);
   const duplicate = { allowed: false, reason: 'duplicate_blocked', retryAfterMs: 500 };

@@ -81,7 +81,8 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
         entries[entry.id] = next(stored, { name: 'accepted for old session', at: takenAt })!;
         return 'parked';
       }
-      // Use the stored entry and not the older copy: it may say that an earlier attempt to send this change was in time.
+      // Use the stored entry and not the older copy in memory: it may say that an earlier attempt to send this unsending or edit reached
+      // the gateway early enough.
       if (lateChanges.isLate(stored, takenAt))
         return lateChanges.markTooLate(stored, entries, takenAt) ? entries[entry.id]! : 'parked';
       lateChanges.confirmChange(entry, entries);
@@ -102,7 +103,7 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
     const { saveOrFail, onSaved } = services.stateSaver;
     const remove = () => removeAccepted(entry, takenAt, envelopeId);
     try {
-      // If saving fails, try once more, because there may be room on the disk by now.
+      // If the conversation cannot be saved, try once more, because there may be room on the disk by now.
       await saveOrFail().catch(saveOrFail);
     } catch {
       waitingForDisk.set(entry.id, envelopeId);

@@ -34,7 +34,7 @@ type Deps = {
    * entry.
    */
   whenStored(id: MessageId): Promise<void>;
-  /** The ids of outbox entries that this tab must not send right now. */
+  /** The ids of outbox entries that this tab must not send right now, because it is already sending or unsending them. */
   inFlight: Pick<Set<MessageId>, 'add' | 'delete'>;
 };
 
