@@ -68,7 +68,8 @@ test('if a user hides that they are online, strangers and blocked people cannot 
   for (const writer of [sam, mal, ann]) await sendAll(writer);
   bob.store.set('activeContactDid', ann.did);
   bob.services.peerSignals.notifyTypingActivity();
-  // The friend's answer is sent last. So once it is here, answers to the others would be here, too.
+  // Ann, Bob's friend, was the last to send anything. So once Bob's answer to her has arrived, any answers to the other two would have
+  // arrived, too.
   await eventually(() => expect(notes.get(ann)).toContain('new session'));
   goOffline(bob);
   for (const writer of [sam, mal, ann]) await writer.services.messageSender.send(bob.did, { body: 'there?' });

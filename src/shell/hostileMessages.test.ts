@@ -308,7 +308,7 @@ test(
       for (const user of [ann, bob, cal]) shorten(user);
       isLying = true;
       const halt = await longestHalt(async () => {
-        // Do not wait for these, because the answers may be lies.
+        // Do not wait until these messages are sent, because the gateway's answers may be lies.
         for (const friend of [ann, cal]) void writeAll(friend, [bob.did, group], `${round}`);
         void writeAll(bob, [ann.did, group], `${round}`);
         if (round % 5 === 0) void ann.services.groupLogs.change(group, { kind: 'rename', name: `Lab ${round}` });

@@ -54,13 +54,15 @@ export type QuorSyncSessionOptions = {
   signals: readonly SignalPort[];
   getIceServers(): Promise<readonly RTCIceServer[]>;
   onProgress(progress: QuorSyncProgress): void;
-  /** A device has connected. If both devices show these six digits, nobody intercepts the connection. */
+  /** Called when the other device has connected. If both devices show the six digits in `code`, nobody intercepts the connection. */
   onOpen(code: string): void;
   /** Called for each envelope, in the order in which they were sent. The next one waits until the returned promise is settled. */
   onEnvelope(envelope: QuorSyncEnvelope): void | Promise<void>;
-  /** The other device has disconnected. Called after its last envelope was handled. */
+  /** Called when the other device has disconnected, after its last envelope was handled. */
   onClosed(): void;
-  /** No device has scanned the QR code in time, or the device that showed it does not answer. */
+  /**
+   * Called if the QR code has expired before the two devices found each other: nobody has scanned it, or the old device does not answer.
+   */
   onExpired(): void;
 };
 
@@ -226,7 +228,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
     if (!pc) return;
     if (isInitiator) limitHandshake();
     if (signal.type === 'receiver_ready' && isInitiator) {
-      // The new device has started over, so the connection that it answered before is useless.
+      // The new device has started over, for example after a reload, so the connection that it answered before is useless. Begin a new one.
       if (pc.remoteDescription && !isOpen() && !isCodeShown) await openConnection();
       else if (!pc.remoteDescription) sendDescription();
     } else if (signal.type === 'offer' && !isInitiator) {

@@ -40,8 +40,8 @@ export async function whileLeaving(work: () => Promise<void>): Promise<void> {
     clearInterval(look);
     return work();
   });
-  // Once this query is answered, our request is in the queue. Only then tell the other tabs to release the lock: when they request it
-  // again, they come after us.
+  // When the browser answers this query, our request for the lock is in its queue. Only then tell the other tabs to release the lock: when
+  // they request it again, their requests come after ours.
   await navigator.locks.query();
   departure.set('leaving');
   await result;

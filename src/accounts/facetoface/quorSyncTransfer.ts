@@ -255,7 +255,7 @@ function createQuorSyncTransfer(app: App) {
       });
       Haptics.light();
     } catch (error) {
-      // This is no error, because the new device has already confirmed that it has everything.
+      // The new device has confirmed that it has stored the whole account, so an error after that does not matter.
       if (current.isComplete) return;
       if (error instanceof Error && error.message === NOT_OPEN_ERROR) return breakOff(current);
       fail(current, because('quorSync.sendingFailed', error));

@@ -66,7 +66,7 @@ function openSide(isInitiator: boolean, port: SignalPort) {
 
 test.each<[string, Loses]>([
   ['none of their signals', () => false],
-  ['the first of their signals', (_signal, count) => count < 12],
+  ['the first 11 of their signals', (_signal, count) => count < 12],
   ['every signal with a single connection candidate', ({ type }) => type === 'candidate'],
 ])('two devices connect and an account arrives in order if the network loses %s', async (_what, loses) => {
   const [near, far] = line(loses);

@@ -138,7 +138,10 @@ export function createConversationActions(app: Deps) {
       services.toast(problem ?? translate('toast.clearedLocal'));
     },
 
-    /** Keeps the encryption session, so that it still matches the other side's if they become friends again. */
+    /**
+     * Blocks a person and deletes their chat. Keeps the encryption session, so that it still matches the other person's if the two become
+     * friends again.
+     */
     async blockContact(did: Did): Promise<void> {
       const contact = findContact(store.get().contacts, did);
       if (!contact || conversationKind(contact) !== 'person') return;

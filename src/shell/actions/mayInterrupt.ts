@@ -9,7 +9,7 @@ declare module '../../foundation/app' {
   }
 }
 
-const MAY_INTERRUPT_CHECK_INTERVAL_MS = 500;
+const CHECK_IF_SHEET_MAY_OPEN_INTERVAL_MS = 500;
 
 type Deps = { store: Store; services: Pick<Services, 'overlays'> };
 
@@ -27,5 +27,5 @@ export const createMayInterrupt =
 
 /** Resolves once a sheet may open by itself. */
 export async function waitForQuietMoment({ mayInterrupt }: Pick<Services, 'mayInterrupt'>): Promise<void> {
-  while (!mayInterrupt()) await new Promise((resolve) => setTimeout(resolve, MAY_INTERRUPT_CHECK_INTERVAL_MS));
+  while (!mayInterrupt()) await new Promise((resolve) => setTimeout(resolve, CHECK_IF_SHEET_MAY_OPEN_INTERVAL_MS));
 }

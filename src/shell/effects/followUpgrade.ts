@@ -24,7 +24,7 @@ export function followUpgrade({ store, services }: App, reload = () => location.
         () => false,
       );
       if (isStopped) return;
-      // The user may have started something while the state was being stored.
+      // Check again, because the user may have started something, such as a call, while the state was being stored.
       if (isStored && !isInUse() && isKept(store.get())) return reload();
     }
     timer = setTimeout(loadWhenFree, RELOAD_CHECK_INTERVAL_MS);

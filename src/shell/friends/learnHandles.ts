@@ -14,7 +14,10 @@ import { watch } from '../../foundation/watch';
 const HANDLE_LOOKUPS_PER_BATCH = 8;
 const HANDLE_LOOKUP_INTERVAL_MS = 6_000;
 
-/** Returns a function that stops this. Friends for whom the directory had no answer are looked up again after the next login. */
+/**
+ * Looks up the handles of new friends until the returned function is called. If the directory does not answer for a friend, that friend is
+ * looked up again after the next login.
+ */
 export function learnHandles({ store, services: { quorIdService } }: App): () => void {
   /** Friends whose handle is known, or was looked up since the login. */
   const settled = new Set<Did>();
@@ -26,7 +29,7 @@ export function learnHandles({ store, services: { quorIdService } }: App): () =>
       const isFriend = isPersonDid(did) && !isAi && !unconfirmed;
       return isFriend && !settled.has(normalizeDid(did)) ? normalizeDid(did) : [];
     });
-    // This runs at every change of the contacts, but there is seldom a new friend.
+    // Usually no friend is new, because this runs at every change of the contacts. Then stop here.
     if (!friends.length) return;
     const { byDid } = quorIdService.loadRegistry();
     const unknown: Did[] = [];

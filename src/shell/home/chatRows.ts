@@ -24,7 +24,7 @@ import { chatListTimeLabel } from '../../messaging/wording/timeLabels';
 import { messageContent } from '../../protocol/messageContent';
 import { isSilentStranger } from './friends';
 
-const MAX_PREVIEW_LENGTH = 42;
+const MAX_MESSAGE_PREVIEW_LENGTH = 42;
 
 export type ChatRowModel = {
   contact: Contact;
@@ -53,7 +53,7 @@ export type ChatListState = Pick<
   | 'devicesOnline'
 >;
 
-const cut = (text: string) => shorten(text, MAX_PREVIEW_LENGTH);
+const cut = (text: string) => shorten(text, MAX_MESSAGE_PREVIEW_LENGTH);
 
 /** Whether a chat can show this message as its preview. Signals and notices about new keys do not count, unless they need attention. */
 function canBePreview(message: ChatMessage, reader: Reader): boolean {

@@ -8,10 +8,10 @@ const SERVER_FLAGS_REFRESH_INTERVAL_MS = 30_000;
 
 export type SystemFeatures = { isMaintenanceMode: boolean; maintenanceNotice: string };
 
-/** Undefined if the server gives no readable answer. */
+/** Asks the page's server whether it announces maintenance. Undefined if its answer cannot be read. */
 export async function fetchPublicFeatures(fetch = fetchWithTimeout): Promise<SystemFeatures | undefined> {
   try {
-    // The page's own server, not the gateway that the user may have chosen.
+    // Ask the server that this page came from, because the user may have chosen a gateway on another server.
     const answer = await fetch(`${location.origin}/api/features`, { cache: 'no-store' });
     const fields: UncheckedAnswer<'GET /api/features'> | null = answer.ok ? readFields(await answer.json()) : null;
     if (!fields) return undefined;

@@ -22,7 +22,7 @@ const ends = (what: string) => [
   ...[`first ${what} ending`, `first ${what} over`],
 ];
 
-test('the steps of all features for a session run in the order of the list, and are undone once, in reverse order', () => {
+test('when a session starts, leads or logs in, the steps of all features for that run in the order of the list, and are undone once, in reverse order', () => {
   const { lives, news } = twoFeatures();
   lives.start();
   lives.lead(false);

@@ -24,7 +24,7 @@ export function createLives(lives: readonly Life[]) {
   function begin(moment: Moment) {
     end(moment);
     for (const life of lives) {
-      // One of the features may have ended the session.
+      // Start no further features if one of them has ended the session.
       if (hasEnded) break;
       undo[moment].push(...(life[moment]?.() ?? []));
     }

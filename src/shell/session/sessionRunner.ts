@@ -72,7 +72,8 @@ export function createSessionRunner(app: App) {
 
   function start(): void {
     if (running) return;
-    // Throws if the gateway has no TLS. It is called here and not in `run`, so that the error reaches the error screen.
+    // Throws if the address of the gateway does not use TLS. It is called here and not in `run`, so that the error reaches the error
+    // screen.
     const wsUrl = resolveWsUrl();
     const current = new AbortController();
     running = current;
@@ -102,7 +103,8 @@ export function createSessionRunner(app: App) {
 
   /** Clears everything about the former account, so that it is neither shown nor stored with the next one. */
   function forgetState(): void {
-    // This stops saving, so it comes first. Otherwise the emptied list of contacts would be stored, as if the user had deleted everybody.
+    // Setting this to false stops saving, so it comes first. Otherwise the emptied list of contacts would be stored, as if the user had
+    // deleted everybody.
     store.set('storedStateLoaded', false);
     const { httpBase } = store.get();
     const { avatarEmoji: myAvatar } = services.profileStore.load();
