@@ -159,7 +159,7 @@ test('each way to restore an account asks only for what it needs', async () => {
   await button(/Restore with your 12 words/).click();
   const words = page.getByLabelText('Enter 12-word mnemonic');
   await words.fill(RECOVERY_PHRASE);
-  // The directory answers that it does not know the account.
+  // The directory answers that the restored account has no handle.
   (await question(encodeURIComponent(await deriveDid(RECOVERY_PHRASE))))();
   await expect.element(page.getByText('Identity resolved')).toBeVisible();
   await submit('Confirm & Enter');

@@ -21,7 +21,7 @@ export function useResolvedQuorId(text: string, onResolved: (quorId: string) => 
   const services = useServices();
   const [answer, setAnswer] = useState<Answer | null>(null);
 
-  /** Returns false if the directory did not answer and has to be asked again. */
+  /** Looks up the handle for the typed recovery phrase or key. Returns false if the directory did not answer, so that it is asked again. */
   const resolve = useEffectEvent(async (isCurrent: () => boolean): Promise<boolean> => {
     const found = await resolveQuorId(text, services).catch(() => undefined);
     // Ignore the answer if the text has changed since, or if the user has chosen to type the handle.

@@ -58,7 +58,7 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
     mode: hasVault ? 'unlock' : 'create_account',
     password: '',
     confirmPassword: '',
-    // Ignore the old account's nickname if it only repeats its handle.
+    // Begin with the nickname that this device knows from the last sign-in, unless it only repeats the handle.
     nickname: vaultHints && vaultHints.nickname !== vaultHints.quorId ? vaultHints.nickname : '',
     showPassword: false,
     error: null,

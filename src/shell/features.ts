@@ -91,10 +91,10 @@ type Complete<Declared, Brought extends Declared> = Brought;
 
 export type EverySheet = Complete<SheetLoaders, All<SheetsOf<Union>>>;
 
-/** The initial state of all features. */
+/** Creates the part of the state that belongs to features, with its initial values. */
 export const addState = (): All<StateOf<Union>> => Object.assign({}, ...features.map(({ state }) => state?.()));
 
-/** The type names each service, so the compiler reports a missing one. */
+/** Creates the features' services. The return type names each of them, so the compiler reports a missing one. */
 export const addServices = (app: App): All<ServicesOf<Union>> =>
   Object.assign({}, ...features.map(({ services }) => services?.(app)));
 

@@ -63,7 +63,7 @@ test('a gateway that lies for an hour cannot make a message reach anybody but th
       friends().flatMap(({ did, name }) => (did === user.did ? [] : person(did, name))),
     );
 
-  /** A friend's name, or one that looks like it. */
+  /** Picks the name of one of the friends, or a fake name that looks like one. */
   const aName = () => chance.pick([...FRIENDS, 'Веn', 'ann ']);
   const aPerson = () => chance.pick(people);
   const honest = globalThis.fetch;
@@ -96,7 +96,7 @@ test('a gateway that lies for an hour cannot make a message reach anybody but th
       isInUse: () => true,
     });
 
-  /** The gateway forges a friend request in anybody's name. */
+  /** Makes the lying gateway send a forged friend request, acceptance or decline in a random person's name. */
   function forgeRequest(to: TestUser) {
     const action = chance.pick<FriendRequestAction>(['req', 'accept', 'decline']);
     const [nickname, quorId] = [aName(), aName().toLowerCase()];

@@ -45,7 +45,7 @@ function watchFaults(own?: RegExp) {
   for (const name of ['warn', 'error', 'info'] as const)
     vi.spyOn(console, name).mockImplementation((event, ...details) => {
       const error = details.find((one) => one instanceof Error) as Error | undefined;
-      // Timeouts only mean that the machine is busy.
+      // Ignore timeouts, because they only mean that the machine is busy.
       if (own?.test(String(event)) || /timeout/.test(String(error))) return;
       if (isFault(error) || /trying again|come again/.test(String(event)))
         faults.push(`${event} ${error && whereOf(error)}`);
@@ -201,7 +201,7 @@ test(
     const idsIn = (did: Did) => bob.thread(did).map(({ id }) => id);
     const [inGroup, ofFriend] = [idsIn(group), idsIn(friend.did)];
 
-    /** Sends one changed example, and returns what was sent. */
+    /** Sends Bob one example message that was changed at random. Returns what was sent. */
     const sendOne = (writer: TestUser, way: ChangedPart): Promise<string> =>
       // Stop waiting after 5 seconds. If the gateway does not answer, only the sender has a problem.
       Promise.race([
@@ -260,7 +260,7 @@ test(
           await writeAll(cal, [bob.did, group], body);
           await eventually(() => expect([cal.did, group].every((did) => hasText(bob, did, body))).toBe(true));
         });
-        // Broken envelopes only keep the crypto worker busy, and not the page.
+        // Do not check this for broken envelopes: in a real page, they only keep the crypto worker busy, and not the page.
         if (CASES && halt > MAX_THREAD_BLOCKED_MS && way !== 'sealed')
           faults.push(`nothing else could happen for ${halt} ms`);
         draw();
@@ -325,7 +325,7 @@ test(
 
     bob.services.session!.gateway.forceReconnect();
     await writeAll(ann, [bob.did, group], 'last');
-    // Bob's app has to handle all earlier frames before this message.
+    // Once this last message is there, Bob's app has also handled everything that the lying gateway had sent before.
     const hasLast = () => expect([ann.did, group].every((did) => hasText(bob, did, 'last'))).toBe(true);
     await vi.waitFor(hasLast, { timeout: TEST_TIMEOUT_MS / 2, interval: 50 });
     report(faults, 'the end', lies.slice(-20));

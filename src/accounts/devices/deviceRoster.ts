@@ -44,7 +44,7 @@ export type PairingTicket = {
   ticketId: string;
   accountDid: Did;
   initiatorDeviceDid: Did;
-  /** A random text. Despite the name `ephemeralPub`, it is no key. */
+  /** A random text. Despite its name, this field contains no public key. */
   ephemeralPub: string;
   expiresAt: number;
 };

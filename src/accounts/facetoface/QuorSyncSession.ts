@@ -205,7 +205,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
       const { iceConnectionState: state } = opened;
       if (state === 'failed' || state === 'disconnected')
         notifyProgress('error', 'quorSync.linkState', { params: { state } });
-      // The lost connection has recovered, so the error disappears.
+      // The direct connection has recovered, so replace the error message that was shown for its loss.
       else if (state === 'connected' && lastReport?.phase === 'error' && isOpen())
         notifyProgress('handshaking', 'quorSync.connected');
     };
@@ -322,7 +322,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
       let next = seal(chunks[0]);
       for (let i = 1; i <= n; i++) {
         const sealed = next;
-        // Encrypt the next chunk while this one is waiting to be sent.
+        // Begin to encrypt the next chunk of the account already while this one is being sent.
         if (i < n) next = seal(chunks[i]);
         await sendEnvelope('CHUNK_DATA', sealed);
         const percent = Math.min(99, Math.round((100 * i) / n));

@@ -79,7 +79,7 @@ test('an account that arrives from another device is installed with all its data
     quorId: 'ada_l',
     nickname: 'Ada',
     password: 'paper boat',
-    // The DID is derived from the secret and not taken from what was sent.
+    // The new device computes the DID from the recovery phrase, and ignores the DID that the old device has sent.
     history: {
       did: (await readSecret(RECOVERY_PHRASE))!.did,
       contacts: [{ name: 'Ben' }, { unconfirmed: true }, { isGroup: true }],

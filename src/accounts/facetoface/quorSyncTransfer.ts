@@ -38,16 +38,16 @@ import {
 import { idleTransfer, type QuorSyncState } from './quorSyncState';
 import { gatewaySignals, tabSignals } from './signals';
 
-/** The data of one transfer. */
+/** What this device remembers while an account moves to or from it. */
 type Run = {
   session?: QuorSyncSession;
-  /** The secret of the account on the old device. */
+  /** On the old device: the recovery phrase or private key of the account. */
   secret?: string;
-  /** The password of the vault on the new device. */
+  /** On the new device: the password that will protect the account there. */
   password?: string;
   chunks: QuorSyncChunk[];
   checksum?: string;
-  /** The new device has received the whole account. */
+  /** On the new device: it has received the whole account. On the old one: the new device has confirmed that. */
   isComplete?: boolean;
   /** Stops watching the open account. The transfer ends when that account changes. */
   stopWatching(): void;
@@ -117,7 +117,7 @@ function createQuorSyncTransfer(app: App) {
     await askToStay();
   }
 
-  /** Asks whether the user continues to use the account on this device. */
+  /** Asks on the old device whether the user wants to keep using the account there, because it may have moved to the new device. */
   async function askToStay(): Promise<boolean> {
     const isStaying = await services.overlays.confirm({
       title: translate('quorSync.askStay'),

@@ -35,7 +35,7 @@ const INITIAL_TRANSFER_FIELDS = {
   scanned: {} as Pick<ScannedPayload, 'quorId' | 'contacts'>,
   passwordPrompt: null as PasswordPrompt | null,
   passwordPromptInput: '',
-  /** The error text below the password question. */
+  /** The error below the field for the password, such as "wrong password". */
   promptError: null as string | null,
   scanning: false,
   /** The password that the user chose for the QR code that is shown here. */

@@ -173,7 +173,7 @@ test('if the user declines or withdraws a friend request offline, the other pers
   const { actions } = start({ friendReqs: requests }, { isReady: false });
   for (const { did } of requests) actions.declineFriend(did);
   void actions.acceptFriend(BEA);
-  // The page is reloaded here.
+  // The page is reloaded before these answers could be sent.
   const later = start();
   await later.actions.sendWaitingRequests();
   await later.actions.sendWaitingRequests();
@@ -210,6 +210,6 @@ test('a person learns that their request was accepted only after this device has
   );
   await actions.acceptFriend(BEA);
   expect([sent, toasts]).toEqual([[], [translate('common.storageFull')]]);
-  // The request can still be accepted later, when the storage has space again.
+  // The friend request is still there, so the user can accept it once the storage has space again.
   expect(store.get()).toMatchObject({ friendReqs: [request(BEA, 'in')], contacts: [{ unconfirmed: true }] });
 });

@@ -50,7 +50,7 @@ test('200 messages from 20 senders that waited overnight cause 20 notifications,
   arrive('did:quor:3');
   vi.advanceTimersByTime(500);
   expect(shown.length).toBe(21);
-  // The device's clock was a day ahead until now.
+  // The device's clock, which was a day ahead until now, is set right. New messages must still cause notifications.
   vi.setSystemTime(T - 86_400_000);
   arrive('did:quor:3');
   vi.advanceTimersByTime(500);

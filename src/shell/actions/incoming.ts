@@ -46,7 +46,7 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
   /** Messages for which a notification was shown, by the normalised DID of their conversation. */
   const shown = new Map<Did, Set<MessageId>>();
   let timer: ReturnType<typeof setTimeout> | undefined;
-  /** The button of the latest toast about a meeting. */
+  /** The chat and the button of the latest toast about a meeting, so that the toast can be hidden when the chat is opened. */
   let offered: { did: Did; view: ToastAction } | undefined;
 
   const ignore = () => undefined;

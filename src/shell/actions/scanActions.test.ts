@@ -69,7 +69,7 @@ test.each([
   ['a handle while the directory does not answer', '@busy', ['This could not be checked. Try again in a moment']],
   ['an ordinary word', 'hello', [{ copied: 'hello' }, 'Scanned content copied']],
   ['the DID of a group', GROUP, [{ joined: GROUP }]],
-  // This code holds a secret, so it is neither looked up nor copied.
+  // This pairing code contains a secret, so the app neither looks it up in the directory nor copies it.
   ['the pairing code of an old device', 'halvex-sync://v1/pair?id=1&sec=2', []],
 ])('scanning %s leads to the right action', async (_what, text, events) => {
   expect(await scan(text)).toEqual(events);

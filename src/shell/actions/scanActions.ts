@@ -93,7 +93,7 @@ export function createScanActions({ store, services, copy = copyText, reload = (
   return {
     async handleQrScanResult(scanned: string): Promise<void> {
       const text = scanned.trim();
-      // This code holds a secret, so it must not be sent to the directory.
+      // The pairing code of an old device contains a secret, so it must not be looked up in the directory like other texts.
       if (isPairingUri(text)) return openSheet(store, 'faceToFace', { scanned: text });
       if (!text || (await migrateAccount(text))) return;
       if (parseContactInput(text)?.isGroup && (await services.groupActions.joinGroupFromUrlOrInput(text))) return;

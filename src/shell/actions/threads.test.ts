@@ -68,7 +68,7 @@ test('tapping a chat while the app starts replaces the chat that a notification 
   const { store, threads } = start({ openingLink: { kind: 'chat', did: CAL } });
   threads.wantThread(BEA);
   expect(store.get()).toMatchObject({ wantedThread: BEA, openingLink: null });
-  // After a reload, the notification's chat does not open either.
+  // The notification's chat was also removed from the address, so that it does not open after a reload.
   expect(history.replaceState).toHaveBeenCalledWith(null, '', '/');
   // A link that adds a friend is kept, because the user still has to answer its question.
   store.set('openingLink', { kind: 'befriend', did: CAL });
@@ -95,7 +95,7 @@ test('going to another chat or tab hides the open sheets, and returning shows th
   store.set('callUi', { phase: 'incoming' } as never);
   store.set('callMinimized', false);
   threads.openTab('profile', 'storage');
-  // A ringing call stays in full size.
+  // A call that is still ringing is not minimised when the user goes to another tab.
   expect(store.get()).toMatchObject({ callMinimized: false, activeTab: 'profile', settingsSection: 'storage' });
 });
 

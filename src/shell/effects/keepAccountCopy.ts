@@ -38,7 +38,7 @@ export function keepAccountCopy({ store, services }: App): () => void {
     const { myIdentity } = store.get();
     if (!myIdentity) return;
     store.set('myQuorId', quorId);
-    // Register the new handle in the directory, too.
+    // This also registers the new handle in the directory.
     void spreadNickname({ store, services }, myIdentity.nickname);
   };
   const undo = [

@@ -11,7 +11,7 @@ export type FoundPeer = {
   quorId?: string;
   avatarEmoji: string;
   isGroup?: boolean;
-  /** The invite link by which the user can join this group. */
+  /** For a group that was found: the invite link by which the user can join it. */
   invitation?: string;
 };
 

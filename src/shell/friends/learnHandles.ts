@@ -19,7 +19,7 @@ const HANDLE_LOOKUP_INTERVAL_MS = 6_000;
  * looked up again after the next login.
  */
 export function learnHandles({ store, services: { quorIdService } }: App): () => void {
-  /** Friends whose handle is known, or was looked up since the login. */
+  /** Friends who need no lookup: their handle is known, or the directory was asked since the last login. */
   const settled = new Set<Did>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 

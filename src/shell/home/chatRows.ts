@@ -109,7 +109,7 @@ type Inputs = readonly [
   messages: readonly ChatMessage[],
   unread: number,
   draft: string,
-  /** The number of scheduled messages. */
+  /** The number of scheduled messages in this chat. */
   scheduled: number,
   /** The state of the user's request to join this group. */
   asked: ReturnType<typeof whyNotJoined>,
@@ -124,7 +124,7 @@ type Inputs = readonly [
   today: number,
 ];
 
-/** The preview of a chat without messages. */
+/** The text below the name of a chat without messages, such as "Tap to start chatting". */
 function emptyPreview(scheduled: number, request: FriendRequest | undefined): string {
   if (scheduled) return translate('scheduleSend.pendingBanner', { n: scheduled });
   return translate(request ? stateOfRequest(request) : 'chats.startChat');

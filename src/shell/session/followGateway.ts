@@ -60,7 +60,7 @@ export function followGateway(app: App, run: Run): () => void {
       store.set('gatewayStatus', (now) =>
         now === 'key_fail' || now === 'load_fail' || now === 'rest' ? now : 'reconnect',
       );
-      // Without a connection, nobody knows who is online.
+      // Show no friend as online, because without a connection this device does not know who is.
       showPeers([]);
     }, SHOW_DISCONNECTED_AFTER_MS);
   });

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { Life } from '../../foundation/features';
 import { createLives } from './lives';
 
-/** Two features that note when each of their steps runs and is undone. */
+/** Creates two fake features. They note when each of their steps runs and is undone. */
 function twoFeatures(changes: Partial<Record<'first' | 'second', Partial<Life>>> = {}) {
   const steps: string[] = [];
   const say = (step: string) => void steps.push(step);

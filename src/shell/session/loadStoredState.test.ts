@@ -202,7 +202,7 @@ test('if loading is cancelled, the next start keeps new messages, but does not b
   first.store.set('conversations', (all) => appendMessages(all, BEA, message(T + 9, 'just came')));
   first.end();
   first.store.set('myIdentity', null);
-  // Another tab deletes and unsends messages meanwhile.
+  // After loading was cancelled, another tab deletes some messages, and one is unsent.
   const other = openHistory(disk);
   const [, unsent, last] = (await other.loadConversations())[BEA]!;
   await other.saveConversations({

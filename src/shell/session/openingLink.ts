@@ -12,7 +12,7 @@ import { type ChatLink, chatLink } from './chatLink';
 
 export type OpeningLink =
   | { kind: 'befriend'; did: Did }
-  /** `invitation` is the id of the group, or an invite link. */
+  /** A link to a group. `invitation` is the id of the group, or the whole invite link. */
   | { kind: 'group'; invitation: string }
   | ChatLink;
 

@@ -10,7 +10,7 @@ import { emptyMessagingState } from '../../messaging/state';
 import { addLives, addSessionServices, features } from '../features';
 import type { Lives } from './lives';
 
-/** Code that is needed only with an open account. */
+/** The scripts of the session. They are loaded on demand, because they are needed only with an open account. */
 export const sessionScript = {
   async preload() {
     const [session, effects] = await Promise.all([
@@ -77,10 +77,10 @@ export function createSessionRunner(app: App) {
     const wsUrl = resolveWsUrl();
     const current = new AbortController();
     running = current;
-    // Clears the status of an earlier start that failed.
+    // Show that the app is connecting, and no longer that an earlier start has failed.
     store.set('gatewayStatus', 'wait');
     const run = async () => {
-      // The crypto worker starts while the scripts are loading.
+      // Create the crypto worker first, so that it starts while the scripts are loading.
       const crypto = new CryptoWorkerClient();
       const scripts = await loadScripts().catch((error) => {
         crypto.terminate();
@@ -122,7 +122,7 @@ export function createSessionRunner(app: App) {
       const ended = running;
       running = null;
       if (!ended) return () => {};
-      // Until its code is loaded, a session has nothing to store.
+      // If the scripts of the session are not loaded yet, it has nothing to store.
       if (lives) {
         await lives.leave();
         await services.stateSaver.save();

@@ -28,7 +28,7 @@ export { createLives } from './lives';
 
 const LEADING_TAB_CHECK_INTERVAL_MS = 15_000;
 
-/** `crypto` was started before, and is terminated with the session. */
+/** What `startSession` needs. The crypto worker (`crypto`) is running already, and is terminated when the session ends. */
 type Start = Pick<Run, 'signal' | 'lives'> & { wsUrl: string; crypto: CryptoWorkerClient };
 
 export async function startSession(app: App, { wsUrl, crypto, signal, lives }: Start): Promise<void> {

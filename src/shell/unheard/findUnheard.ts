@@ -84,7 +84,7 @@ const places: Record<WaitingKey, (kv: Kv) => Promise<readonly Decision[]>> = {
 
   async halvex_group_letters_v1(kv) {
     const groups = await kv.getMany({ prefix: 'halvex_groups_v1:did:' });
-    // A request to join a group is not sent any more once it was withdrawn.
+    // Leave out a request to join a group that the user has withdrawn, because it is not sent any more.
     const isOver = ({ asksFor }: PayloadJob) =>
       asksFor !== undefined &&
       readFields(readFields(groups.get(`halvex_groups_v1:${normalizeDid(asksFor)}`))?.user)?.is !== 'asking';

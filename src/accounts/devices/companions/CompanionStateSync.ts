@@ -16,7 +16,7 @@ type StateType = keyof Payloads;
 type Payload = Partial<Payloads['read_receipt'] & Payloads['draft'] & Payloads['session_prefs']>;
 
 export type CompanionStateRecord = SyncRecord & {
-  /** Records of an unknown type, as from a later version, are refused. */
+  /** What the record is about, such as a draft. Records of a type that only a later version knows are refused. */
   stateType: StateType | (string & {});
   sessionId: Did;
   payload: Payload;

@@ -41,7 +41,7 @@ export type RosterImportResult = {
   groups: readonly GroupRecord[];
 };
 
-/** The groups that are stored on this device. */
+/** Loads and stores the groups that this device knows. */
 export type GroupStore = { load(): readonly GroupRecord[]; upsert(group: GroupRecord): void };
 
 type Target = Pick<PairedDevice, 'deviceId' | 'isAuthorized' | 'publicKey'>;
