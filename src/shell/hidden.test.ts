@@ -14,7 +14,10 @@ import { allExamples } from './testing/examples';
 
 const people = peopleInGroups();
 
-/** Collects the kinds of everything that `user` receives from `from`, as far as they can read it. */
+/**
+ * Collects the kinds of all messages and signals that `user` receives from `from`. For those that the user's app cannot decrypt, only the
+ * type of the envelope is collected.
+ */
 function receivedKinds(user: TestUser, from: Did) {
   const notes: string[] = [];
   const { session, inboundDispatcher } = user.services;

@@ -54,7 +54,10 @@ test('a gateway that lies for an hour cannot make a message reach anybody but th
   };
   const people = await Promise.all([...FRIENDS, 'Mallory'].map((name) => enter(name)));
   const mallory = people[3]!;
-  /** All phones, including replaced ones, because messages that arrived there are not on the new phone. */
+  /**
+   * The phones of all people, including phones that were replaced by new ones, because messages that arrived there are not on the new
+   * phone.
+   */
   const phones = [...people];
   const friends = () => people.slice(0, 3);
   for (const user of friends())

@@ -35,7 +35,10 @@ const TEST_TIMEOUT_MS = CASES ? 36_000_000 : 240_000;
 
 const people = peopleInGroups();
 
-/** Collects programming errors that the app logs. `own` matches those in the sender's own app, which harm only the sender. */
+/**
+ * Collects programming errors that the apps log. Log entries that match `own` are left out: these errors occur in the sender's own app, and
+ * harm only the sender.
+ */
 function watchFaults(own?: RegExp) {
   const faults: string[] = [];
   const whereOf = (error: Error) => error.stack?.split('\n').slice(0, 4).join(' | ');

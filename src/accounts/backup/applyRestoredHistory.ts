@@ -166,7 +166,7 @@ async function addMessages({ store, services }: RestoreApp, conversations: Conve
         await stateSaver.saveOrFail();
       }
     } catch (error) {
-      // Remove the restored messages again. If they have filled the disk, new messages could not be stored.
+      // The restore has failed, so remove its messages again. If they have filled the disk, new messages could not be stored.
       store.set('conversations', (all) => withoutAdded(all, added));
       await stateSaver.save();
       throw error;

@@ -85,7 +85,7 @@ export function createPairedDeviceRegistry({ now, services }: Deps) {
 
   const persist = (devices: readonly DeviceListEntry[]) => void writeLocalJson(PAIRED_DEVICES_KEY, devices);
 
-  /** Reads the stored list and puts this device first. */
+  /** Reads the stored list of devices, and puts this device first. */
   function load(): DeviceListEntry[] {
     const deviceId = getOrCreateCurrentDeviceId();
     const stored = readEntries(readLocalJson(PAIRED_DEVICES_KEY));

@@ -24,7 +24,7 @@ export type RevocationTombstone = {
   revokedPublicKey: string;
   revokedAt: number;
   reason: string;
-  /** How often this device has been removed. */
+  /** How often the removed device was removed so far, because a removed device may be paired and removed again. */
   epoch: number;
   signature: string;
 };

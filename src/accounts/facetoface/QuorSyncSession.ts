@@ -19,7 +19,7 @@ const SIGNAL_REPEAT_INTERVAL_MS = 1_500;
 const DEVICE_CONNECT_TIMEOUT_MS = 25_000;
 /** The QR code expires if no other device has answered it within this time. */
 const PAIRING_CODE_LIFETIME_MS = 600_000;
-/** If more bytes than this wait to be sent, nothing is added until at most `RESUME_BELOW_UNSENT_BYTES` are left. */
+/** If more bytes than this wait to be sent, the transfer pauses until at most `RESUME_BELOW_UNSENT_BYTES` are left. */
 const PAUSE_ABOVE_UNSENT_BYTES = 128 * 1_024;
 const RESUME_BELOW_UNSENT_BYTES = 32 * 1_024;
 
@@ -284,7 +284,10 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
     transferredBytes += text.length;
   }
 
-  /** Tells the other device that the whole account was sent, or stored. Resolves when this message has left. */
+  /**
+   * By this, the old device says that it has sent the whole account, and the new one that it has stored it. Resolves when the message has
+   * left.
+   */
   async function sendFinish(checksum: string): Promise<void> {
     await sendEnvelope('TRANSFER_FINISH', seal({ ok: true, checksum }));
     await untilUnsentBelow(0, openChannel());

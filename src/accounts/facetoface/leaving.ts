@@ -8,7 +8,7 @@ import type { Life } from '../../foundation/features';
 const RECEIVING_LOCK_NAME = 'halvex-mail-arrives';
 
 /** If a tab has not requested the lock again within this time, the browser has frozen it. */
-const TAB_ANSWER_TIMEOUT_MS = 4_000;
+const TAB_COUNTS_AS_FROZEN_AFTER_MS = 4_000;
 /** How long to wait until all tabs have stored the messages that they have received, and released the lock. */
 const RECEIVING_LOCK_TIMEOUT_MS = 30_000;
 
@@ -34,7 +34,7 @@ export async function whileLeaving(work: () => Promise<void>): Promise<void> {
     clearInterval(look);
     departure.set('here');
     waiting.abort(new ErrorForUser('quorSync.frozenTab'));
-  }, TAB_ANSWER_TIMEOUT_MS);
+  }, TAB_COUNTS_AS_FROZEN_AFTER_MS);
   const result = navigator.locks.request(RECEIVING_LOCK_NAME, { signal: waiting.signal }, () => {
     hasBegun = true;
     clearInterval(look);
@@ -48,7 +48,8 @@ export async function whileLeaving(work: () => Promise<void>): Promise<void> {
 }
 
 /**
- * Holds back all waiting and scheduled messages, because the new device may send them. Here they wait until the user sends them by hand.
+ * Holds back all waiting and scheduled messages on the old device, because the new device may send them. On the old device, they wait until
+ * the user sends them by hand.
  */
 export async function holdBackWaitingMessages({
   scheduledMessages,

@@ -286,7 +286,7 @@ function createQuorSyncTransfer(app: App) {
     showProgress({ phase: 'restoring', percent: 99, statusText: say('quorSync.checking') });
     try {
       const bundle = await assembleChunks(current.chunks, current.checksum);
-      // Load this screen now, because all others disappear together with the present account.
+      // Load the screen that shows the installation now, because all other screens disappear together with the present account.
       await import('./MovingIn');
       if (run !== current) return;
       // From here on the transfer cannot be cancelled. It continues even without its dialog and the former account.

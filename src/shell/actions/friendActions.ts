@@ -122,14 +122,15 @@ export function createFriendActions(app: Deps) {
     const answered = { did: normalizeDid(did), name, avatarEmoji: '🙂', status: 'pending', ts: Date.now() } as const;
     const answer: FriendRequest = { ...answered, ...request, direction: 'in' };
     const sayWhy = (error: unknown) => services.toast(errorMessageFor(error, 'profile.saveFail'));
-    // Store the new friend before telling them. Otherwise a reload could lose a friend who was told about it.
+    // Store the new friend before telling that person that their request was accepted. Otherwise a reload in between could lose a friend
+    // who believes to have been accepted.
     if (await services.stateSaver.saveOrFail().then(() => keep(answer), sayWhy))
       return report(await sendOnce(answer), 'toast.friendAccepted');
     // The new friend could not be stored, so undo the change. Their request is still there.
     store.set('contacts', (all) => updateContact(all, did, (contact) => known ?? { ...contact, unconfirmed: true }));
   }
 
-  /** `leadsTo` says what opens afterwards: the list of requests, or the chat with this person. */
+  /** Sends a friend request. `leadsTo` says what opens afterwards: the list of requests, or the chat with this person. */
   async function sendFriendRequest(
     input: string,
     displayName?: string,

@@ -35,7 +35,10 @@ export function createScanActions({ store, services, copy = copyText, reload = (
     return null;
   }
 
-  /** True if the text was an account, even if the user cancelled or moving it failed. */
+  /**
+   * If the scanned text contains an account, moves that account to this device after asking the user. Returns true for every such text,
+   * even if the user cancelled or moving the account failed.
+   */
   async function migrateAccount(text: string): Promise<boolean> {
     const { accountMigration, accountVault, overlays, toast } = services;
     const isEncrypted = accountMigration.isEncryptedPayload(text);

@@ -16,7 +16,7 @@ const GATEWAY_TIME_REQUEST_INTERVAL_MS = 1_000;
  */
 type Question = { question: number; isNews?: boolean };
 type Answer = Question & { told: GatewayTime };
-/** The leading tab sends this when the time has changed, so that the other tabs ask again. */
+/** The leading tab sends this when the gateway's time has changed, so that the other tabs ask for it again. */
 type News = { hasJumped: true };
 
 export function shareTime({ store, services }: App, clock: SharedClock = sharedClock): () => void {

@@ -7,7 +7,10 @@ declare module '../../foundation/sheets' {
   interface Sheets {
     invitation: Invitation;
     addFriend: object;
-    /** `hadRequests` is true if the sheet opens for a certain request, which may be answered before the sheet is drawn. */
+    /**
+     * The sheet with the friend requests. `hadRequests` is true if it opens because of a certain request, which may be answered before the
+     * sheet is drawn.
+     */
     friendRequests: { hadRequests?: boolean };
     scanner: object;
   }

@@ -22,7 +22,10 @@ const SHOW_DISCONNECTED_AFTER_MS = 2_800;
 const mailboxFullKey = ({ stored, dropped }: MailboxFullNotice): TextKey =>
   stored ? (dropped > 0 ? 'sendErr.mailboxFullDropped' : 'sendErr.mailboxFull') : 'sendErr.mailboxFullNotStored';
 
-/** Starts to update the app's state by what the gateway reports. The returned function ends this, and cancels pending steps of the last login. */
+/**
+ * Starts to update the app's state by what the gateway reports. The returned function ends this, and cancels pending steps of the last
+ * login.
+ */
 export function followGateway(app: App, run: Run): () => void {
   const { store, services } = app;
   const { gateway } = services.session!;

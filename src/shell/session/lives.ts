@@ -43,7 +43,10 @@ export function createLives(lives: readonly Life[]) {
       else for (const moment of ['login', 'lead'] as const) end(moment);
     },
 
-    /** Tells other people that the user leaves. Resolves once they have been told. */
+    /**
+     * Called before the user signs out. Lets each feature tell other people, for example that the user leaves a call. Resolves once they
+     * have been told.
+     */
     leave: (): Promise<unknown> => Promise.all(lives.map((life) => life.leave?.())),
 
     end(): void {

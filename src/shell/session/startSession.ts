@@ -96,7 +96,7 @@ export async function startSession(app: App, { wsUrl, crypto, signal, lives }: S
   const gateway = new GatewayClient(wsUrl);
   undo.push(() => gateway.dispose());
   const leads = (isLeader: boolean) => isNativeShell() || isLeader;
-  // Ask again who leads, because that may have changed while the state was loading.
+  // Ask again whether this tab leads, because that may have changed while the state was loading.
   if (leads(crypto.isLeader)) gateway.enableLeaderProxy();
   else gateway.enableFollowerProxy();
   gateway.setAuthSigner(crypto.signAuth);

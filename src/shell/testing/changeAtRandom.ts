@@ -1,6 +1,9 @@
 import type { Chance } from '../../crypto/core/testing/chance';
 
-/** Unusual values, as JSON. It allows numbers that JavaScript would write differently, and names that every object has already. */
+/**
+ * Unusual values, written as JSON, because JSON can contain numbers that JavaScript cannot represent (1e400), and keys that every object
+ * already has, such as "constructor".
+ */
 const UNUSUAL_JSON_VALUES = [
   ...[
     '-1e300',

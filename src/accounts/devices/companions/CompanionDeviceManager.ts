@@ -23,7 +23,7 @@ export const demoCompanionDevice = (now: number): PairedDevice => ({
   isDemo: true,
 });
 
-/** A simulated pairing without another device. The random values of both sides are made here. */
+/** A simulated pairing without another device. This page makes the random values of both devices. */
 export type LocalPairingSession = {
   sessionId: string;
   initiatorDeviceId: string;
