@@ -88,7 +88,7 @@ export function createInboundSelfSync({ store, services, now }: Deps) {
 
   async function take(text: string, arrival: Arrival): Promise<boolean> {
     const me = store.get().myIdentity?.did ?? '';
-    // Ignore messages from the account's own DID. A former device of the account still has that key, and could fake messages.
+    // Ignore messages that claim to come from the account's own DID. A former device still has the account's key, and could fake them.
     if (sameDid(arrival.senderDid, me) || !services.deviceRoster.isOwnDevice(me, arrival.senderDid)) return false;
     if (text.startsWith('{')) {
       const { kind, data } = parseFields(text) ?? {};

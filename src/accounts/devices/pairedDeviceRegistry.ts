@@ -1,6 +1,6 @@
 /**
  * The list of devices that the user sees in the settings. Removing a device only removes it from this list. Other tabs change the list,
- * too, so every change is applied to what is stored now.
+ * too, so each change begins by reading the stored list.
  */
 import { editLocalJson } from '../../device/editLocalJson';
 import { readLocal, readLocalJson, writeLocal, writeLocalJson } from '../../device/localStore';

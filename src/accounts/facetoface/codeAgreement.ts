@@ -1,7 +1,7 @@
 /**
- * Computes the six digits that both devices show, by which users notice an attacker between them. An attacker could try certificates
- * until both devices show the same digits. So the digits also depend on a random number of each device, and the old device first sends
- * only the hash of its number. This way, nobody can choose a number after seeing the others.
+ * Computes the six digits that both devices show, by which users notice an attacker between them. An attacker could try certificates until
+ * both devices show the same digits. So the digits also depend on a random number of each device, and the old device first sends only the
+ * hash of its number. This way, neither side can choose its number after seeing the other one.
  */
 import { computeCallSas } from '../../crypto/callSas';
 import { randomHex, sha256Hex } from '../../foundation/bytes';

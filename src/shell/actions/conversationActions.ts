@@ -148,7 +148,7 @@ export function createConversationActions(app: Deps) {
       const name = nameOf(did);
       if (!(await agrees(translate('confirm.block', { name }), translate('sessionMenu.block')))) return;
       if (!decide(app, 'blockedPeers', (blocked) => blockPeer(blocked, did, name, sharedNow()))) return;
-      // Leave a call now, because nothing more arrives from a blocked person, not even that they hang up.
+      // Leave a running call with the blocked person now, because nothing more arrives from them, not even that they hang up.
       void services.calls?.leave(did);
       store.set('friendReqs', (requests) => removeFriendRequest(requests, did));
       await purgePeerLocal(did, false);

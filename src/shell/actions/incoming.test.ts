@@ -28,7 +28,7 @@ function start(state: Partial<AppState> = {}) {
   };
   const services = { platformPush, toast };
   const incoming = createIncoming({ store, services, playSound, now: Date.now } as never);
-  /** Adds an unread message. */
+  /** Adds an unread message to a chat, and reports it to the service that alerts the user. */
   const arrive = (did: string, id = Date.now(), isMentioned = false) => {
     const unreadMessage = { ...message(id), isUnread: true } as const;
     store.set('conversations', (all) => ({ ...all, [did]: [...(all[did] ?? []), unreadMessage] }));

@@ -17,7 +17,7 @@ const ACCOUNT_KEY = 'ab'.repeat(32);
 
 type World = { typed?: string[]; agrees?: boolean; refuses?: 'the disk' | 'the disk, half way' | 'the clipboard' };
 
-/** `typed` are the answers to the questions for passwords, in order. */
+/** Simulates a scan. `typed`: what the user types when the app asks for passwords, in this order. */
 async function scan(text: string, { typed = [], agrees = true, refuses }: World = {}) {
   const events: unknown[] = [];
   const installAccount = async (account: object) => {
@@ -90,7 +90,8 @@ test('if the disk is full or copying fails, the user is told, and the scanned te
   const [, ...full] = await scan(ACCOUNT_KEY, { typed, refuses: 'the disk' });
   expect(full).toEqual([translate('common.storageFull')]);
   const [, ...half] = await scan(ACCOUNT_KEY, { typed, refuses: 'the disk, half way' });
-  // The former account is gone already, so the page reloads and continues with the new one.
+  // The disk was full after half of the installation. The former account is gone already, so the page reloads and completes the
+  // installation.
   expect(half).toEqual(['reload']);
   expect(await scan('hello', { refuses: 'the clipboard' })).toEqual([['This could not be copied', 'hello']]);
 });

@@ -39,7 +39,7 @@ test.each([
 
 test('a chat that another tab deletes is closed here, and so are sheets about a deleted contact', () => {
   const { store, exitThreadView } = open('tea?');
-  // This sheet has to close. Otherwise it would open again if Cal became a contact later.
+  // This sheet has to close when Cal is deleted from the contacts. Otherwise it would open again if Cal became a contact later.
   openSheet(store, 'remark', { did: CAL });
   openSheet(store, 'attach', { did: BEA });
   store.set('contacts', (all) => all.filter(({ did }) => did !== CAL));
