@@ -30,7 +30,7 @@ const cases = Number(CASES ?? 60);
 const PLACES_OF_RANDOM_CHANGE = [...Array<'text'>(8).fill('text'), 'sealed', 'open'] as const;
 type ChangedPart = (typeof PLACES_OF_RANDOM_CHANGE)[number];
 const MESSAGES_SENT_AT_ONCE = 20;
-const MAX_THREAD_BLOCKED_MS = 200;
+const MAX_EVENT_LOOP_BLOCKED_MS = 200;
 const TEST_TIMEOUT_MS = CASES ? 36_000_000 : 240_000;
 
 const people = peopleInGroups();
@@ -100,7 +100,7 @@ async function longestHalt(work: () => Promise<void>): Promise<number> {
   let last = pageMs();
   const beat = setInterval(() => {
     const spent = pageMs() - last;
-    if (spent > Math.max(longest, MAX_THREAD_BLOCKED_MS)) longest = Math.max(longest, spent / slowness());
+    if (spent > Math.max(longest, MAX_EVENT_LOOP_BLOCKED_MS)) longest = Math.max(longest, spent / slowness());
     last = pageMs();
   }, 5);
   await work().finally(() => clearInterval(beat));
@@ -264,7 +264,7 @@ test(
           await eventually(() => expect([cal.did, group].every((did) => hasText(bob, did, body))).toBe(true));
         });
         // Do not check this for broken envelopes: in a real page, they only keep the crypto worker busy, and not the page.
-        if (CASES && halt > MAX_THREAD_BLOCKED_MS && way !== 'sealed')
+        if (CASES && halt > MAX_EVENT_LOOP_BLOCKED_MS && way !== 'sealed')
           faults.push(`nothing else could happen for ${halt} ms`);
         draw();
         const left = new Set(protectedData(bob, writersSoFar));
@@ -320,7 +320,7 @@ test(
         await new Promise((resolve) => setTimeout(resolve, 50));
       });
       isLying = false;
-      if (CASES && halt > MAX_THREAD_BLOCKED_MS) faults.push(`nothing else could happen for ${halt} ms`);
+      if (CASES && halt > MAX_EVENT_LOOP_BLOCKED_MS) faults.push(`nothing else could happen for ${halt} ms`);
       draw();
       report(faults.splice(0), `${round} of the gateway`, lies.slice(told));
       told = lies.length;

@@ -15,7 +15,7 @@ import type { QuorSyncChunk, QuorSyncMetaOffer } from './QuorSyncBundle';
 import { type QuorSyncSignal, readSignal, type SignalPort } from './signals';
 
 const DATA_CHANNEL_NAME = 'quorsync_stream';
-const SIGNAL_REPEAT_INTERVAL_MS = 1_500;
+const CONNECTION_SIGNAL_REPEAT_INTERVAL_MS = 1_500;
 const DEVICE_CONNECT_TIMEOUT_MS = 25_000;
 /** The QR code expires if no other device has answered it within this time. */
 const PAIRING_CODE_LIFETIME_MS = 600_000;
@@ -301,7 +301,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
       requireDirectConnections();
       for (const port of signals) port.onMessage(handleIncomingSignal);
       if (!isInitiator) limitHandshake();
-      repeat = setInterval(repeatSignals, SIGNAL_REPEAT_INTERVAL_MS);
+      repeat = setInterval(repeatSignals, CONNECTION_SIGNAL_REPEAT_INTERVAL_MS);
       await nextSignal(openConnection);
       if (!isInitiator) repeatSignals();
     },
