@@ -8,7 +8,7 @@ import styles from './AppLockScreen.module.css';
 import entrance from './entrance.module.css';
 
 type Props = {
-  /** These functions return whether they have unlocked the app. If so, the parent component removes the lock screen. */
+  /** Each of these functions returns whether it has unlocked the app. If so, the parent component removes the lock screen. */
   onUnlock(pin: string): Promise<boolean>;
   onBiometricUnlock?(): Promise<boolean>;
   /** Unlocks by the account's password, for a user who forgot the PIN. */

@@ -53,7 +53,8 @@ export function CreatePasswordForm({ gate }: GateFormProps) {
             <>
               <ArrowLeft size={16} /> {t('vault.back')}
             </>,
-            // Clear a nickname that equals the handle: the app filled it in, and the user may now choose another handle.
+            // Clear a nickname that equals the handle. The app filled it in, and it would no longer fit if the user now chooses another
+            // handle.
             () => change({ mode: 'create_account', nickname: nickname === quorIdInput ? '' : nickname }),
           ],
         ]}

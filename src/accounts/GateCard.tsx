@@ -5,7 +5,7 @@ type Props = {
   emoji: string;
   title: ReactNode;
   text?: ReactNode;
-  /** An element at the right end of the card. */
+  /** An optional element that is shown at the right end of the card, such as a tag. */
   side?: ReactNode;
   tone?: 'success';
 };

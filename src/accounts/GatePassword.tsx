@@ -30,7 +30,10 @@ export function GatePassword({ gate, ...rest }: Props) {
   );
 }
 
-/** The field for the repeated password. A correct but incomplete repetition is an error only after the user has left the field. */
+/**
+ * The field for the repeated password. While the user types, a repetition that is correct so far is no error. If it is still incomplete
+ * when the user leaves the field, it is one.
+ */
 export function ConfirmPassword({ gate: { password, confirmPassword, showPassword, change } }: Pick<Props, 'gate'>) {
   const t = useT();
   const [isTyping, setTyping] = useState(true);

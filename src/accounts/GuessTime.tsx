@@ -27,5 +27,5 @@ function GuessTime({ password }: { password: string }) {
   );
 }
 
-/** A hint below the field for a new password: how long it takes to guess it. Weak passwords are allowed. */
+/** A hint below the field for a new password: how long an attacker needs to guess this password. Weak passwords are allowed. */
 export const guessHint = (password: string) => !isTooShort(password) && <GuessTime password={password} />;

@@ -37,7 +37,7 @@ export function QuorIdField({ value, onChange, ...rest }: TextFieldProps) {
         </span>
       }
       {...rest}
-      // Removed characters cause a hint and no error, because the remaining handle may be valid.
+      // If invalid characters were removed from the handle, show a hint and no error, because the remaining handle may be valid.
       hint={dropped ? <span role="status">{dropped}</span> : rest.hint}
       error={(!value && dropped) || rest.error}
       value={composed ?? value}

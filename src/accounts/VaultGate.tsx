@@ -28,7 +28,10 @@ const SCREENS: Record<GateMode, Screen> = {
 type Props = {
   /** Called once, when the vault is open. The parent component then removes the sign-in screen. */
   onSuccess(data: VaultData): void;
-  /** A component that preloads the next screen. Drawn only after a new handle was checked, because the user is waiting for that result. */
+  /**
+   * A component that preloads the screen after this one. While a new user chooses a handle, it is drawn only after the directory has said
+   * that the handle is free, because the download would delay that answer.
+   */
   children?: ReactNode;
 };
 

@@ -11,7 +11,10 @@ import { QuorIdField } from './QuorIdField';
 import type { VaultGateState } from './useVaultGate';
 import styles from './VaultGate.module.css';
 
-/** What restores the account. `pass`: an encrypted link. `secret`: a recovery phrase or private key. `cloud`: handle and password. */
+/**
+ * By what the user restores the account. `pass`: an encrypted link. `secret`: a recovery phrase or private key. `cloud`: handle and
+ * password.
+ */
 function restoreMethodOf({ restoreMnemonic, legacyOpen }: VaultGateState): 'pass' | 'secret' | 'cloud' {
   if (isEncryptedPayload(restoreMnemonic)) return 'pass';
   return legacyOpen ? 'secret' : 'cloud';

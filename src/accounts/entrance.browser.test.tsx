@@ -97,7 +97,7 @@ test('a new handle is looked up while it is typed, and a late answer about a for
   const late = await question('ann1');
   await userEvent.type(field, '2');
   late(`did:quor:${'c'.repeat(32)}`);
-  // Wait until the late answer has been stored on this device.
+  // Wait until the app has stored the directory's late answer about the first handle on this device.
   await expect.poll(() => localStorage.getItem('halvex_quorid_registry_v1')).toContain('ann1"');
   await expect.element(page.getByText('Checking availability…')).toBeVisible();
   (await question('ann12'))();
@@ -159,7 +159,7 @@ test('each way to restore an account asks only for what it needs', async () => {
   await button(/Restore with your 12 words/).click();
   const words = page.getByLabelText('Enter 12-word mnemonic');
   await words.fill(RECOVERY_PHRASE);
-  // The directory answers that it does not know the account.
+  // The directory answers that the restored account has no handle.
   (await question(encodeURIComponent(await deriveDid(RECOVERY_PHRASE))))();
   await expect.element(page.getByText('Identity resolved')).toBeVisible();
   await submit('Confirm & Enter');

@@ -28,7 +28,7 @@ export function useQuorIdAvailability(quorId: string) {
 
   const reason = answer?.quorId === quorId ? answer.reason : null;
   const quorIdAvailable = reason && ['available', 'unanswered'].includes(reason);
-  // The error repeats the rule from the placeholder, which is hidden as soon as something is typed.
+  // The error repeats the rule for handles from the placeholder, which is hidden as soon as something is typed.
   const invalid = `${t('vault.quorIdInvalid')} · ${t('vault.quorIdPlaceholder')}`;
   const problem = reason === 'invalid' ? invalid : t('vault.quorIdTaken');
   return {

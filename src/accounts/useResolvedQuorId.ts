@@ -4,7 +4,7 @@ import { isEncryptedPayload } from '../vault/migrationLink';
 import { isPrivateKey, sanitizeMnemonic } from '../vault/secretText';
 import { resolveQuorId } from './resolveQuorId';
 
-const PHRASE_CHECK_DEBOUNCE_MS = 150;
+const RECOVERY_PHRASE_CHECK_DEBOUNCE_MS = 150;
 const DIRECTORY_RETRY_INTERVAL_MS = 3_000;
 
 /**
@@ -21,7 +21,7 @@ export function useResolvedQuorId(text: string, onResolved: (quorId: string) => 
   const services = useServices();
   const [answer, setAnswer] = useState<Answer | null>(null);
 
-  /** Returns false if the directory did not answer and has to be asked again. */
+  /** Looks up the handle for the typed recovery phrase or key. Returns false if the directory did not answer, so that it is asked again. */
   const resolve = useEffectEvent(async (isCurrent: () => boolean): Promise<boolean> => {
     const found = await resolveQuorId(text, services).catch(() => undefined);
     // Ignore the answer if the text has changed since, or if the user has chosen to type the handle.
@@ -41,7 +41,7 @@ export function useResolvedQuorId(text: string, onResolved: (quorId: string) => 
     const look = async () => {
       if (!(await resolve(() => isCurrent)) && isCurrent) timer = setTimeout(look, DIRECTORY_RETRY_INTERVAL_MS);
     };
-    let timer = setTimeout(look, PHRASE_CHECK_DEBOUNCE_MS);
+    let timer = setTimeout(look, RECOVERY_PHRASE_CHECK_DEBOUNCE_MS);
     return () => {
       isCurrent = false;
       clearTimeout(timer);

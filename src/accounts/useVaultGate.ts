@@ -44,7 +44,7 @@ type Fields = {
   smartPasted: boolean;
 };
 
-const PASTED_NOTICE_MS = 3_000;
+const PASTED_SECRET_NOTICE_MS = 3_000;
 
 export type VaultGateState = ReturnType<typeof useVaultGate>;
 
@@ -58,7 +58,7 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
     mode: hasVault ? 'unlock' : 'create_account',
     password: '',
     confirmPassword: '',
-    // Ignore the old account's nickname if it only repeats its handle.
+    // Begin with the nickname that this device knows from the last sign-in, unless it only repeats the handle.
     nickname: vaultHints && vaultHints.nickname !== vaultHints.quorId ? vaultHints.nickname : '',
     showPassword: false,
     error: null,
@@ -85,7 +85,7 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
 
   useEffect(() => {
     if (!smartPasted) return;
-    const timer = setTimeout(() => setFields((old) => ({ ...old, smartPasted: false })), PASTED_NOTICE_MS);
+    const timer = setTimeout(() => setFields((old) => ({ ...old, smartPasted: false })), PASTED_SECRET_NOTICE_MS);
     return () => clearTimeout(timer);
   }, [smartPasted]);
 

@@ -17,9 +17,12 @@ const cases: [what: string, typed: string, status: SafetyCompareStatus][] = [
   ['a wrong last digit', `${SAFETY_DIGITS.slice(0, 59)}1`, 'mismatch'],
   ['one digit too many', `${SAFETY_DIGITS}0`, 'mismatch'],
 ];
-test.each(cases)('a typed safety number is recognised as right, wrong or incomplete: %s', (_what, typed, status) => {
-  expect(safetyCompareStatus(typed, SAFETY_DIGITS)).toBe(status);
-});
+test.each(cases)(
+  'what the user types is recognised as a right, wrong or incomplete safety number: %s',
+  (_what, typed, status) => {
+    expect(safetyCompareStatus(typed, SAFETY_DIGITS)).toBe(status);
+  },
+);
 
 test('an unrelated QR code is not mistaken for a wrong safety number', () => {
   for (const code of [`hv-sn:v1:${SAFETY_DIGITS}`, grouped]) expect(isSafetyCode(code), code).toBe(true);

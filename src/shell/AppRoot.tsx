@@ -98,7 +98,7 @@ const Gate = lazyScreen(async () => {
             store.set('vaultUnlocked', true);
           }}
         >
-          <Preload screens={SCREENS_AFTER_SIGN_IN} />
+          <Preload screens={SCREENS_PRELOADED_AT_SIGN_IN} />
         </VaultGate>
         <SheetHost />
       </>
@@ -106,7 +106,7 @@ const Gate = lazyScreen(async () => {
   };
 }, Waiting);
 
-const SCREENS_AFTER_SIGN_IN = [
+const SCREENS_PRELOADED_AT_SIGN_IN = [
   accountScripts,
   sessionScript,
   Home,
@@ -114,16 +114,16 @@ const SCREENS_AFTER_SIGN_IN = [
   QuestionHost,
   QrScannerModal,
 ];
-const SCREENS_AFTER_WELCOME = [Gate];
-/** Loaded in advance, because the user may sign out without a network. */
-const SCREENS_FOR_SIGN_OUT = [Gate, accountScripts];
+const SCREENS_PRELOADED_DURING_WELCOME = [Gate];
+/** The screens that appear after signing out. They are loaded while there is a connection, because the user may sign out without one. */
+const SCREENS_PRELOADED_FOR_SIGN_OUT = [Gate, accountScripts];
 
 function SignedIn() {
   const isConnected = useApp((state) => state.gatewayStatus === 'ok');
   return (
     <>
       <Home />
-      {isConnected && <Preload screens={SCREENS_FOR_SIGN_OUT} />}
+      {isConnected && <Preload screens={SCREENS_PRELOADED_FOR_SIGN_OUT} />}
     </>
   );
 }
@@ -135,7 +135,7 @@ function Welcome() {
   return (
     <>
       <BootSplash onEnter={enter} enterLabel={t('splash.createIdentity')} />
-      <Preload screens={SCREENS_AFTER_WELCOME} />
+      <Preload screens={SCREENS_PRELOADED_DURING_WELCOME} />
     </>
   );
 }

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { loadInBackground } from '../foundation/bootReloadGuard';
 
-/** Safari has no `requestIdleCallback`. */
+/** Waits until the browser is idle. Safari has no `requestIdleCallback`, so there it waits for 200 ms. */
 const idle = () =>
   new Promise<unknown>((done) =>
     'requestIdleCallback' in globalThis ? requestIdleCallback(done) : setTimeout(done, 200),

@@ -53,7 +53,8 @@ function Slot({ sheet }: { sheet: OpenSheet }) {
   return (
     Sheet && (
       <Activity mode={isShown ? 'visible' : 'hidden'}>
-        {/* Notes that the user has typed or ticked something in a sheet, so that it is still there after a visit to another place. */}
+        {/* Notes that the user has typed or ticked something in a sheet. Such a sheet is only hidden when the user goes to another chat
+            or tab, and appears again when they return. */}
         <div
           style={{ display: 'contents' }}
           onInput={note}

@@ -86,15 +86,15 @@ type ServicesOf<F> = F extends { services(app: App): infer S } ? S : never;
 type SheetsOf<F> = F extends { sheets: infer S } ? S : never;
 type ControlsOf<F> = F extends { controls(app: App): infer C } ? C : never;
 type All<T> = (T extends unknown ? (each: T) => void : never) extends (all: infer A) => void ? A : never;
-/** Fails to compile if something is declared, such as a sheet, but no feature in the list has it. */
+/** Fails to compile if a feature has declared something, such as a sheet, that no feature in the list provides. */
 type Complete<Declared, Brought extends Declared> = Brought;
 
 export type EverySheet = Complete<SheetLoaders, All<SheetsOf<Union>>>;
 
-/** The initial state of all features. */
+/** Creates the part of the state that belongs to features, with its initial values. */
 export const addState = (): All<StateOf<Union>> => Object.assign({}, ...features.map(({ state }) => state?.()));
 
-/** The type names each service, so the compiler reports a missing one. */
+/** Creates the features' services. The return type names each of them, so the compiler reports a missing one. */
 export const addServices = (app: App): All<ServicesOf<Union>> =>
   Object.assign({}, ...features.map(({ services }) => services?.(app)));
 

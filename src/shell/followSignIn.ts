@@ -14,7 +14,7 @@ export function followSignIn({ store, services }: Deps, begin: () => void): () =
   const mayFollow = () => !stopped.signal.aborted && !store.get().vaultUnlocked && isSignedIn(services);
   async function look() {
     if (!mayFollow()) return;
-    // The other tab may still be writing the account.
+    // Wait here, because the other tab may still be storing the account.
     await accountEnded();
     if (mayFollow() && !isMovingIn(store.get())) begin();
   }

@@ -1,4 +1,7 @@
-/** Bob hides his presence. A friend, a stranger and a blocked member of his group send him everything that apps can send. */
+/**
+ * Bob hides that he is online. A friend, a stranger and a blocked member of his group send him everything that apps can send. His app must
+ * not reveal by an answer that he is there.
+ */
 import { expect, test, vi } from 'vitest';
 import { deviceSettings } from '../device/deviceSettings';
 import type { Did } from '../foundation/records';
@@ -14,7 +17,10 @@ import { allExamples } from './testing/examples';
 
 const people = peopleInGroups();
 
-/** Collects the kinds of everything that `user` receives from `from`, as far as they can read it. */
+/**
+ * Collects the kinds of all messages and signals that `user` receives from `from`. For those that the user's app cannot decrypt, only the
+ * type of the envelope is collected.
+ */
 function receivedKinds(user: TestUser, from: Did) {
   const notes: string[] = [];
   const { session, inboundDispatcher } = user.services;
@@ -68,7 +74,8 @@ test('if a user hides that they are online, strangers and blocked people cannot 
   for (const writer of [sam, mal, ann]) await sendAll(writer);
   bob.store.set('activeContactDid', ann.did);
   bob.services.peerSignals.notifyTypingActivity();
-  // The friend's answer is sent last. So once it is here, answers to the others would be here, too.
+  // Ann, Bob's friend, was the last to send anything. So once Bob's answer to her has arrived, any answers to the other two would have
+  // arrived, too.
   await eventually(() => expect(notes.get(ann)).toContain('new session'));
   goOffline(bob);
   for (const writer of [sam, mal, ann]) await writer.services.messageSender.send(bob.did, { body: 'there?' });

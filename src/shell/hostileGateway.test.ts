@@ -54,7 +54,10 @@ test('a gateway that lies for an hour cannot make a message reach anybody but th
   };
   const people = await Promise.all([...FRIENDS, 'Mallory'].map((name) => enter(name)));
   const mallory = people[3]!;
-  /** All phones, including replaced ones, because messages that arrived there are not on the new phone. */
+  /**
+   * The phones of all people, including phones that were replaced by new ones, because messages that arrived there are not on the new
+   * phone.
+   */
   const phones = [...people];
   const friends = () => people.slice(0, 3);
   for (const user of friends())
@@ -63,7 +66,7 @@ test('a gateway that lies for an hour cannot make a message reach anybody but th
       friends().flatMap(({ did, name }) => (did === user.did ? [] : person(did, name))),
     );
 
-  /** A friend's name, or one that looks like it. */
+  /** Picks the name of one of the friends, or a fake name that looks like one. */
   const aName = () => chance.pick([...FRIENDS, 'Веn', 'ann ']);
   const aPerson = () => chance.pick(people);
   const honest = globalThis.fetch;
@@ -96,7 +99,7 @@ test('a gateway that lies for an hour cannot make a message reach anybody but th
       isInUse: () => true,
     });
 
-  /** The gateway forges a friend request in anybody's name. */
+  /** Makes the lying gateway send a forged friend request, acceptance or decline in a random person's name. */
   function forgeRequest(to: TestUser) {
     const action = chance.pick<FriendRequestAction>(['req', 'accept', 'decline']);
     const [nickname, quorId] = [aName(), aName().toLowerCase()];
@@ -137,8 +140,8 @@ test('a gateway that lies for an hour cannot make a message reach anybody but th
       writeLocal(CONTACT_LIST_DUE_KEY, '1');
       await copyOf(phone).sync();
       const arrived = await phone.services.contactStore.loadContacts();
-      // People know that they have friends. So if the list arrives without any, they would try again until the right copy comes. Strangers
-      // who wrote meanwhile are contacts, but no friends.
+      // People know that they have friends. So if the gateway sends a copy of the account without any friends, they would try again until
+      // the right copy comes. Strangers who wrote meanwhile are contacts, but no friends.
       const hasFriends = arrived.some(({ unconfirmed }) => !unconfirmed);
       phone.store.set('contacts', hasFriends ? arrived : user.store.get().contacts);
       people[people.indexOf(user)] = phone;

@@ -30,12 +30,15 @@ const cases = Number(CASES ?? 60);
 const PLACES_OF_RANDOM_CHANGE = [...Array<'text'>(8).fill('text'), 'sealed', 'open'] as const;
 type ChangedPart = (typeof PLACES_OF_RANDOM_CHANGE)[number];
 const MESSAGES_SENT_AT_ONCE = 20;
-const MAX_THREAD_BLOCKED_MS = 200;
+const MAX_EVENT_LOOP_BLOCKED_MS = 200;
 const TEST_TIMEOUT_MS = CASES ? 36_000_000 : 240_000;
 
 const people = peopleInGroups();
 
-/** Collects programming errors that the app logs. `own` matches those in the sender's own app, which harm only the sender. */
+/**
+ * Collects programming errors that the apps log. Log entries that match `own` are left out: these errors occur in the sender's own app, and
+ * harm only the sender.
+ */
 function watchFaults(own?: RegExp) {
   const faults: string[] = [];
   const whereOf = (error: Error) => error.stack?.split('\n').slice(0, 4).join(' | ');
@@ -45,7 +48,7 @@ function watchFaults(own?: RegExp) {
   for (const name of ['warn', 'error', 'info'] as const)
     vi.spyOn(console, name).mockImplementation((event, ...details) => {
       const error = details.find((one) => one instanceof Error) as Error | undefined;
-      // Timeouts only mean that the machine is busy.
+      // Ignore timeouts, because they only mean that the machine is busy.
       if (own?.test(String(event)) || /timeout/.test(String(error))) return;
       if (isFault(error) || /trying again|come again/.test(String(event)))
         faults.push(`${event} ${error && whereOf(error)}`);
@@ -97,7 +100,7 @@ async function longestHalt(work: () => Promise<void>): Promise<number> {
   let last = pageMs();
   const beat = setInterval(() => {
     const spent = pageMs() - last;
-    if (spent > Math.max(longest, MAX_THREAD_BLOCKED_MS)) longest = Math.max(longest, spent / slowness());
+    if (spent > Math.max(longest, MAX_EVENT_LOOP_BLOCKED_MS)) longest = Math.max(longest, spent / slowness());
     last = pageMs();
   }, 5);
   await work().finally(() => clearInterval(beat));
@@ -201,7 +204,7 @@ test(
     const idsIn = (did: Did) => bob.thread(did).map(({ id }) => id);
     const [inGroup, ofFriend] = [idsIn(group), idsIn(friend.did)];
 
-    /** Sends one changed example, and returns what was sent. */
+    /** Sends Bob one example message that was changed at random. Returns what was sent. */
     const sendOne = (writer: TestUser, way: ChangedPart): Promise<string> =>
       // Stop waiting after 5 seconds. If the gateway does not answer, only the sender has a problem.
       Promise.race([
@@ -260,8 +263,8 @@ test(
           await writeAll(cal, [bob.did, group], body);
           await eventually(() => expect([cal.did, group].every((did) => hasText(bob, did, body))).toBe(true));
         });
-        // Broken envelopes only keep the crypto worker busy, and not the page.
-        if (CASES && halt > MAX_THREAD_BLOCKED_MS && way !== 'sealed')
+        // Do not check this for broken envelopes: in a real page, they only keep the crypto worker busy, and not the page.
+        if (CASES && halt > MAX_EVENT_LOOP_BLOCKED_MS && way !== 'sealed')
           faults.push(`nothing else could happen for ${halt} ms`);
         draw();
         const left = new Set(protectedData(bob, writersSoFar));
@@ -308,7 +311,7 @@ test(
       for (const user of [ann, bob, cal]) shorten(user);
       isLying = true;
       const halt = await longestHalt(async () => {
-        // Do not wait for these, because the answers may be lies.
+        // Do not wait until these messages are sent, because the gateway's answers may be lies.
         for (const friend of [ann, cal]) void writeAll(friend, [bob.did, group], `${round}`);
         void writeAll(bob, [ann.did, group], `${round}`);
         if (round % 5 === 0) void ann.services.groupLogs.change(group, { kind: 'rename', name: `Lab ${round}` });
@@ -317,7 +320,7 @@ test(
         await new Promise((resolve) => setTimeout(resolve, 50));
       });
       isLying = false;
-      if (CASES && halt > MAX_THREAD_BLOCKED_MS) faults.push(`nothing else could happen for ${halt} ms`);
+      if (CASES && halt > MAX_EVENT_LOOP_BLOCKED_MS) faults.push(`nothing else could happen for ${halt} ms`);
       draw();
       report(faults.splice(0), `${round} of the gateway`, lies.slice(told));
       told = lies.length;
@@ -325,7 +328,7 @@ test(
 
     bob.services.session!.gateway.forceReconnect();
     await writeAll(ann, [bob.did, group], 'last');
-    // Bob's app has to handle all earlier frames before this message.
+    // Once this last message is there, Bob's app has also handled everything that the lying gateway had sent before.
     const hasLast = () => expect([ann.did, group].every((did) => hasText(bob, did, 'last'))).toBe(true);
     await vi.waitFor(hasLast, { timeout: TEST_TIMEOUT_MS / 2, interval: 50 });
     report(faults, 'the end', lies.slice(-20));

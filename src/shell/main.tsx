@@ -42,7 +42,7 @@ function begin() {
   const store = createAppStore();
   const services = createServices(store);
   const { accountVault } = services;
-  // After signing out, only the password opens the account.
+  // The account opens without its password unless the user has signed out.
   store.set('vaultUnlocked', isSignedIn(services));
   stopFollowing();
   if (!store.get().vaultUnlocked) stopFollowing = followSignIn({ store, services }, begin);

@@ -19,7 +19,7 @@ export function createServices(store: Store): Services {
   const services = {} as Services;
   const app = { store, services };
   return Object.assign(services, {
-    // Services that the screens use.
+    // Services that the screens use directly, such as dialogs and toasts.
     overlays: createOverlays(),
     toast: createToast(store),
     unheard: createUnheard(app),

@@ -12,7 +12,7 @@ const DAY_MS = 24 * HOUR_MS;
 const moveTo = (timezoneId: string) => cdp().send('Emulation.setTimezoneOverride', { timezoneId });
 afterEach(() => moveTo(''));
 
-/** The day and time that a clock on the wall shows in this time zone. */
+/** Returns a function that tells which day and time a clock on the wall shows in this time zone. */
 function wallIn(timeZone: string) {
   const date = new Intl.DateTimeFormat('en-CA', { timeZone, dateStyle: 'short' });
   const time = new Intl.DateTimeFormat('en-GB', { timeZone, timeStyle: 'short' });
@@ -22,7 +22,7 @@ const daysAfter = (day: string, days: number) => new Date(Date.parse(day) + days
 const inTwelveHours = (time: string) =>
   `${String(Number(time.slice(0, 2)) % 12 || 12).padStart(2, '0')}${time.slice(2)} ${time < '12' ? 'AM' : 'PM'}`;
 
-// New Year's Day, and the days on which the clocks in London change.
+// New Year's Day, and the days in 2026 on which the clocks in London are set forward and back.
 const TESTED_DAYS = ['2027-01-01', '2026-03-29', '2026-10-25'];
 const cases = ['Asia/Shanghai', 'Europe/London', 'Pacific/Honolulu'].flatMap((zone) =>
   TESTED_DAYS.map((day) => [zone, day] as const),
@@ -35,7 +35,7 @@ test.each(cases)(
     await moveTo(zone);
     const wall = wallIn(zone);
     const noon = Date.parse(`${day}T12:00Z`);
-    // One minute before and after each hour of four days.
+    // The moments one minute before and after each full hour, on four days around the tested one.
     const moments = Array.from({ length: 96 }, (_, hour) => noon + (hour - 60) * HOUR_MS).flatMap((at) =>
       [-1, 1].map((minute) => at + minute * MINUTE_MS),
     );

@@ -9,7 +9,7 @@ import { LocalBackupPanel } from './LocalBackupPanel';
 import { lastBackupAt } from './lastBackupAt';
 import { backupNudgeLevel, durableMessageCount } from './nudgeLevel';
 
-/** The settings row for backups of the chat history, at the gateway or as a file. It says when one is due. */
+/** The settings row for backups of the chat history, at the gateway or as a file. It also says when it is time for a new backup. */
 export function BackupSection() {
   const t = useT();
   const store = useStore();

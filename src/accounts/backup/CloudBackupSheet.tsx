@@ -14,9 +14,12 @@ import { done, failed, Notice, type NoticeText, useNotice } from './notice';
 import { snoozeBackupReminder } from './snoozeBackupReminder';
 
 const MIN_BACKUP_PASSWORD_LENGTH = 6;
-/** Warn the user when a backup takes this share of the gateway's limit. The rest is enough for some months. */
+/**
+ * Warn the user when a backup takes this share of the gateway's size limit. The remaining space is enough for the new messages of some
+ * months.
+ */
 const WARN_ABOVE_SHARE_OF_BACKUP_LIMIT = 0.8;
-const CLOSE_SHEET_AFTER_RESTORE_MS = 1_200;
+const CLOSE_BACKUP_SHEET_AFTER_RESTORE_MS = 1_200;
 
 type Tab = 'backup' | 'restore';
 type Problem = Extract<RestoreAnswer, string>;
@@ -55,7 +58,7 @@ export function CloudBackupSheet({ tab: first = 'backup', onClose }: { tab?: Tab
 
   useEffect(() => {
     if (!isOver) return;
-    const timer = setTimeout(onClose, CLOSE_SHEET_AFTER_RESTORE_MS);
+    const timer = setTimeout(onClose, CLOSE_BACKUP_SHEET_AFTER_RESTORE_MS);
     return () => clearTimeout(timer);
   }, [isOver, onClose]);
 

@@ -7,7 +7,10 @@ import { ArchiveExport } from './ArchiveExport';
 import { ArchiveImport } from './ArchiveImport';
 import styles from './backup.module.css';
 
-/** Exports the whole history as an encrypted file, or imports one. Both tabs stay mounted, so they keep what was typed. */
+/**
+ * Exports the whole history as an encrypted file, or imports one. There is a tab for each, and both stay mounted, so that switching between
+ * them loses nothing that was typed.
+ */
 export function VaultArchiveModal({ onClose }: { onClose(): void }) {
   const t = useT();
   const [tab, setTab] = useState<'export' | 'import'>('export');

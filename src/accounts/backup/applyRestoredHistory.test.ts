@@ -21,7 +21,7 @@ afterEach(() => vi.unstubAllGlobals());
 
 const read = (payload: object) => readBackupPayload(JSON.parse(JSON.stringify(payload)))!;
 
-test('restoring a backup adds what is missing, but changes no message or contact and brings back no deleted one', async () => {
+test('restoring a backup adds missing messages and contacts, but neither changes existing ones nor brings back deleted ones', async () => {
   const old = [message(T, 'one'), message(T + 1, 'two'), message(T + 2, 'three'), message(T + 3, 'four')];
   const friends = [person(BEA, 'Bea', { remark: 'B' }), person(CAL, 'Cal'), person(GROUP, 'Trip', { isGroup: true })];
   const before = await backupDevice(friends, old);
@@ -99,7 +99,7 @@ test('old messages that were never on this device are restored without a questio
   expect(phone.user.asked).toEqual([]);
 });
 
-test('if every second message was deleted, a restore adds the others and asks only about the deleted ones', async () => {
+test('if the user deleted every second message and the others were lost, a restore adds the lost ones and asks about the deleted ones', async () => {
   const phone = await backupDevice([person(BEA, 'Bea')], numbered(T, 200));
   const payload = read(await buildBackupPayload(phone, ME, 'Me'));
   for (let i = 0; i < 200; i += 2) await phone.services.stateSaver.deleteMessages(BEA, [T + i]);
@@ -157,7 +157,7 @@ test('a restore keeps friends and strangers apart, leaves out expired messages a
   expect(messagesOf(phone.store.get().conversations, BEA)).toMatchObject([{ text: 'cut off', status: 'failed' }]);
 });
 
-test("a chat history can be restored before the account's first session, but not groups whose chat was deleted", async () => {
+test("a chat history that is restored before the account's first session leaves out groups whose chat was deleted", async () => {
   const group = { ...person(GROUP, 'Trip'), isGroup: true };
   const before = await backupDevice([person(BEA, 'Bea'), group], [message(T, 'one', { isUnread: true })]);
   const groups = [GROUP, `${GROUP}0`].map((id) => ({ id, name: 'Trip', members: [ME, BEA] }));
@@ -193,7 +193,7 @@ test('a restore that fills the disk is undone, so that later messages can be sto
   expect((await phone.stores.loadConversations())[BEA]?.map(({ text }) => text)).toEqual(['here', 'new']);
 });
 
-test('a restore without enough free storage changes nothing, and until a restore ends, the history counts as missing', async () => {
+test('a restore without enough free storage changes nothing, and a restore that has not ended is remembered as incomplete', async () => {
   const before = await backupDevice([person(BEA, 'Bea')], numbered(T, 50));
   const payload = read(await buildBackupPayload(before, ME, 'Me'));
   const phone = await backupDevice();

@@ -25,7 +25,7 @@ import { letDraw } from './letDraw';
 import { snoozeBackupReminder } from './snoozeBackupReminder';
 import { whileSignedIn } from './whileSignedIn';
 
-/** Adding this many messages blocks the page for about 50 ms. */
+/** Adding this many restored messages to the state blocks the page for about 50 ms. */
 const RESTORED_MESSAGES_PER_BATCH = 3_000;
 
 export type RestoreApp = {
@@ -55,7 +55,10 @@ const isNewPerson = (here: readonly Contact[], contact: Contact) => {
   return !known || Boolean(known.unconfirmed && !contact.unconfirmed);
 };
 
-/** Adds the contacts that this device lacks. Returns how many there were, and the DIDs of people whom the user has deleted. */
+/**
+ * Adds those contacts of a backup that are missing on this device. Returns the number of added contacts, and the DIDs of people whom the
+ * user has deleted.
+ */
 export async function addPeople(app: RestoreApp, contacts: readonly Contact[]) {
   const { contactStore, stateSaver } = app.services;
   const isRunning = app.store.get().storedStateLoaded;
@@ -64,8 +67,8 @@ export async function addPeople(app: RestoreApp, contacts: readonly Contact[]) {
   if (app.store.get().storedStateLoaded !== isRunning) throw new Error('The account has left meanwhile');
   const news = contacts.filter((contact) => isNewPerson(here, contact));
   if (news.length) {
-    // The account copy at the gateway may have newer contacts, so it is fetched before anything is uploaded. Where both differ, the copy
-    // counts, because these restored contacts have no date.
+    // The encrypted copy of the account at the gateway may have newer contacts, so it is fetched before anything is uploaded. If a contact
+    // differs between that copy and the backup, the copy counts, because contacts from a backup have no date.
     writeLocal(CONTACT_LIST_DUE_KEY, '1');
     const port = createAccountPort(app);
     await port.restorePeople({ ...port.readPeople(null), contacts: news });
@@ -97,7 +100,7 @@ async function splitDeleted({ store, services }: RestoreApp, conversations: Conv
     // Leave out messages that their sender has unsent since the backup.
     const all = lasting.filter((message) => !isGone(did, message));
     kept[did] = all.filter(({ id }) => !isDeleted(did, id));
-    // The user is not asked about deleted notices of the app itself.
+    // Do not ask the user whether to restore deleted entries that the app itself had written, such as "missed call".
     const gone = all.filter(({ id, isSystem }) => isDeleted(did, id) && !here.has(id) && !isSystem);
     if (gone.length) deleted[did] = gone;
   }
@@ -163,7 +166,7 @@ async function addMessages({ store, services }: RestoreApp, conversations: Conve
         await stateSaver.saveOrFail();
       }
     } catch (error) {
-      // Remove the restored messages again. If they have filled the disk, new messages could not be stored.
+      // The restore has failed, so remove its messages again. If they have filled the disk, new messages could not be stored.
       store.set('conversations', (all) => withoutAdded(all, added));
       await stateSaver.save();
       throw error;
@@ -176,7 +179,7 @@ async function addMessages({ store, services }: RestoreApp, conversations: Conve
     }
     await historyStore.saveConversations(stored);
     await historyStore.saveDrafts({ ...drafts, ...(await historyStore.loadDrafts()) });
-    // Empty the cache, so that the first session reads what was just stored.
+    // Clear the history store's cache, so that the first session reads the restored messages from the disk.
     historyStore.forget();
   }
   return [...added.values()].reduce((sum, ids) => sum + ids.size, 0);
@@ -203,7 +206,7 @@ function beginGroups({ store, services: { groupLogs } }: RestoreApp, groups: Res
   }
 }
 
-/** Estimates how much storage the messages need that this device does not have yet. */
+/** Estimates how much storage a restore needs: only messages that are missing on this device take any. */
 async function sizeOfMissing({ store }: RestoreApp, conversations: Conversations): Promise<number> {
   let size = 0;
   for (const [did, messages] of Object.entries(conversations)) {

@@ -144,7 +144,7 @@ test('if the user signs out during a cloud backup or restore, nothing is stored 
   expect(await phone.kv.getMany({ prefix: 'halvex_history_v1' })).toEqual(new Map());
   expect(await phone.kv.get('halvex_cloud_backup_mark_v1')).toBe(null);
 
-  // Now the user signs out while the backup is being encrypted.
+  // In the second part of the test, the user signs out while the backup is being encrypted.
   const { store, services } = old;
   const leave = () => void Object.assign(services, { session: null });
   const features = { backups: { slow: { pack: () => void setTimeout(leave), takeIn: () => {} } } };

@@ -35,7 +35,7 @@ type Deps = {
   mostBytes?: number;
 };
 
-/** How often, and at which interval, a refused request checks whether the app has logged in again. */
+/** After the gateway has refused a request, the app checks this many times, at this interval, whether it has logged in again. */
 const [LOGIN_CHECK_COUNT, LOGIN_CHECK_INTERVAL_MS] = [40, 250];
 
 /** The timeout for a transfer in ms, long enough for a connection with 30 kB per second. */
@@ -94,7 +94,7 @@ export function createCloudBackupService(
    * an upload, the ids of the former and the new backup are stored, because the response may get lost.
    */
   const storeKnownIds = (...ids: string[]) =>
-    // If a full disk prevents this, the only harm is that the user is asked before the next backup replaces this one.
+    // If the disk is too full to store these ids, the only harm is that the user is asked before the next backup replaces this one.
     kv.put(KNOWN_BACKUP_IDS_KEY, ids.join(' ')).catch((error) => console.warn('[CloudBackup] not noted', error));
   const loadKnownIds = async () => (readText(await kv.get(KNOWN_BACKUP_IDS_KEY)) ?? '').split(' ').filter(Boolean);
 
@@ -141,7 +141,10 @@ export function createCloudBackupService(
       return typeof found === 'string' ? 0 : shareOf(found);
     },
 
-    /** `mayReplace` asks the user before this replaces the backup of another device, whose messages may be missing here. */
+    /**
+     * Uploads a backup. It replaces the one at the gateway. If another device made that one, `mayReplace` asks the user first, because the
+     * messages of that device may be missing here.
+     */
     async backup(password: string, mayReplace: (messageCount: number) => Promise<boolean>): Promise<BackupAnswer> {
       const checkAccount = whileSignedIn(app);
       const found = await latest('HEAD');

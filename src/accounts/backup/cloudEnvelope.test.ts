@@ -8,7 +8,7 @@ import { CLOUD_BACKUP_MAGIC, type CloudBackupPayload, openBackup, packUpload, si
 
 type Envelope = Record<'saltB64' | 'ivB64' | 'ciphertextB64', string>;
 
-/** Enough messages for several pieces, whose borders lie within multi-byte characters. */
+/** A chat history that is long enough to be encrypted in several pieces. Some pieces end within a multi-byte character. */
 const texts = Array.from({ length: 3_000 }, (_, i) => message(T + i, `你好 🦊 "${'\\é'.repeat(i % 100)}`));
 const payload: CloudBackupPayload = {
   magic: CLOUD_BACKUP_MAGIC,

@@ -45,7 +45,7 @@ async function* tap(look: (piece: Bytes) => void, pieces: Pieces): AsyncGenerato
   }
 }
 
-/** Uses the password exactly as it was typed, including spaces at its ends. */
+/** Encrypts the history for the upload. The password is used exactly as it was typed, including spaces at its ends. */
 async function* envelopeOf(payload: CloudBackupPayload, password: string): AsyncGenerator<Bytes> {
   const { timestamp, meta } = payload;
   const [salt, iv] = [randomBytes(PASSWORD_SALT_BYTES), randomBytes(IV_BYTES)];

@@ -1,7 +1,10 @@
 import { mustBeReadable } from '../../device/mustBeReadable';
 import { type Fields, parseFields } from '../../foundation/readers';
 
-/** In a JSON file with one very long text, the other fields may have this many bytes before that text, and as many after it. */
+/**
+ * For a JSON file that consists mostly of one very long text: its other fields may have this many bytes before that text, and as many after
+ * it.
+ */
 const MAX_BYTES_ON_EACH_SIDE_OF_LONG_TEXT = 10_000;
 
 export type Opened = { fields: Fields; longText: Blob };

@@ -1,11 +1,14 @@
 /** Converts files of hundreds of megabytes in pieces, because a whole file would fill the page's memory and block the page. */
 import { type Bytes, fromBase64, toBase64 } from '../../foundation/bytes';
 
-/** A multiple of 16 and of 3, so that a piece has only whole AES blocks and whole base64 groups. */
+/**
+ * Long files are processed in pieces of this size. It is a multiple of 16 and of 3, so that a piece has only whole AES blocks and whole
+ * base64 groups.
+ */
 const FILE_PIECE_BYTES = 240_000;
 const BASE64_PIECE_LENGTH = (FILE_PIECE_BYTES / 3) * 4;
 const BLOB_PART_BYTES = 2_000_000;
-const PIECES_PER_READ = 10;
+const FILE_PIECES_READ_AT_ONCE = 10;
 
 /**
  * Use each piece before you ask for the next one, which may be written into the same buffer. Buffers are reused, because browsers free old
@@ -13,7 +16,7 @@ const PIECES_PER_READ = 10;
  */
 export type Pieces = AsyncIterable<Bytes>;
 
-/** Cuts the bytes of all pieces anew, into pieces of equal length. Only the last one can be shorter. */
+/** Yields the same bytes in pieces of equal length. Only the last piece can be shorter. */
 export async function* evenPieces(pieces: Pieces, pieceBytes = FILE_PIECE_BYTES): AsyncGenerator<Bytes> {
   const next = new Uint8Array(pieceBytes);
   let length = 0;
@@ -49,7 +52,7 @@ export async function* decodeUtf8(pieces: Pieces): AsyncGenerator<string> {
 
 /** Yields a file in pieces. Several are read at once, because waiting for the browser takes longer than processing a piece. */
 export async function* piecesOf(file: Blob, pieceBytes = FILE_PIECE_BYTES): AsyncGenerator<Bytes> {
-  const mostBytes = pieceBytes * PIECES_PER_READ;
+  const mostBytes = pieceBytes * FILE_PIECES_READ_AT_ONCE;
   for (let from = 0; from < file.size; from += mostBytes) {
     const read = new Uint8Array(await file.slice(from, from + mostBytes).arrayBuffer());
     for (let at = 0; at < read.length; at += pieceBytes) yield read.subarray(at, at + pieceBytes);

@@ -13,7 +13,7 @@ export async function readLongJson(
   take: (member: Fields) => Promise<void>,
 ): Promise<Fields | null> {
   const others: [string, unknown][] = [];
-  /** The text that was received but not parsed yet. The member that is being read begins at `start`. */
+  /** The JSON text that was received but not parsed yet. The member that is being read begins at `start`. */
   let text = '';
   let at = 0;
   let start = 0;
@@ -23,7 +23,7 @@ export async function readLongJson(
   let isQuoted = false;
   let isEscaped = false;
 
-  /** Returns false if the text between `start` and `at` is not a valid member. */
+  /** Parses the member between `start` and `at`. Returns false if it is not valid JSON. */
   async function readMember(): Promise<boolean> {
     const member = parseFields(`{${text.slice(start, at)}}`);
     if (member && level === 2) await take(member);

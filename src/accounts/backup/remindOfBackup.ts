@@ -18,7 +18,7 @@ export function remindOfBackup({ store, services }: Deps, now = Date.now, lastRu
   let isOver = false;
 
   function remind() {
-    // No reminder while the user is about to make a backup.
+    // Show no reminder while the user has the settings for backups or the account open, or a sheet for backups.
     const { openSheets, activeTab, settingsSection } = store.get();
     const isThere = activeTab === 'profile' && (settingsSection === 'backup' || settingsSection === 'account');
     if (!isThere && !openSheets.some(({ name }) => BACKUP_SHEETS.has(name))) openSheet(store, 'backupNudge', {});

@@ -6,8 +6,8 @@ import { GHASH } from '@noble/ciphers/_polyval.js';
 import type { Bytes } from '../../foundation/bytes';
 import { evenPieces, type Pieces, piecesOf } from './pieces';
 
-const BLOCK_BYTES = 16;
-const TAG_BYTES = 16;
+const AES_BLOCK_BYTES = 16;
+const AUTHENTICATION_TAG_BYTES = 16;
 export const IV_BYTES = 12;
 
 /** `key` has 32 bytes. Never encrypt twice with the same key and `iv`. */
@@ -19,12 +19,12 @@ async function createCipher({ key, iv }: Secret) {
     new Uint8Array(await crypto.subtle.encrypt({ name: 'AES-CTR', counter, length: 32 }, aes, text));
   /** The AES-CTR counter of a block. Block 1 masks the tag, and the text begins at block 2. */
   function counterAt(block: number): Bytes {
-    const counter = new Uint8Array(BLOCK_BYTES);
+    const counter = new Uint8Array(AES_BLOCK_BYTES);
     counter.set(iv);
     new DataView(counter.buffer).setUint32(IV_BYTES, block);
     return counter;
   }
-  const zeros = new Uint8Array(BLOCK_BYTES);
+  const zeros = new Uint8Array(AES_BLOCK_BYTES);
   const [hashKey, mask] = [await run(zeros, zeros), await run(counterAt(1), zeros)];
 
   return {
@@ -33,7 +33,7 @@ async function createCipher({ key, iv }: Secret) {
       let block = 2;
       for await (const piece of pieces) {
         yield await run(counterAt(block), piece);
-        block += piece.length / BLOCK_BYTES;
+        block += piece.length / AES_BLOCK_BYTES;
       }
     },
     /** Computes the authentication tag from the encrypted pieces. */
@@ -46,7 +46,7 @@ async function createCipher({ key, iv }: Secret) {
           bytes += sealed.length;
         },
         end(): Bytes {
-          const lengths = new Uint8Array(BLOCK_BYTES);
+          const lengths = new Uint8Array(AES_BLOCK_BYTES);
           new DataView(lengths.buffer).setBigUint64(8, BigInt(bytes) * 8n);
           return hash
             .update(lengths)
@@ -72,12 +72,12 @@ export async function* sealPieces(secret: Secret, text: Pieces): AsyncGenerator<
 /** Decrypts a file after checking its authentication tag. Null if the key is wrong or the file was changed. */
 export async function openPieces(secret: Secret, file: Blob): Promise<Pieces | null> {
   const cipher = await createCipher(secret);
-  const sealed = file.slice(0, Math.max(0, file.size - TAG_BYTES));
+  const sealed = file.slice(0, Math.max(0, file.size - AUTHENTICATION_TAG_BYTES));
   const tag = cipher.createTag();
   for await (const piece of piecesOf(sealed)) tag.add(piece);
   const expected = tag.end();
   const found = new Uint8Array(await file.slice(sealed.size).arrayBuffer());
-  return found.length === TAG_BYTES && found.every((byte, i) => byte === expected[i])
+  return found.length === AUTHENTICATION_TAG_BYTES && found.every((byte, i) => byte === expected[i])
     ? cipher.apply(piecesOf(sealed))
     : null;
 }

@@ -58,7 +58,10 @@ const readStats = (value: unknown): VaultArchiveStats | undefined => {
   return { contactsCount, conversationsCount: conversationsCount ?? 0, messagesCount };
 };
 
-/** Reads the summary of an archive and checks its hash. Any other JSON object counts as a backup. Null if the file is no JSON object. */
+/**
+ * Reads the summary of an archive and checks its hash. A JSON file of any other format is treated as a plain backup file, without these
+ * checks. Null if the file contains no JSON object.
+ */
 export async function inspectArchiveFile(text: string): Promise<VaultArchiveInspection | null> {
   const file = parseFields(text);
   if (!file) return null;

@@ -14,7 +14,7 @@ import { signRecord } from './signRecord';
 
 export const CURRENT_DEVICE_KEY: LocalKey = 'halvex_current_device_v1';
 export const DEVICE_ROSTER_KEY_PREFIX = 'halvex_device_roster_v1' satisfies LocalKey;
-const ROSTER_TYPE = 'device_roster_v1';
+const DEVICE_ROSTER_TYPE = 'device_roster_v1';
 const PAIRING_TICKET_LIFETIME_MS = 300_000;
 const MAX_DEVICES_PER_ACCOUNT = 1_000;
 
@@ -22,7 +22,7 @@ type Role = 'primary' | 'linked';
 
 export type CurrentDeviceRecord = { deviceDid: Did; accountDid: Did; label: string; role: Role; createdAt: number };
 
-/** A device in the roster. Fields that are unknown here are kept. */
+/** A device in the roster. Fields that only a later version of the app knows are kept. */
 export type RosterDevice = CurrentDeviceRecord & {
   identityKey: string;
   lastSeenAt: number;
@@ -31,7 +31,7 @@ export type RosterDevice = CurrentDeviceRecord & {
 };
 
 export type DeviceRosterRecord = {
-  type: typeof ROSTER_TYPE;
+  type: typeof DEVICE_ROSTER_TYPE;
   accountDid: Did;
   /** The version of the roster. It increases with every device that is added or removed. */
   epoch: number;
@@ -44,7 +44,7 @@ export type PairingTicket = {
   ticketId: string;
   accountDid: Did;
   initiatorDeviceDid: Did;
-  /** A random text. Despite the name `ephemeralPub`, it is no key. */
+  /** A random text. Despite its name, this field contains no public key. */
   ephemeralPub: string;
   expiresAt: number;
 };
@@ -75,9 +75,9 @@ function readDevice(value: unknown): RosterDevice | null {
 function readRoster(value: unknown, accountDid: Did): DeviceRosterRecord | null {
   const fields = readFields(value);
   const [epoch, devices] = [readWhole(fields?.epoch), readList(fields?.devices, MAX_DEVICES_PER_ACCOUNT, readDevice)];
-  if (fields?.type !== ROSTER_TYPE || fields.accountDid !== accountDid || !epoch || !devices) return null;
+  if (fields?.type !== DEVICE_ROSTER_TYPE || fields.accountDid !== accountDid || !epoch || !devices) return null;
   const [signature, signedAt] = [readText(fields.signature) ?? '', readTime(fields.signedAt) ?? 0];
-  return { type: ROSTER_TYPE, accountDid, epoch, devices, signature, signedAt };
+  return { type: DEVICE_ROSTER_TYPE, accountDid, epoch, devices, signature, signedAt };
 }
 
 type Deps = { now(): number; services: { revocationRegistry: Pick<RevocationRegistry, 'getSecret' | 'getTombstone'> } };
@@ -98,7 +98,14 @@ export function createDeviceRoster({ now, services }: Deps) {
     if (known) return known;
     const at = now();
     const first = { ...getCurrentDevice(accountDid), accountDid, identityKey: '', lastSeenAt: at };
-    const roster = { type: ROSTER_TYPE, accountDid, epoch: 1, devices: [first], signature: '', signedAt: at } as const;
+    const roster = {
+      type: DEVICE_ROSTER_TYPE,
+      accountDid,
+      epoch: 1,
+      devices: [first],
+      signature: '',
+      signedAt: at,
+    } as const;
     saveRoster({ ...roster, devices: [first] });
     return { ...roster, devices: [first] };
   }

@@ -22,9 +22,12 @@ import {
   STATE_SYNC_PREFIX,
 } from './selfSync';
 
-const MAX_CONTACTS_PER_SYNC = 20_000;
+const MAX_CONTACTS_PER_SYNC_MESSAGE = 20_000;
 
-/** Runs for every incoming message, so it only looks at the first characters. */
+/**
+ * Whether a text may be a message between the user's own devices. It only looks at the first characters, because it runs for every incoming
+ * message.
+ */
 const isForDevices = (text: string): boolean =>
   text.startsWith(SELF_SYNC_PREFIX) ||
   text.startsWith(STATE_SYNC_PREFIX) ||
@@ -72,7 +75,7 @@ export function createInboundSelfSync({ store, services, now }: Deps) {
 
   /** Adds contacts that only the other device has. Existing contacts do not change, because the other device may be outdated. */
   async function addContacts(data: unknown) {
-    const contacts = readList(readFields(data)?.contacts, MAX_CONTACTS_PER_SYNC, readBackupContact);
+    const contacts = readList(readFields(data)?.contacts, MAX_CONTACTS_PER_SYNC_MESSAGE, readBackupContact);
     if (!contacts) return;
     const [{ addPeople }, { backupTexts }] = await Promise.all([
       import('../backup/applyRestoredHistory'),
@@ -85,7 +88,7 @@ export function createInboundSelfSync({ store, services, now }: Deps) {
 
   async function take(text: string, arrival: Arrival): Promise<boolean> {
     const me = store.get().myIdentity?.did ?? '';
-    // Ignore messages from the account's own DID. A former device of the account still has that key, and could fake messages.
+    // Ignore messages that claim to come from the account's own DID. A former device still has the account's key, and could fake them.
     if (sameDid(arrival.senderDid, me) || !services.deviceRoster.isOwnDevice(me, arrival.senderDid)) return false;
     if (text.startsWith('{')) {
       const { kind, data } = parseFields(text) ?? {};

@@ -1,6 +1,6 @@
 /**
  * The list of devices that the user sees in the settings. Removing a device only removes it from this list. Other tabs change the list,
- * too, so every change is applied to what is stored now.
+ * too, so each change begins by reading the stored list.
  */
 import { editLocalJson } from '../../device/editLocalJson';
 import { readLocal, readLocalJson, writeLocal, writeLocalJson } from '../../device/localStore';
@@ -85,7 +85,7 @@ export function createPairedDeviceRegistry({ now, services }: Deps) {
 
   const persist = (devices: readonly DeviceListEntry[]) => void writeLocalJson(PAIRED_DEVICES_KEY, devices);
 
-  /** Reads the stored list and puts this device first. */
+  /** Reads the stored list of devices, and puts this device first. */
   function load(): DeviceListEntry[] {
     const deviceId = getOrCreateCurrentDeviceId();
     const stored = readEntries(readLocalJson(PAIRED_DEVICES_KEY));

@@ -13,7 +13,7 @@ import { signRecord } from './signRecord';
 
 export const REVOCATION_TOMBSTONES_KEY: LocalKey = 'halvex_revocation_tombstones_v1';
 const MAX_STORED_DEVICE_REMOVALS = 10_000;
-/** The stored records that a device deletes if it was removed. */
+/** If this device was removed from the account, it deletes these stored records. */
 const DELETED_WHEN_REVOKED: readonly LocalKey[] = ['halvex_companion_pairing_auth', 'halvex_active_roaming_bundle'];
 
 export type RevocationTombstone = {
@@ -24,7 +24,7 @@ export type RevocationTombstone = {
   revokedPublicKey: string;
   revokedAt: number;
   reason: string;
-  /** How often this device has been removed. */
+  /** How often the removed device was removed so far, because a removed device may be paired and removed again. */
   epoch: number;
   signature: string;
 };

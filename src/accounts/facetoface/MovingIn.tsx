@@ -6,7 +6,10 @@ import { finishAccountInstall } from '../transfer/finishAccountInstall';
 import styles from './facetoface.module.css';
 import { TransferProgress } from './TransferProgress';
 
-/** Covers the app on the new device while the account is installed, because the former account's screens are gone. Ends with a reload. */
+/**
+ * Covers the app on the new device while the account is installed there, because the screens of the account that was there before are gone.
+ * Ends with a reload of the page.
+ */
 export function MovingIn() {
   const t = useT();
   const services = useServices();

@@ -30,7 +30,7 @@ export type QuorSyncPayload = {
   drafts: Readonly<Record<Did, string>>;
   features: Readonly<Record<string, unknown>>;
   exportedAt: number;
-  /** The rest of the account's data, such as its avatar and blocked people. */
+  /** The account's other data, besides its key, contacts, messages and groups: its avatar, blocked people and so on. */
   account: MovingAccount;
 };
 
@@ -40,7 +40,7 @@ export type QuorSyncMetaOffer = {
   totalContacts: number;
   totalMessages: number;
   totalSenderKeys: number;
-  /** SHA-256 of all chunks together, in hex. */
+  /** The SHA-256 hash of the whole account, which travels in chunks. In hex. */
   checksum: string;
 };
 

@@ -11,7 +11,7 @@ export type QuorSyncReceiverViewProps = Pick<QuorSyncState, 'phase' | 'progress'
   newVaultPassphrase: string;
   setNewVaultPassphrase(password: string): void;
   onOpenScanner(): void;
-  /** True if another scanner of the app has already scanned the old device's QR code. */
+  /** True if the user has already scanned the old device's QR code with the scanner of another screen. */
   hasCode: boolean;
   onBack(): void;
 };

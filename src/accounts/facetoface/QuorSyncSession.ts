@@ -15,11 +15,11 @@ import type { QuorSyncChunk, QuorSyncMetaOffer } from './QuorSyncBundle';
 import { type QuorSyncSignal, readSignal, type SignalPort } from './signals';
 
 const DATA_CHANNEL_NAME = 'quorsync_stream';
-const SIGNAL_REPEAT_INTERVAL_MS = 1_500;
+const CONNECTION_SIGNAL_REPEAT_INTERVAL_MS = 1_500;
 const DEVICE_CONNECT_TIMEOUT_MS = 25_000;
 /** The QR code expires if no other device has answered it within this time. */
 const PAIRING_CODE_LIFETIME_MS = 600_000;
-/** If more bytes than this wait to be sent, nothing is added until at most `RESUME_BELOW_UNSENT_BYTES` are left. */
+/** If more bytes than this wait to be sent, the transfer pauses until at most `RESUME_BELOW_UNSENT_BYTES` are left. */
 const PAUSE_ABOVE_UNSENT_BYTES = 128 * 1_024;
 const RESUME_BELOW_UNSENT_BYTES = 32 * 1_024;
 
@@ -54,13 +54,15 @@ export type QuorSyncSessionOptions = {
   signals: readonly SignalPort[];
   getIceServers(): Promise<readonly RTCIceServer[]>;
   onProgress(progress: QuorSyncProgress): void;
-  /** A device has connected. If both devices show these six digits, nobody intercepts the connection. */
+  /** Called when the other device has connected. If both devices show the six digits in `code`, nobody intercepts the connection. */
   onOpen(code: string): void;
   /** Called for each envelope, in the order in which they were sent. The next one waits until the returned promise is settled. */
   onEnvelope(envelope: QuorSyncEnvelope): void | Promise<void>;
-  /** The other device has disconnected. Called after its last envelope was handled. */
+  /** Called when the other device has disconnected, after its last envelope was handled. */
   onClosed(): void;
-  /** No device has scanned the QR code in time, or the device that showed it does not answer. */
+  /**
+   * Called if the QR code has expired before the two devices found each other: nobody has scanned it, or the old device does not answer.
+   */
   onExpired(): void;
 };
 
@@ -203,7 +205,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
       const { iceConnectionState: state } = opened;
       if (state === 'failed' || state === 'disconnected')
         notifyProgress('error', 'quorSync.linkState', { params: { state } });
-      // The lost connection has recovered, so the error disappears.
+      // The direct connection has recovered, so replace the error message that was shown for its loss.
       else if (state === 'connected' && lastReport?.phase === 'error' && isOpen())
         notifyProgress('handshaking', 'quorSync.connected');
     };
@@ -226,7 +228,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
     if (!pc) return;
     if (isInitiator) limitHandshake();
     if (signal.type === 'receiver_ready' && isInitiator) {
-      // The new device has started over, so the connection that it answered before is useless.
+      // The new device has started over, for example after a reload, so the connection that it answered before is useless. Begin a new one.
       if (pc.remoteDescription && !isOpen() && !isCodeShown) await openConnection();
       else if (!pc.remoteDescription) sendDescription();
     } else if (signal.type === 'offer' && !isInitiator) {
@@ -282,7 +284,10 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
     transferredBytes += text.length;
   }
 
-  /** Tells the other device that the whole account was sent, or stored. Resolves when this message has left. */
+  /**
+   * By this, the old device says that it has sent the whole account, and the new one that it has stored it. Resolves when the message has
+   * left.
+   */
   async function sendFinish(checksum: string): Promise<void> {
     await sendEnvelope('TRANSFER_FINISH', seal({ ok: true, checksum }));
     await untilUnsentBelow(0, openChannel());
@@ -296,7 +301,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
       requireDirectConnections();
       for (const port of signals) port.onMessage(handleIncomingSignal);
       if (!isInitiator) limitHandshake();
-      repeat = setInterval(repeatSignals, SIGNAL_REPEAT_INTERVAL_MS);
+      repeat = setInterval(repeatSignals, CONNECTION_SIGNAL_REPEAT_INTERVAL_MS);
       await nextSignal(openConnection);
       if (!isInitiator) repeatSignals();
     },
@@ -320,7 +325,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
       let next = seal(chunks[0]);
       for (let i = 1; i <= n; i++) {
         const sealed = next;
-        // Encrypt the next chunk while this one is waiting to be sent.
+        // Begin to encrypt the next chunk of the account already while this one is being sent.
         if (i < n) next = seal(chunks[i]);
         await sendEnvelope('CHUNK_DATA', sealed);
         const percent = Math.min(99, Math.round((100 * i) / n));

@@ -63,7 +63,7 @@ export function QuorSyncTransferModal({ scanned, isNewDevice, onClose }: Props) 
               {...transfer}
               onOpenScanner={() => {
                 if (scanned && !error) return void transfer.handleScannedPairingUri(scanned);
-                // End the former attempt, which could otherwise still connect while the scanner is open.
+                // End the former attempt to move the account. It could otherwise still connect while the user scans another code.
                 startReceiverMode();
                 setScanning(true);
               }}

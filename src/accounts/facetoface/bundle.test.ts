@@ -10,7 +10,7 @@ const cut = (value: unknown) => {
   return { chunks: cutIntoChunks(utf8(text)), checksum: sha256Hex(text) };
 };
 
-test('a moving account is cut into chunks of equal size, even within a character, and joined again in the right order', async () => {
+test('an account that moves to another device is cut into chunks of equal size, even within a character, and joined again in the right order', async () => {
   const sizes = (length: number) =>
     cutIntoChunks(utf8('a'.repeat(length))).map(({ chunkBase64 }) => fromBase64(chunkBase64)!.length);
   expect(sizes(0)).toEqual([0]);
@@ -25,7 +25,7 @@ test('a moving account is cut into chunks of equal size, even within a character
   expect(shuffled[0]).toBe(chunks[2]);
 });
 
-test('a moving account is refused if a chunk is missing, damaged or forged', async () => {
+test('an account from another device is refused if one of its chunks is missing, damaged or forged', async () => {
   const { chunks, checksum } = cut(payload({ text: 'x'.repeat(SYNC_BUNDLE_CHUNK_BYTES) }));
   const [first, second] = chunks as [(typeof chunks)[0], (typeof chunks)[0]];
   const other = { ...second, chunkBase64: toBase64(fromBase64(second.chunkBase64)!.with(0, 0x79)) };
@@ -45,7 +45,7 @@ test('a moving account is refused if a chunk is missing, damaged or forged', asy
 
 const RECOVERY_PHRASE = 'test test test test test test test test test test test junk';
 
-test('an account that arrives is installed with all its data, and only friends are counted as contacts', async () => {
+test('an account that arrives from another device is installed with all its data, and only friends are counted as contacts', async () => {
   const did = (digits: string) => `did:quor:${digits.repeat(16)}`;
   const group = 'did:quor:group:trip';
   const row = { id: 1, sender: 'Ben', senderDid: did('b1'), text: 'hello', time: '12:00', isSelf: false };
@@ -79,7 +79,7 @@ test('an account that arrives is installed with all its data, and only friends a
     quorId: 'ada_l',
     nickname: 'Ada',
     password: 'paper boat',
-    // The DID is derived from the secret and not taken from what was sent.
+    // The new device computes the DID from the recovery phrase, and ignores the DID that the old device has sent.
     history: {
       did: (await readSecret(RECOVERY_PHRASE))!.did,
       contacts: [{ name: 'Ben' }, { unconfirmed: true }, { isGroup: true }],

@@ -39,7 +39,7 @@ test('an attacker cannot choose the six digits of the old device by trying many 
   for (let i = 0; i < ATTACKS; i++) {
     const said: Record<string, string>[] = [];
     const old = openSide(true, (text) => said.push(JSON.parse(text)));
-    // The attacker wants the old device to show digits with a certain ending, and tries random numbers until they would.
+    // The attacker wants the old device to show digits with a certain ending, and tries random numbers until one of them gives such digits.
     const wanted = String(10 + i);
     const known = Object.values(said[0]!)[0]!;
     let number = '';

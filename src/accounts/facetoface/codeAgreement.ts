@@ -1,7 +1,7 @@
 /**
- * Computes the six digits that both devices show, by which users notice an attacker between them. An attacker could try certificates
- * until both devices show the same digits. So the digits also depend on a random number of each device, and the old device first sends
- * only the hash of its number. This way, nobody can choose a number after seeing the others.
+ * Computes the six digits that both devices show, by which users notice an attacker between them. An attacker could try certificates until
+ * both devices show the same digits. So the digits also depend on a random number of each device, and the old device first sends only the
+ * hash of its number. This way, neither side can choose its number after seeing the other one.
  */
 import { computeCallSas } from '../../crypto/callSas';
 import { randomHex, sha256Hex } from '../../foundation/bytes';
@@ -9,7 +9,7 @@ import { parseFields, readText } from '../../foundation/readers';
 
 type Options = {
   isOldDevice: boolean;
-  /** The fingerprints of both devices' certificates. */
+  /** The fingerprint of this device's certificate (`local`), and that of the other device's (`remote`). */
   local: string;
   remote: string;
   say(said: { hash: string } | { number: string }): void;
@@ -17,7 +17,7 @@ type Options = {
   onCode(code: string): void;
 };
 
-/** Reads a random number or a hash: 32 bytes in hex. */
+/** Reads a random number or a hash from the other device. Undefined if it is not 32 bytes in hex. */
 function readHex(value: unknown): string | undefined {
   const text = readText(value);
   return text && /^[0-9a-f]{64}$/.test(text) ? text : undefined;
@@ -27,7 +27,7 @@ export type CodeAgreement = ReturnType<typeof createCodeAgreement>;
 
 export function createCodeAgreement({ isOldDevice, local, remote, say, onCode }: Options) {
   const own = randomHex(32);
-  /** The hash of the old device's random number. */
+  /** The hash of the old device's random number, which the new device receives before the number itself. */
   let hash: string | undefined;
   let isSettled = false;
 

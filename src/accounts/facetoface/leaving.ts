@@ -5,19 +5,20 @@ import { ErrorForUser } from '../../foundation/ErrorForUser';
 import type { Life } from '../../foundation/features';
 
 /** Every tab holds this lock as shared while it may receive messages. The tab that packs the account needs it exclusively. */
-const RECEIVING_LOCK_NAME = 'halvex-mail-arrives';
+const MESSAGE_RECEIVING_LOCK_NAME = 'halvex-mail-arrives';
 
 /** If a tab has not requested the lock again within this time, the browser has frozen it. */
-const TAB_ANSWER_TIMEOUT_MS = 4_000;
+const TAB_COUNTS_AS_FROZEN_AFTER_MS = 4_000;
 /** How long to wait until all tabs have stored the messages that they have received, and released the lock. */
-const RECEIVING_LOCK_TIMEOUT_MS = 30_000;
+const MESSAGE_RECEIVING_LOCK_TIMEOUT_MS = 30_000;
 
 /** Whether the browser has frozen a tab. Such a tab still holds the lock, but has not requested it again, as all other tabs do at once. */
 async function isAnyTabSilent(): Promise<boolean> {
   const { held = [], pending = [] } = await navigator.locks.query();
   const hasAnswered = ({ clientId }: LockInfo) =>
-    clientId !== undefined && pending.some((one) => one.name === RECEIVING_LOCK_NAME && one.clientId === clientId);
-  return held.some((one) => one.name === RECEIVING_LOCK_NAME && !hasAnswered(one));
+    clientId !== undefined &&
+    pending.some((one) => one.name === MESSAGE_RECEIVING_LOCK_NAME && one.clientId === clientId);
+  return held.some((one) => one.name === MESSAGE_RECEIVING_LOCK_NAME && !hasAnswered(one));
 }
 
 /**
@@ -29,26 +30,27 @@ export async function whileLeaving(work: () => Promise<void>): Promise<void> {
   const askedAt = performance.now();
   let hasBegun = false;
   const look = setInterval(async () => {
-    const isLate = performance.now() - askedAt > RECEIVING_LOCK_TIMEOUT_MS;
+    const isLate = performance.now() - askedAt > MESSAGE_RECEIVING_LOCK_TIMEOUT_MS;
     if (!(isLate || (await isAnyTabSilent())) || hasBegun) return;
     clearInterval(look);
     departure.set('here');
     waiting.abort(new ErrorForUser('quorSync.frozenTab'));
-  }, TAB_ANSWER_TIMEOUT_MS);
-  const result = navigator.locks.request(RECEIVING_LOCK_NAME, { signal: waiting.signal }, () => {
+  }, TAB_COUNTS_AS_FROZEN_AFTER_MS);
+  const result = navigator.locks.request(MESSAGE_RECEIVING_LOCK_NAME, { signal: waiting.signal }, () => {
     hasBegun = true;
     clearInterval(look);
     return work();
   });
-  // Once this query is answered, our request is in the queue. Only then tell the other tabs to release the lock: when they request it
-  // again, they come after us.
+  // When the browser answers this query, our request for the lock is in its queue. Only then tell the other tabs to release the lock: when
+  // they request it again, their requests come after ours.
   await navigator.locks.query();
   departure.set('leaving');
   await result;
 }
 
 /**
- * Holds back all waiting and scheduled messages, because the new device may send them. Here they wait until the user sends them by hand.
+ * Holds back all waiting and scheduled messages on the old device, because the new device may send them. On the old device, they wait until
+ * the user sends them by hand.
  */
 export async function holdBackWaitingMessages({
   scheduledMessages,
@@ -60,7 +62,7 @@ export async function holdBackWaitingMessages({
 
 async function isAnyTabPacking(): Promise<boolean> {
   const { pending = [] } = await navigator.locks.query();
-  return pending.some(({ name, mode }) => name === RECEIVING_LOCK_NAME && mode === 'exclusive');
+  return pending.some(({ name, mode }) => name === MESSAGE_RECEIVING_LOCK_NAME && mode === 'exclusive');
 }
 
 export function createLeavingLife({ store, services }: App): Life {
@@ -84,7 +86,7 @@ export function createLeavingLife({ store, services }: App): Life {
 
   const share = (ended: AbortSignal): Promise<void> =>
     navigator.locks
-      .request(RECEIVING_LOCK_NAME, { mode: 'shared', signal: ended }, async () => {
+      .request(MESSAGE_RECEIVING_LOCK_NAME, { mode: 'shared', signal: ended }, async () => {
         // The tab that was packing the account has failed or was closed, so the account stays on this device.
         if (departure.get() === 'leaving' && !(await isAnyTabPacking())) departure.set('here');
         await untilLeaving(ended);

@@ -38,16 +38,16 @@ import {
 import { idleTransfer, type QuorSyncState } from './quorSyncState';
 import { gatewaySignals, tabSignals } from './signals';
 
-/** The data of one transfer. */
+/** What this device remembers while an account moves to or from it. */
 type Run = {
   session?: QuorSyncSession;
-  /** The secret of the account on the old device. */
+  /** On the old device: the recovery phrase or private key of the account. */
   secret?: string;
-  /** The password of the vault on the new device. */
+  /** On the new device: the password that will protect the account there. */
   password?: string;
   chunks: QuorSyncChunk[];
   checksum?: string;
-  /** The new device has received the whole account. */
+  /** On the new device: it has received the whole account. On the old one: the new device has confirmed that. */
   isComplete?: boolean;
   /** Stops watching the open account. The transfer ends when that account changes. */
   stopWatching(): void;
@@ -117,7 +117,7 @@ function createQuorSyncTransfer(app: App) {
     await askToStay();
   }
 
-  /** Asks whether the user continues to use the account on this device. */
+  /** Asks on the old device whether the user wants to keep using the account there, because it may have moved to the new device. */
   async function askToStay(): Promise<boolean> {
     const isStaying = await services.overlays.confirm({
       title: translate('quorSync.askStay'),
@@ -255,7 +255,7 @@ function createQuorSyncTransfer(app: App) {
       });
       Haptics.light();
     } catch (error) {
-      // This is no error, because the new device has already confirmed that it has everything.
+      // The new device has confirmed that it has stored the whole account, so an error after that does not matter.
       if (current.isComplete) return;
       if (error instanceof Error && error.message === NOT_OPEN_ERROR) return breakOff(current);
       fail(current, because('quorSync.sendingFailed', error));
@@ -286,7 +286,7 @@ function createQuorSyncTransfer(app: App) {
     showProgress({ phase: 'restoring', percent: 99, statusText: say('quorSync.checking') });
     try {
       const bundle = await assembleChunks(current.chunks, current.checksum);
-      // Load this screen now, because all others disappear together with the present account.
+      // Load the screen that shows the installation now, because all other screens disappear together with the present account.
       await import('./MovingIn');
       if (run !== current) return;
       // From here on the transfer cannot be cancelled. It continues even without its dialog and the former account.

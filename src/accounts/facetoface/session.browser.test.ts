@@ -66,7 +66,7 @@ function openSide(isInitiator: boolean, port: SignalPort) {
 
 test.each<[string, Loses]>([
   ['none of their signals', () => false],
-  ['the first of their signals', (_signal, count) => count < 12],
+  ['the first 11 of their signals', (_signal, count) => count < 12],
   ['every signal with a single connection candidate', ({ type }) => type === 'candidate'],
 ])('two devices connect and an account arrives in order if the network loses %s', async (_what, loses) => {
   const [near, far] = line(loses);
@@ -105,7 +105,7 @@ test('a device that scans the pairing code a second time can connect, and signal
   await old.session.setupConnection();
   const first = openSide(false, far);
   await first.session.setupConnection();
-  // Close the session while its first answer is still on its way.
+  // Close the new device's first session while its answer is still on its way to the old device.
   first.session.close();
   const second = openSide(false, far);
   await second.session.setupConnection();

@@ -21,7 +21,7 @@ declare module '../../foundation/windowEvents' {
 
 export type SignalPort = {
   post(signal: QuorSyncSignal): void;
-  /** `hear` gets messages that were not validated yet. */
+  /** Calls `hear` for each message from the other device, before the message is validated. */
   onMessage(hear: (message: unknown) => void): void;
   close(): void;
 };
@@ -39,7 +39,7 @@ export function readSignal(value: unknown): QuorSyncSignal | null {
   return candidate ? { type: 'candidate', candidate, pairId } : null;
 }
 
-/** Carries signals between two tabs of this browser. The list is empty if the browser does not support that. */
+/** Returns a channel that carries signals between two tabs of this browser, or an empty list if the browser has no `BroadcastChannel`. */
 export function tabSignals(pairId: string): SignalPort[] {
   if (typeof BroadcastChannel === 'undefined') return [];
   const channel = new BroadcastChannel(`quorsync_signal_${pairId}`);

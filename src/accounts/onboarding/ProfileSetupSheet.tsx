@@ -10,7 +10,7 @@ import { ProfileSetupForm } from './ProfileSetupForm';
 /** Asks for a nickname if the user still has the default one. The dialog cannot be closed without choosing one. */
 export function ProfileSetupSheet({ onClose }: { onClose(): void }) {
   const t = useT();
-  // Close the dialog when the user has chosen a nickname in another tab.
+  // Close this dialog if the user has chosen a nickname in another tab.
   useEffect(() => {
     const look = ({ key }: StorageEvent) => {
       if (key === PROFILE_KEY && !isDefaultNickname(ProfileStore.load().nickname ?? '')) onClose();

@@ -4,7 +4,7 @@ import { Button, FullScreenLayer, useCloseLayer } from '../../ui';
 import { TransferPanel } from '../transfer/TransferPanel';
 import styles from './onboarding.module.css';
 
-/** For users who have an account already: brings it to this device. */
+/** A layer above the introduction, in which a user who already has an account brings it to this device. */
 export function RestoreOverlay({ onClose }: { onClose(): void }) {
   const t = useT();
   return (

@@ -22,7 +22,7 @@ export function KeyInput({ transfer, nickname }: { transfer: AccountTransfer; ni
         spellCheck={false}
         className={styles.key}
         value={inputPrivkey}
-        // Forget the scanned handle and friends, because they belong to the former key.
+        // When the user types another key, forget the handle and friends that came with the scanned one.
         onChange={(text) => change({ inputPrivkey: text, scanned: {} })}
       />
       {nickname && (

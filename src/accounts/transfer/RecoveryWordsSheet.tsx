@@ -43,7 +43,7 @@ export function RecoveryWordsSheet({ onClose }: { onClose(): void }) {
 const Words = ({ phrase }: { phrase: string }) => (
   <code className={styles.words}>
     {phrase.split(' ').map((word, at) => (
-      // The index is needed in the key, because a phrase can contain the same word twice.
+      // The React key of a word includes its position, because a phrase can contain the same word twice.
       <Fragment key={`${at} ${word}`}>
         <span>{word}</span>{' '}
       </Fragment>

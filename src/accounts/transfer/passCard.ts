@@ -53,7 +53,7 @@ async function drawPassCard(qrDataUrl: string, quorId: string): Promise<Blob | n
   const write = (text: string, y: number, colour: string, font: string) => {
     pen.fillStyle = colour;
     pen.font = `${font} ${QR_CARD_FONT}`;
-    // The last argument is the maximum width of the text in px.
+    // The number 560 is the maximum width of the text in px.
     pen.fillText(text, CARD_WIDTH_PX / 2, y, 560);
   };
   write(translate('account.passCardTitle'), 100, '#ffffff', 'bold 30px');
@@ -62,7 +62,7 @@ async function drawPassCard(qrDataUrl: string, quorId: string): Promise<Blob | n
   pen.fillRect(120, 190, 400, 400);
   pen.imageSmoothingEnabled = false;
   const code = await loadPicture(qrDataUrl);
-  // Keep the size of the QR code if it fits, because scaling would blur it.
+  // Draw the QR code in its own size if that fits onto the card, because scaling would blur it.
   const side = code.width <= 380 ? code.width : 360;
   pen.drawImage(code, (CARD_WIDTH_PX - side) / 2, 390 - side / 2, side, side);
   write(translate('account.passCardUse'), 660, '#94a3b8', '20px');

@@ -92,7 +92,7 @@ async function packOf(secret?: string): Promise<Blob> {
   return device.files[0]!.content;
 }
 
-test('a transfer file brings the recovery phrase, handle and avatar, and the user types the account password', async () => {
+test('importing an account transfer file brings the recovery phrase, handle and avatar, and the user types the account password', async () => {
   const phone = openDevice({ did: CAL });
   await phone.read(await packOf());
   expect(phone.installed).toMatchObject([
@@ -107,7 +107,7 @@ test('a transfer file brings the recovery phrase, handle and avatar, and the use
   expect(phone.toasts).toEqual([expect.stringMatching(/^Restored number \w+ and friends/), 'reload']);
 });
 
-test('a transfer file that cannot be opened, or that the user declines, changes nothing on the device', async () => {
+test('a file that contains an account changes nothing on this device if it cannot be opened or the user declines to import it', async () => {
   const pack = await packOf();
   const phone = openDevice();
   expect(await phone.read(pack, 'another one')).toEqual({ error: 'Wrong password or damaged file' });
@@ -118,19 +118,19 @@ test('a transfer file that cannot be opened, or that the user declines, changes 
   expect([phone.installed, phone.toasts]).toEqual([[], []]);
 });
 
-test('a recovery phrase in a transfer file is ignored if it belongs to another account', async () => {
+test('a recovery phrase in an account transfer file is ignored if it belongs to another account than the file', async () => {
   const phone = openDevice();
   await phone.read(await packOf(OTHER_RECOVERY_PHRASE));
   expect(phone.installed[0]?.secret).toMatch(/^0x[0-9a-f]{64}$/);
 });
 
-test('importing a transfer file of the account that is open here does not change its password', async () => {
+test('importing a transfer file of the account that is open on this device does not change the account password', async () => {
   const phone = openDevice({ did: (await readSecret(RECOVERY_PHRASE))!.did });
   await phone.read(await packOf());
   expect(phone.installed[0]).toHaveProperty('password', undefined);
 });
 
-test('exporting a transfer file reports no success if the user cancelled saving or the app is still starting', async () => {
+test('exporting an account transfer file reports no success if the user cancelled saving or the app is still starting', async () => {
   expect(await openDevice({ saves: false }).write()).toEqual({ notice: 'The file was not saved.' });
   expect(await openDevice({ isStarting: true }).write()).toEqual({ error: 'Export failed' });
   expect(await openDevice().write()).toHaveProperty('notice', expect.stringContaining('downloaded'));

@@ -99,7 +99,8 @@ export function createTransferActions({ store, services, save = saveFile, reload
         nickname,
         password,
         history,
-        // If the file claimed to contain the user's own account but has another one, the user has not agreed to that yet.
+        // Not agreed if the file claimed to contain the account that is open here, but contains another one: the user was not asked yet
+        // whether to replace the open account.
         isAgreed: isMine(did) || !isMine(pack.did),
       },
       'device_pack',
@@ -175,7 +176,7 @@ export function createTransferActions({ store, services, save = saveFile, reload
     async writeFile(passphrase: string, { secret, includeHistory }: { secret: string; includeHistory: boolean }) {
       const { session } = services;
       const { myIdentity: me } = store.get();
-      // Without a session, the app is still starting.
+      // No session means that the app is still starting, so it cannot export anything yet.
       if (!session || !me) return refuse('account.exportFail');
       try {
         const account = await session.crypto.createAccountExport(passphrase);
@@ -210,7 +211,7 @@ export function createTransferActions({ store, services, save = saveFile, reload
     },
 
     async readFile(file: Blob, passphrase: string): Promise<Answer> {
-      // Without a session, the app is still starting.
+      // No session means that the app is still starting, so it cannot import anything yet.
       if (!services.session) return refuse('account.importFail');
       try {
         return await readTransferFile(file, passphrase, {

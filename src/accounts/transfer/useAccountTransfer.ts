@@ -12,7 +12,7 @@ import { isPairingUri } from '../isPairingUri';
 import { drawCode } from './passCard';
 import { type Answer, createTransferActions, parseMigrationText, type ScannedPayload } from './transferActions';
 
-const SECRET_SHOWN_MS = 60_000;
+const HIDE_RECOVERY_PHRASE_AFTER_MS = 60_000;
 const COPIED_NOTICE_MS = 2_000;
 
 /** Why the user is asked for a password: for `decrypt_qr` that of a scanned QR code, otherwise the account's password. */
@@ -35,14 +35,14 @@ const INITIAL_TRANSFER_FIELDS = {
   scanned: {} as Pick<ScannedPayload, 'quorId' | 'contacts'>,
   passwordPrompt: null as PasswordPrompt | null,
   passwordPromptInput: '',
-  /** The error text below the password question. */
+  /** The error below the field for the password, such as "wrong password". */
   promptError: null as string | null,
   scanning: false,
   /** The password that the user chose for the QR code that is shown here. */
   codePassword: '',
   /** The password of the transfer file, and also the new password of an account that is imported by its key. */
   passphrase: '',
-  /** The last password that was generated here. */
+  /** The last password that the app generated for a transfer file. Tells generated passwords from typed ones. */
   madePassphrase: '',
   isPassphraseShown: false,
   ack: false,
@@ -92,11 +92,11 @@ export function useAccountTransfer() {
   }, [isShowing]);
 
   const showSecret = (secret: string): Partial<Fields> => {
-    hidesAt.current = Date.now() + SECRET_SHOWN_MS;
+    hidesAt.current = Date.now() + HIDE_RECOVERY_PHRASE_AFTER_MS;
     return { exportedPrivkey: secret };
   };
 
-  /** Runs an action. Others are ignored until it has ended. */
+  /** Runs an action of the transfer settings. While one is running, others are ignored. */
   async function run(work: () => Promise<Partial<Fields>>) {
     if (fields.busy) return;
     change({ busy: true, error: null });
@@ -159,7 +159,8 @@ export function useAccountTransfer() {
     },
 
     async handleCopyPrivkey() {
-      if (exportedPrivkey && (await copy(exportedPrivkey))) hidesAt.current = Date.now() + SECRET_SHOWN_MS;
+      if (exportedPrivkey && (await copy(exportedPrivkey)))
+        hidesAt.current = Date.now() + HIDE_RECOVERY_PHRASE_AFTER_MS;
     },
 
     /** A text that says what the user has to do before the QR code can be shown. False if nothing is missing. */
@@ -170,7 +171,7 @@ export function useAccountTransfer() {
 
     async handleScannerResult(text: string) {
       change({ scanning: false });
-      // This is the code that an old device shows to move the whole account directly.
+      // The user has scanned the code by which an old device moves the whole account directly.
       if (isPairingUri(text.trim())) openSheet(store, 'faceToFace', { scanned: text });
       else if (isEncryptedPayload(text)) askFor({ mode: 'decrypt_qr', rawQr: text });
       else change(applyScannedPayload(await parseMigrationText(text)));

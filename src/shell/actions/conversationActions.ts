@@ -119,7 +119,7 @@ export function createConversationActions(app: Deps) {
       } catch (error) {
         return services.toast(errorMessageFor(error, 'profile.saveFail'));
       }
-      // Leave a call first. If it ended later, its entry would appear in the deleted chat.
+      // Leave a running call in this group or with this person first. If it ended later, its entry would appear in the deleted chat.
       void services.calls?.leave(did);
       await purgePeerLocal(did, true);
     },
@@ -138,14 +138,17 @@ export function createConversationActions(app: Deps) {
       services.toast(problem ?? translate('toast.clearedLocal'));
     },
 
-    /** Keeps the encryption session, so that it still matches the other side's if they become friends again. */
+    /**
+     * Blocks a person and deletes their chat. Keeps the encryption session, so that it still matches the other person's if the two become
+     * friends again.
+     */
     async blockContact(did: Did): Promise<void> {
       const contact = findContact(store.get().contacts, did);
       if (!contact || conversationKind(contact) !== 'person') return;
       const name = nameOf(did);
       if (!(await agrees(translate('confirm.block', { name }), translate('sessionMenu.block')))) return;
       if (!decide(app, 'blockedPeers', (blocked) => blockPeer(blocked, did, name, sharedNow()))) return;
-      // Leave a call now, because nothing more arrives from a blocked person, not even that they hang up.
+      // Leave a running call with the blocked person now, because nothing more arrives from them, not even that they hang up.
       void services.calls?.leave(did);
       store.set('friendReqs', (requests) => removeFriendRequest(requests, did));
       await purgePeerLocal(did, false);

@@ -96,7 +96,7 @@ test.each([
   expect([sent, store.get().friendReqs, toasts]).toEqual([[], [], [translate(toast)]]);
 });
 
-test('adding a friend again opens their chat, adding a stranger who wrote sends a friend request', async () => {
+test('adding a person who is a friend already opens their chat, and adding a stranger who has written sends a friend request', async () => {
   const friend = start({ contacts: [person(BEA, 'Bea')] });
   await friend.actions.sendFriendRequest(BEA);
   expect([friend.opened, friend.sent]).toEqual([[BEA], []]);
@@ -168,12 +168,12 @@ test('declining a friend request reveals neither handle nor keys, and a request 
   expect(store.get().friendReqs).toEqual([]);
 });
 
-test('a decline or withdrawal made offline is sent after the next login, unless the user accepted the person since', async () => {
+test('if the user declines or withdraws a friend request offline, the other person is told after the next login, unless the user has accepted them since', async () => {
   const requests = [request(BEA, 'in'), request(CAL, 'out')];
   const { actions } = start({ friendReqs: requests }, { isReady: false });
   for (const { did } of requests) actions.declineFriend(did);
   void actions.acceptFriend(BEA);
-  // The page is reloaded here.
+  // The page is reloaded before these answers could be sent.
   const later = start();
   await later.actions.sendWaitingRequests();
   await later.actions.sendWaitingRequests();
@@ -210,6 +210,6 @@ test('a person learns that their request was accepted only after this device has
   );
   await actions.acceptFriend(BEA);
   expect([sent, toasts]).toEqual([[], [translate('common.storageFull')]]);
-  // The request can still be accepted later, when the storage has space again.
+  // The friend request is still there, so the user can accept it once the storage has space again.
   expect(store.get()).toMatchObject({ friendReqs: [request(BEA, 'in')], contacts: [{ unconfirmed: true }] });
 });

@@ -61,7 +61,7 @@ export function createFriendActions(app: Deps) {
     if (!session || !myIdentity) return false;
     const { gateway, crypto } = session;
     if (!gateway.isReady() && !(gatewayStatus === 'wait' && (await gateway.waitForAuth()))) return false;
-    // A decline does not reveal the user's handle and keys.
+    // Do not send the user's handle and keys to a person whose request is declined.
     const ownBundle = async () => (await crypto.publicBundle().catch(() => undefined))?.bundle;
     const more = action === 'decline' ? {} : { quorId, bundle: await ownBundle() };
     const request = envelope(action, recipientDid, myIdentity, more);
@@ -122,14 +122,15 @@ export function createFriendActions(app: Deps) {
     const answered = { did: normalizeDid(did), name, avatarEmoji: '🙂', status: 'pending', ts: Date.now() } as const;
     const answer: FriendRequest = { ...answered, ...request, direction: 'in' };
     const sayWhy = (error: unknown) => services.toast(errorMessageFor(error, 'profile.saveFail'));
-    // Store the new friend before telling them. Otherwise a reload could lose a friend who was told about it.
+    // Store the new friend before telling that person that their request was accepted. Otherwise a reload in between could lose a friend
+    // who believes to have been accepted.
     if (await services.stateSaver.saveOrFail().then(() => keep(answer), sayWhy))
       return report(await sendOnce(answer), 'toast.friendAccepted');
     // The new friend could not be stored, so undo the change. Their request is still there.
     store.set('contacts', (all) => updateContact(all, did, (contact) => known ?? { ...contact, unconfirmed: true }));
   }
 
-  /** `leadsTo` says what opens afterwards: the list of requests, or the chat with this person. */
+  /** Sends a friend request. `leadsTo` says what opens afterwards: the list of requests, or the chat with this person. */
   async function sendFriendRequest(
     input: string,
     displayName?: string,
@@ -156,7 +157,7 @@ export function createFriendActions(app: Deps) {
       if (!(await services.overlays.confirm({ title, confirmLabel: translate('common.confirm') }))) return;
       if (!decide(app, 'blockedPeers', (blocked) => unblockPeer(blocked, did))) return;
     }
-    // Both people have asked each other, so nobody has to wait for an answer.
+    // This person has already sent the user a friend request. Accept it instead of sending another one.
     if (requestFrom(did)) return acceptFriend(did);
 
     const name = (displayName || found?.nickname || '').trim() || didFallbackName(did);
@@ -197,7 +198,7 @@ export function createFriendActions(app: Deps) {
       const isOwn = requestTo(store.get().friendReqs, did) !== undefined;
       if (!decide(app, 'friendReqs', (requests) => removeFriendRequest(requests, did))) return;
       if (isOwn) withdrawn.note(did, true);
-      // Hide the current toast, because its button may lead to this request.
+      // Hide the current toast, because its button may open the friend request that is being removed.
       store.set('appToast', null);
       declined.note(did, true);
       void sendDecline(normalizeDid(did));

@@ -28,7 +28,7 @@ function start(state: Partial<AppState> = {}) {
   };
   const services = { platformPush, toast };
   const incoming = createIncoming({ store, services, playSound, now: Date.now } as never);
-  /** Adds an unread message. */
+  /** Adds an unread message to a chat, and reports it to the service that alerts the user. */
   const arrive = (did: string, id = Date.now(), isMentioned = false) => {
     const unreadMessage = { ...message(id), isUnread: true } as const;
     store.set('conversations', (all) => ({ ...all, [did]: [...(all[did] ?? []), unreadMessage] }));
@@ -50,7 +50,7 @@ test('200 messages from 20 senders that waited overnight cause 20 notifications,
   arrive('did:quor:3');
   vi.advanceTimersByTime(500);
   expect(shown.length).toBe(21);
-  // The device's clock was a day ahead until now.
+  // The device's clock, which was a day ahead until now, is set right. New messages must still cause notifications.
   vi.setSystemTime(T - 86_400_000);
   arrive('did:quor:3');
   vi.advanceTimersByTime(500);
@@ -58,19 +58,31 @@ test('200 messages from 20 senders that waited overnight cause 20 notifications,
 });
 
 test.each([
-  ['both in an ordinary chat', {}, BEA, false, 1],
-  ['none in a tab that is not the leading one', { isCryptoLeader: false }, BEA, false, 0],
-  ['none during a call', { callUi: {} as never }, BEA, false, 0],
-  ['none from a muted person', { contacts: [person(BEA, 'Bea', { muted: true })] }, BEA, false, 0],
-  ['none in a muted group', { contacts: [person(GROUP, 'Flat', { muted: true })] }, GROUP, false, 0],
+  ['a sound and a notification in an ordinary chat', {}, BEA, false, 1],
+  ['neither sound nor notification in a tab that is not the leading one', { isCryptoLeader: false }, BEA, false, 0],
+  ['neither sound nor notification during a call', { callUi: {} as never }, BEA, false, 0],
   [
-    'both in a muted group if the message mentions the user',
+    'neither sound nor notification if its sender is muted',
+    { contacts: [person(BEA, 'Bea', { muted: true })] },
+    BEA,
+    false,
+    0,
+  ],
+  [
+    'neither sound nor notification in a muted group',
+    { contacts: [person(GROUP, 'Flat', { muted: true })] },
+    GROUP,
+    false,
+    0,
+  ],
+  [
+    'a sound and a notification in a muted group if it mentions the user',
     { contacts: [person(GROUP, 'Flat', { muted: true })] },
     GROUP,
     true,
     1,
   ],
-])('the sound and notification for a new message: %s', (_what, state, did, isMentioned, count) => {
+])('a new message causes %s', (_what, state, did, isMentioned, count) => {
   const { shown, playSound, arrive } = start(state);
   arrive(did, T, isMentioned);
   vi.advanceTimersByTime(499);
@@ -88,15 +100,20 @@ test.each<[string, Partial<AppState>, inApp: number, outside: number]>([
     0,
     1,
   ],
-  ['none while the user looks at the group', { inThread: true }, 0, 0],
-  ['none in a muted group', { contacts: [person(GROUP, 'Flat', { isGroup: true, muted: true })] }, 0, 0],
-  ['none during a call', { callUi: {} as never }, 0, 0],
-  ['none during another meeting', { meetingUi: {} as never }, 0, 0],
-])('how the user is told about a new meeting in a group: %s', (_what, state, inApp, outside) => {
+  ['neither toast nor notification while the user looks at the group', { inThread: true }, 0, 0],
+  [
+    'neither toast nor notification in a muted group',
+    { contacts: [person(GROUP, 'Flat', { isGroup: true, muted: true })] },
+    0,
+    0,
+  ],
+  ['neither toast nor notification during a call', { callUi: {} as never }, 0, 0],
+  ['neither toast nor notification during another meeting', { meetingUi: {} as never }, 0, 0],
+])('a new meeting in a group causes %s', (_what, state, inApp, outside) => {
   const { incoming, shown, toasts, playSound } = start({ activeContactDid: GROUP, ...state });
   incoming.met(GROUP, 'Flat: Video meeting by Bea', 'Video meeting');
   expect([toasts.length, shown.length, playSound.mock.calls.length]).toEqual([inApp, outside, outside]);
-  // Anybody may see the notification, so it names nobody.
+  // Other people may see the notification, so its text names nobody.
   for (const { body } of shown) expect(body).toBe('Video meeting');
 });
 

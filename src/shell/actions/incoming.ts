@@ -16,7 +16,7 @@ import { selectTotalUnread } from '../state/selectTotalUnread';
 import type { ToastAction } from './toast';
 
 const MESSAGE_ALERT_DELAY_MS = 500;
-/** Enough time to read which group meets, and to open it. */
+/** How long a toast about a meeting stays: long enough to read which group meets, and to tap it. */
 const MEETING_TOAST_MS = 6_000;
 /** Phones accept no larger number as the id of a notification. */
 const MAX_NOTIFICATION_ID = 2_147_483_647;
@@ -46,7 +46,7 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
   /** Messages for which a notification was shown, by the normalised DID of their conversation. */
   const shown = new Map<Did, Set<MessageId>>();
   let timer: ReturnType<typeof setTimeout> | undefined;
-  /** The button of the latest toast about a meeting. */
+  /** The chat and the button of the latest toast about a meeting, so that the toast can be hidden when the chat is opened. */
   let offered: { did: Did; view: ToastAction } | undefined;
 
   const ignore = () => undefined;
@@ -119,7 +119,8 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
     arrived(did: Did, news: News): void {
       const { isCryptoLeader, contacts } = store.get();
       if (!isCryptoLeader || (findContact(contacts, did)?.muted && !news.isMentioned)) return;
-      // Messages that had waited while the user was away are all covered by the first alert.
+      // Ignore messages that were written before the last alert for their chat. They had waited at the gateway while the user was away, and
+      // the first of them has already caused an alert.
       const last = alertedAt.get(did) ?? 0;
       // If the last alert is in the future, the clock was set back since, so that alert does not count.
       if (news.id <= last && last <= now()) return;
@@ -134,7 +135,7 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
     met(did: Did, text: string, body: string): void {
       const state = store.get();
       if (state.callUi || state.meetingUi || findContact(state.contacts, did)?.muted || isBeingRead(state, did)) return;
-      // Toasts wait until the app is unlocked, and the meeting may be over by then.
+      // Show no toast while the app is locked. It would wait until the app is unlocked, and the meeting may be over by then.
       if (!selectIsLocked(state)) {
         const view = { label: translate('toast.friendActionView'), onPress: () => services.threads.openThread(did) };
         offered = { did, view };

@@ -1,6 +1,6 @@
 import type { Feature } from '../../foundation/features';
 
-/** Services that lead the user to a place, alert them, and decide when the app may interrupt them. */
+/** Services for navigation and alerts, and the rules for when the app may interrupt the user. */
 export const guidance = {
   sessionServices: () => import('./createGuidance').then(({ createGuidance }) => createGuidance),
 } satisfies Feature;

@@ -1,4 +1,4 @@
-/** Whether a sheet may open by itself: not over a conversation, call or other sheet, and not while the user types. */
+/** Whether a sheet that the user did not ask for may open: not over a conversation, call or other sheet, and not while the user types. */
 import type { Services, Store } from '../../foundation/app';
 import { isSheetVisible } from '../../foundation/sheets';
 import { isTyping } from '../../ui/isTyping';
@@ -9,7 +9,7 @@ declare module '../../foundation/app' {
   }
 }
 
-const MAY_INTERRUPT_CHECK_INTERVAL_MS = 500;
+const CHECK_IF_SHEET_MAY_OPEN_INTERVAL_MS = 500;
 
 type Deps = { store: Store; services: Pick<Services, 'overlays'> };
 
@@ -25,7 +25,7 @@ export const createMayInterrupt =
     );
   };
 
-/** Resolves once a sheet may open by itself. */
+/** Resolves as soon as a sheet that the user did not ask for may open. */
 export async function waitForQuietMoment({ mayInterrupt }: Pick<Services, 'mayInterrupt'>): Promise<void> {
-  while (!mayInterrupt()) await new Promise((resolve) => setTimeout(resolve, MAY_INTERRUPT_CHECK_INTERVAL_MS));
+  while (!mayInterrupt()) await new Promise((resolve) => setTimeout(resolve, CHECK_IF_SHEET_MAY_OPEN_INTERVAL_MS));
 }

@@ -17,7 +17,7 @@ const ACCOUNT_KEY = 'ab'.repeat(32);
 
 type World = { typed?: string[]; agrees?: boolean; refuses?: 'the disk' | 'the disk, half way' | 'the clipboard' };
 
-/** `typed` are the answers to the questions for passwords, in order. */
+/** Simulates a scan. `typed`: what the user types when the app asks for passwords, in this order. */
 async function scan(text: string, { typed = [], agrees = true, refuses }: World = {}) {
   const events: unknown[] = [];
   const installAccount = async (account: object) => {
@@ -69,7 +69,7 @@ test.each([
   ['a handle while the directory does not answer', '@busy', ['This could not be checked. Try again in a moment']],
   ['an ordinary word', 'hello', [{ copied: 'hello' }, 'Scanned content copied']],
   ['the DID of a group', GROUP, [{ joined: GROUP }]],
-  // This code holds a secret, so it is neither looked up nor copied.
+  // This pairing code contains a secret, so the app neither looks it up in the directory nor copies it.
   ['the pairing code of an old device', 'halvex-sync://v1/pair?id=1&sec=2', []],
 ])('scanning %s leads to the right action', async (_what, text, events) => {
   expect(await scan(text)).toEqual(events);
@@ -90,7 +90,8 @@ test('if the disk is full or copying fails, the user is told, and the scanned te
   const [, ...full] = await scan(ACCOUNT_KEY, { typed, refuses: 'the disk' });
   expect(full).toEqual([translate('common.storageFull')]);
   const [, ...half] = await scan(ACCOUNT_KEY, { typed, refuses: 'the disk, half way' });
-  // The former account is gone already, so the page reloads and continues with the new one.
+  // The disk was full after half of the installation. The former account is gone already, so the page reloads and completes the
+  // installation.
   expect(half).toEqual(['reload']);
   expect(await scan('hello', { refuses: 'the clipboard' })).toEqual([['This could not be copied', 'hello']]);
 });

@@ -12,7 +12,7 @@ import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import { isTooShort } from '../../vault/passwordBox';
 
-const RELOAD_AFTER_MIGRATION_MS = 600;
+const RELOAD_AFTER_ACCOUNT_IMPORT_MS = 600;
 
 type Deps = {
   store: Store;
@@ -35,7 +35,10 @@ export function createScanActions({ store, services, copy = copyText, reload = (
     return null;
   }
 
-  /** True if the text was an account, even if the user cancelled or moving it failed. */
+  /**
+   * If the scanned text contains an account, moves that account to this device after asking the user. Returns true for every such text,
+   * even if the user cancelled or moving the account failed.
+   */
   async function migrateAccount(text: string): Promise<boolean> {
     const { accountMigration, accountVault, overlays, toast } = services;
     const isEncrypted = accountMigration.isEncryptedPayload(text);
@@ -67,7 +70,7 @@ export function createScanActions({ store, services, copy = copyText, reload = (
     try {
       if (!(await accountMigration.applyMigration({ payload, vaultPassphrase }))) return true;
       say('account.migrateSuccess');
-      setTimeout(reload, RELOAD_AFTER_MIGRATION_MS);
+      setTimeout(reload, RELOAD_AFTER_ACCOUNT_IMPORT_MS);
     } catch (error) {
       console.error('Face-to-face migration failed:', error);
       // If half of the account is stored already, reload: the next start continues with it.
@@ -93,7 +96,7 @@ export function createScanActions({ store, services, copy = copyText, reload = (
   return {
     async handleQrScanResult(scanned: string): Promise<void> {
       const text = scanned.trim();
-      // This code holds a secret, so it must not be sent to the directory.
+      // The pairing code of an old device contains a secret, so it must not be looked up in the directory like other texts.
       if (isPairingUri(text)) return openSheet(store, 'faceToFace', { scanned: text });
       if (!text || (await migrateAccount(text))) return;
       if (parseContactInput(text)?.isGroup && (await services.groupActions.joinGroupFromUrlOrInput(text))) return;

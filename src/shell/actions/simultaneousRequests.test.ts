@@ -15,37 +15,40 @@ const friendsOf = ({ store }: TestUser) =>
   store.get().contacts.flatMap(({ did, unconfirmed }) => (unconfirmed ? [] : did));
 
 test.each([
-  ['without a message to that person', []],
-  ['with a message to that person', ['Hi Ann!']],
-])('accepting a friend request that was just withdrawn makes no friend, and the user is told: %s', async (_, texts) => {
-  const [ann, bob] = await Promise.all([start('Ann'), start('Bob')]);
-  const [asks, answers] = [ann, bob].map(({ store, services }) => createFriendActions({ store, services }));
-  await asks!.sendFriendRequest(bob.did);
-  await eventually(() => expect(bob.store.get().friendReqs).toHaveLength(1));
+  ['if the user has not written to that person yet', []],
+  ['even if the user has already written to that person', ['Hi Ann!']],
+])(
+  'accepting a friend request that was just withdrawn creates no friendship and tells the user so, %s',
+  async (_, texts) => {
+    const [ann, bob] = await Promise.all([start('Ann'), start('Bob')]);
+    const [asks, answers] = [ann, bob].map(({ store, services }) => createFriendActions({ store, services }));
+    await asks!.sendFriendRequest(bob.did);
+    await eventually(() => expect(bob.store.get().friendReqs).toHaveLength(1));
 
-  const { gateway } = ann.services.session!;
-  gateway.disconnect();
-  asks!.declineFriend(bob.did);
-  await answers!.acceptFriend(ann.did);
-  expect(friendsOf(bob)).toEqual([ann.did]);
-  for (const body of texts) await bob.services.messageSender.send(ann.did, { body });
-  gateway.connect();
-  await gateway.waitForAuth(20_000);
-  await asks!.sendWaitingRequests();
+    const { gateway } = ann.services.session!;
+    gateway.disconnect();
+    asks!.declineFriend(bob.did);
+    await answers!.acceptFriend(ann.did);
+    expect(friendsOf(bob)).toEqual([ann.did]);
+    for (const body of texts) await bob.services.messageSender.send(ann.did, { body });
+    gateway.connect();
+    await gateway.waitForAuth(20_000);
+    await asks!.sendWaitingRequests();
 
-  await eventually(() => expect(bob.toasts).toContain(translate('toast.friendWithdrawn', { name: 'Ann' })));
-  expect(friendsOf(bob)).toEqual([]);
-  expect(bob.thread(ann.did).map(({ isSelf }) => isSelf)).toEqual(texts.map(() => true));
-  // Ann has neither a new friend nor an open request now.
-  expect([friendsOf(ann), ann.store.get().friendReqs]).toEqual([[], []]);
+    await eventually(() => expect(bob.toasts).toContain(translate('toast.friendWithdrawn', { name: 'Ann' })));
+    expect(friendsOf(bob)).toEqual([]);
+    expect(bob.thread(ann.did).map(({ isSelf }) => isSelf)).toEqual(texts.map(() => true));
+    // Ann has neither a new friend nor an open request now.
+    expect([friendsOf(ann), ann.store.get().friendReqs]).toEqual([[], []]);
 
-  // A new request works as usual.
-  await asks!.sendFriendRequest(bob.did);
-  await eventually(() => expect(bob.store.get().friendReqs).toHaveLength(1));
-  await answers!.acceptFriend(ann.did);
-  await eventually(() => expect(friendsOf(ann)).toEqual([bob.did]));
-  expect(friendsOf(bob)).toEqual([ann.did]);
-});
+    // After all this, Ann can send Bob a new friend request, and he can accept it.
+    await asks!.sendFriendRequest(bob.did);
+    await eventually(() => expect(bob.store.get().friendReqs).toHaveLength(1));
+    await answers!.acceptFriend(ann.did);
+    await eventually(() => expect(friendsOf(ann)).toEqual([bob.did]));
+    expect(friendsOf(bob)).toEqual([ann.did]);
+  },
+);
 
 test('friend requests that the gateway forges in the name of a friend do not end the friendship', async () => {
   const [ann, bob] = await Promise.all([start('Ann'), start('Bob')]);

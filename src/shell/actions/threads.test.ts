@@ -68,7 +68,7 @@ test('tapping a chat while the app starts replaces the chat that a notification 
   const { store, threads } = start({ openingLink: { kind: 'chat', did: CAL } });
   threads.wantThread(BEA);
   expect(store.get()).toMatchObject({ wantedThread: BEA, openingLink: null });
-  // After a reload, the notification's chat does not open either.
+  // The notification's chat was also removed from the address, so that it does not open after a reload.
   expect(history.replaceState).toHaveBeenCalledWith(null, '', '/');
   // A link that adds a friend is kept, because the user still has to answer its question.
   store.set('openingLink', { kind: 'befriend', did: CAL });
@@ -95,7 +95,7 @@ test('going to another chat or tab hides the open sheets, and returning shows th
   store.set('callUi', { phase: 'incoming' } as never);
   store.set('callMinimized', false);
   threads.openTab('profile', 'storage');
-  // A ringing call stays in full size.
+  // A call that is still ringing is not minimised when the user goes to another tab.
   expect(store.get()).toMatchObject({ callMinimized: false, activeTab: 'profile', settingsSection: 'storage' });
 });
 
@@ -104,7 +104,7 @@ test('an unfinished edit and the draft of the same chat are both kept while anot
   const { store, threads } = start({ drafts: { [BEA]: 'later' }, conversations: { [BEA]: [editing] } });
   threads.openThread(BEA);
   store.set('composer', (now) => ({ ...now, text: 'hello', editing }));
-  // A notification for the same chat, then one for another.
+  // The user taps a notification for the chat that is open already, then one for another chat, and then returns.
   for (const did of [BEA, CAL, BEA]) threads.openThread(did);
   expect(store.get()).toMatchObject({ composer: { did: BEA, text: 'hello', editing }, drafts: { [BEA]: 'later' } });
 });
@@ -136,7 +136,7 @@ test('only messages that the user has seen in this tab are marked as read in the
   threads.openThread(GROUP);
   unread.bumpUnread(GROUP, { id: T + 1 });
   unread.maybeSendReceiptForThread(GROUP);
-  // The other message has a smaller id, but is only just arriving. So the user has not seen it, and it is not marked as read.
+  // Cal's message has a smaller id than Bea's, but is only just arriving, so the user has not seen it. It must not be marked as read.
   expect(otherTabs.postRead.mock.calls).toEqual([[GROUP, [T + 1]]]);
 });
 
@@ -185,27 +185,30 @@ test.each<[where: string, state: Partial<AppState>, isVisible: boolean, shown: S
   // Here a message in a muted chat causes an alert like any other. The service that gets the alerts leaves out muted chats.
   ['in a muted chat', { inThread: false, ...bea({ muted: true }) }, true, { ...unseen, onIcon: 0 }],
   ['in an archived chat', { inThread: false, ...bea({ archived: true }) }, true, unseen],
-])('a message that arrives %s counts as read or unread in all places alike', (_where, state, isVisible, shown) => {
-  const { store, alerts, receipts, unread } = start(
-    { inThread: true, activeContactDid: BEA, conversations: { [BEA]: [message(T)] }, ...bea({}), ...state },
-    () => isVisible,
-  );
-  const stop = unread.start();
-  unread.bumpUnread(BEA, { id: T });
-  // A missed call follows, which does not count as unread.
-  const missed = message(T + 1, encodeCallLogControl({ reason: 'missed_remote' }), { isSystem: true });
-  store.set('conversations', (all) => ({ [BEA]: [...all[BEA]!, missed] }));
-  unread.maybeSendReceiptForThread(BEA);
-  const [row] = chatRows(store.get(), { showArchived: false, today: T, locale: 'en' });
-  expect({
-    inList: row?.unread,
-    onIcon: selectTotalUnread(store.get()),
-    line: firstUnreadId(store.get().conversations[BEA]!),
-    alerts: alerts.length,
-    isTold: receipts.length > 0,
-  }).toEqual(shown);
-  stop();
-});
+])(
+  'a message that arrives %s is treated alike by the chat list, the number on the icon, alerts and read receipts',
+  (_where, state, isVisible, shown) => {
+    const { store, alerts, receipts, unread } = start(
+      { inThread: true, activeContactDid: BEA, conversations: { [BEA]: [message(T)] }, ...bea({}), ...state },
+      () => isVisible,
+    );
+    const stop = unread.start();
+    unread.bumpUnread(BEA, { id: T });
+    // A missed call follows, which does not count as unread.
+    const missed = message(T + 1, encodeCallLogControl({ reason: 'missed_remote' }), { isSystem: true });
+    store.set('conversations', (all) => ({ [BEA]: [...all[BEA]!, missed] }));
+    unread.maybeSendReceiptForThread(BEA);
+    const [row] = chatRows(store.get(), { showArchived: false, today: T, locale: 'en' });
+    expect({
+      inList: row?.unread,
+      onIcon: selectTotalUnread(store.get()),
+      line: firstUnreadId(store.get().conversations[BEA]!),
+      alerts: alerts.length,
+      isTold: receipts.length > 0,
+    }).toEqual(shown);
+    stop();
+  },
+);
 
 test('new messages are counted in chats that are not open, and bring a chat back from the archive', () => {
   let isVisible = true;

@@ -62,7 +62,7 @@ export function createThreads({ store, services }: Deps) {
     Haptics.trigger('light');
   }
 
-  /** Marks the messages as read and tells their senders. */
+  /** Marks the messages of an opened conversation as read, and sends read receipts to their senders. */
   function enterThread(did: Did, { fromDeepLink }: OpenThreadOptions = {}): void {
     const contact = findContact(store.get().contacts, did);
     const target = contact?.did ?? (normalizeDid(did) || did);

@@ -7,7 +7,7 @@ export type Unfinished = 'call' | 'voice' | 'drawing' | 'sheet' | 'file';
 declare module '../../foundation/app' {
   interface Services {
     unfinished: {
-      /** What would be lost if the page closed now. Null for nothing. */
+      /** Returns what would be lost if the page closed now, such as a call or an unfinished upload. Null if nothing would. */
       what(): Unfinished | null;
       /** Call this after the user has agreed to lose unfinished work. */
       giveUp(): void;
@@ -34,8 +34,8 @@ export function createUnfinished({ store }: { store: Store }) {
       if (callUi || meetingUi) return 'call';
       if (isRecording) return 'voice';
       if (hasDrawing) return 'drawing';
-      // The user has begun to fill in a sheet, which may be hidden now. Moments does not count, because it stores an unfinished post
-      // itself.
+      // A sheet that the user has begun to fill in counts even while it is hidden. The one for a new post in Moments does not count, because
+      // it stores the unfinished post itself.
       if (openSheets.some(({ isBegun, name }) => isBegun && name !== 'moments')) return 'sheet';
       return unstoredFiles || isFileUnderway() ? 'file' : null;
     },

@@ -39,7 +39,7 @@ import { BottomSheet, MenuEntry, type MenuEntryProps } from '../../ui';
 export function SessionMenuSheet({ did, onClose }: { did: Did; onClose(): void }) {
   const contact = useApp((state) => findContact(state.contacts, did));
   const isGone = !contact;
-  // Another tab may have deleted the conversation.
+  // Close this menu if the conversation is gone, because another tab may have deleted it.
   useEffect(() => {
     if (isGone) onClose();
   }, [isGone, onClose]);

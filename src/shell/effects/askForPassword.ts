@@ -67,7 +67,7 @@ export function askForPassword({ services }: App): () => void {
       danger: true,
     });
 
-  /** Opens the vault, which makes a new copy and sends it to the gateway. */
+  /** Opens the vault with the typed password. This also makes a new encrypted copy of the account and uploads it to the gateway. */
   async function open(typed: string): Promise<'wrong password' | null> {
     if (!(await accountVault.opensWith(typed))) return 'wrong password';
     await accountVault.unlockVault(typed);

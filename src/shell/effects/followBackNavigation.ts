@@ -29,7 +29,7 @@ const isCalled = ({ callUi, meetingUi }: Readonly<AppState>): boolean => Boolean
 export function followBackNavigation({ store, services }: App): () => void {
   const { layers } = services.overlays;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  /** True from `history.go` until the browser has gone back. */
+  /** True after this code has called `history.go`, until the browser has gone back. */
   let isGoing = false;
 
   const openNow = (): Entry => {

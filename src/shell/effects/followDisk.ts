@@ -5,7 +5,7 @@ import { keepDiskReserve, onDiskFull } from '../../device/diskReserve';
 import type { App } from '../../foundation/app';
 import { translate } from '../../foundation/translate';
 
-const DISK_CHECK_INTERVAL_MS = 5_000;
+const FULL_DISK_CHECK_INTERVAL_MS = 5_000;
 
 export function followDisk({ store, services }: App): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -13,7 +13,7 @@ export function followDisk({ store, services }: App): () => void {
 
   function refused() {
     clearTimeout(timer);
-    timer = setTimeout(look, DISK_CHECK_INTERVAL_MS);
+    timer = setTimeout(look, FULL_DISK_CHECK_INTERVAL_MS);
     store.set('isDiskFull', true);
   }
 
@@ -23,7 +23,7 @@ export function followDisk({ store, services }: App): () => void {
     if (!hasRoom) return refused();
     const { isDiskFull, isCryptoLeader } = store.get();
     store.set('isDiskFull', false);
-    // After a new login, the gateway sends again what could not be stored.
+    // Connect to the gateway again: after a login, it sends the messages again that this device could not store.
     if (isDiskFull && isCryptoLeader) services.session?.gateway.forceReconnect();
   }
 

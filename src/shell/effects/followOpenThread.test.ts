@@ -28,10 +28,10 @@ function open(text: string) {
 }
 
 test.each([
-  ['it is emptied if another tab sends the draft', 'tea?', {}, ''],
-  ['it follows if another tab continues the draft', 'tea?', { [BEA]: 'tea or coffee?' }, 'tea or coffee?'],
-  ['it stays if the user is writing here', 'tea? or', {}, 'tea? or'],
-])('the text in the composer after another tab changed the draft: %s', (_what, text, drafts, left) => {
+  ['is removed if another tab sends the draft of this chat', 'tea?', {}, ''],
+  ['changes if another tab continues the draft of this chat', 'tea?', { [BEA]: 'tea or coffee?' }, 'tea or coffee?'],
+  ['stays if another tab sends the draft while the user is writing in this tab', 'tea? or', {}, 'tea? or'],
+])('the text in the composer %s', (_what, text, drafts, left) => {
   const { store } = open(text);
   store.set('drafts', drafts);
   expect(store.get().composer.text).toBe(left);
@@ -39,7 +39,7 @@ test.each([
 
 test('a chat that another tab deletes is closed here, and so are sheets about a deleted contact', () => {
   const { store, exitThreadView } = open('tea?');
-  // This sheet has to close. Otherwise it would open again if Cal became a contact later.
+  // This sheet has to close when Cal is deleted from the contacts. Otherwise it would open again if Cal became a contact later.
   openSheet(store, 'remark', { did: CAL });
   openSheet(store, 'attach', { did: BEA });
   store.set('contacts', (all) => all.filter(({ did }) => did !== CAL));

@@ -16,7 +16,7 @@ export function followPresence({ store, services }: App): () => void {
     const gateway = services.session?.gateway;
     if (!gateway) return;
     publishPresence(state, gateway);
-    // Friends who may see now whether the user is online show their own status in return, so ask the gateway for it.
+    // Friends who can now see whether the user is online show their own status in return. So ask the gateway who is online.
     gateway.requestOnlinePeers();
   };
   const undo = [

@@ -13,7 +13,10 @@ const RELOAD_CHECK_INTERVAL_MS = 1_000;
 export function followUpgrade({ store, services }: App, reload = () => location.reload()): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isStopped = false;
-  /** A field may keep the focus while the page is in the background, where nobody types. */
+  /**
+   * Whether the user is doing something that a reload would interrupt. In the background nobody types, even if a text field still has the
+   * focus.
+   */
   const isInUse = () => services.unfinished.what() !== null || (isTyping() && document.hasFocus());
 
   async function loadWhenFree() {
@@ -24,7 +27,7 @@ export function followUpgrade({ store, services }: App, reload = () => location.
         () => false,
       );
       if (isStopped) return;
-      // The user may have started something while the state was being stored.
+      // Check again, because the user may have started something, such as a call, while the state was being stored.
       if (isStored && !isInUse() && isKept(store.get())) return reload();
     }
     timer = setTimeout(loadWhenFree, RELOAD_CHECK_INTERVAL_MS);

@@ -13,7 +13,7 @@ export function keepAccountCopy({ store, services }: App): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const sync = () => {
     clearTimeout(timer);
-    // Only the leading tab syncs. The other tabs tell it what they change.
+    // Only the leading tab updates the gateway's copy. The other tabs tell it what they change.
     if (store.get().isCryptoLeader) void services.accountCopy.sync();
   };
   const soon = () => {
@@ -38,7 +38,7 @@ export function keepAccountCopy({ store, services }: App): () => void {
     const { myIdentity } = store.get();
     if (!myIdentity) return;
     store.set('myQuorId', quorId);
-    // Register the new handle in the directory, too.
+    // This also registers the new handle in the directory.
     void spreadNickname({ store, services }, myIdentity.nickname);
   };
   const undo = [

@@ -4,24 +4,27 @@ import { nativeBridge } from '../../device/nativeBridge';
 import type { App } from '../../foundation/app';
 import { clearAppUnlock, extendAppUnlock, isAppLockEnabled } from '../../vault/appLock';
 
-const LOCK_AFTER_BACKGROUND_MS = 900_000;
+const LOCK_APP_AFTER_BACKGROUND_MS = 900_000;
 
 const deviceClocks = { now: Date.now, running: () => performance.now() };
 
-/** Measures time by two clocks and takes the longer one, because people can set one, and the other stops while some devices sleep. */
+/**
+ * Returns a function that measures the time since this call. It takes the longer of two measurements, because the user can change the
+ * device's clock, and the other clock (`performance.now`) stops while some devices sleep.
+ */
 function countFromNow({ now, running }: typeof deviceClocks): () => number {
   const [at, ranFor] = [now(), running()];
   return () => (now() < at ? Number.POSITIVE_INFINITY : Math.max(now() - at, running() - ranFor));
 }
 
 export function lockInBackground({ store, services }: App, clocks = deviceClocks): () => void {
-  // The page may have been opened in the background.
+  // Measure from the start, because the page may have been opened in the background.
   let awayFor = document.hidden ? countFromNow(clocks) : null;
   const follow = (isSeen: boolean) => {
     if (!isAppLockEnabled()) return;
     if (!isSeen) {
       awayFor = countFromNow(clocks);
-    } else if (awayFor && awayFor() >= LOCK_AFTER_BACKGROUND_MS) {
+    } else if (awayFor && awayFor() >= LOCK_APP_AFTER_BACKGROUND_MS) {
       clearAppUnlock();
       store.set('appLocked', true);
     } else if (awayFor && !store.get().appLocked) {

@@ -11,7 +11,7 @@ export function shareConnection({ store, services }: App): () => void {
   const tabs = createTabChannel<Shared | 'ask'>(CONNECTION_STATE_TAB_CHANNEL);
   const tell = () => {
     const { isCryptoLeader, gatewayStatus, presenceByDid, devicesOnline } = store.get();
-    // Before the session has started, it is not known which tab leads.
+    // Tell the other tabs nothing before the session has started, because until then this tab does not know whether it leads.
     if (isCryptoLeader && services.session) tabs.post({ gatewayStatus, presenceByDid, devicesOnline });
   };
   const undo = [

@@ -29,7 +29,7 @@ test('a tab without a connection learns the gateway’s time from another tab, e
   await vi.waitFor(() => expect(asking.isKnown()).toBe(true), { timeout: 10_000 });
   expect(Math.abs(asking.now() - known.now())).toBeLessThan(HOUR_MS / 60);
 
-  // The gateway's clock is set to another time.
+  // The gateway's clock is set a day ahead, which the leading tab notices first.
   known.ask()({ ts: T + 24 * HOUR_MS });
   await vi.waitFor(() => expect(asking.now()).toBeGreaterThan(T + 23 * HOUR_MS), { timeout: 10_000 });
   for (const stop of tabs) stop();

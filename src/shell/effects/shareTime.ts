@@ -10,10 +10,13 @@ import { watch } from '../../foundation/watch';
 const GATEWAY_TIME_TAB_CHANNEL = 'halvex-time-v1';
 const GATEWAY_TIME_REQUEST_INTERVAL_MS = 1_000;
 
-/** `isNews` means that the gateway's time has changed. Then only the leading tab may answer, because the others do not know it yet. */
+/**
+ * A tab's question for the gateway's time. `isNews`: the tab asks because that time has changed. Then only the leading tab may answer,
+ * because the other tabs do not know the new time yet.
+ */
 type Question = { question: number; isNews?: boolean };
 type Answer = Question & { told: GatewayTime };
-/** The leading tab sends this when the time has changed, so that the other tabs ask again. */
+/** The leading tab sends this when the gateway's time has changed, so that the other tabs ask for it again. */
 type News = { hasJumped: true };
 
 export function shareTime({ store, services }: App, clock: SharedClock = sharedClock): () => void {

@@ -94,7 +94,7 @@ function Finder() {
   );
 }
 
-/** Whether this is a friend, or a group that the user is in. */
+/** Whether the contact is a friend, or a group that the user is a member of. */
 const isFriendOrOwnGroup = (contact: Contact | undefined): boolean =>
   contact !== undefined && !contact.unconfirmed && !contact.removedFromGroup;
 

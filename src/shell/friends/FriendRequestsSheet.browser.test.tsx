@@ -47,7 +47,7 @@ test('a friend request made offline first says that it will be sent later, and o
   await page.getByText('Waiting for acceptance').findElement();
 });
 
-test('a new friend request does not move the others, and a double tap on Decline declines only one', async () => {
+test('a new friend request does not move the other requests in the list, and a double tap on Decline declines only one of them', async () => {
   const store = open([from('1', 'Ann'), from('2', 'Bea'), from('3', 'Cal')]);
   const decline = page.getByRole('button', { name: 'Decline' });
   await expect.poll(() => decline.elements().length).toBe(3);

@@ -12,7 +12,7 @@ import { stateOfRequest } from '../../messaging/wording/stateOfRequest';
 import { Avatar, BottomSheet, Button, EmptyState, IconButton, ListRow, useCloseLayer } from '../../ui';
 import styles from './FriendRequestsSheet.module.css';
 
-const IGNORE_TAPS_AFTER_CHANGE_MS = 500;
+const IGNORE_TAPS_AFTER_LIST_CHANGE_MS = 500;
 
 type Props = Sheets['friendRequests'] & { onClose(): void };
 
@@ -20,7 +20,7 @@ type Props = Sheets['friendRequests'] & { onClose(): void };
 export function FriendRequestsSheet({ onClose, ...about }: Props) {
   const t = useT();
   const requests = useApp((state) => state.friendReqs);
-  // The newest first: the sheet grows upwards, so the other requests stay where they are.
+  // Show the newest request first. The sheet grows upwards, so the older requests stay where they are.
   const inbound = requests.filter(awaitsAnswer).toReversed();
   const outbound = requests.filter((request) => request.direction === 'out');
   const isEmpty = !inbound.length && !outbound.length;
@@ -30,7 +30,7 @@ export function FriendRequestsSheet({ onClose, ...about }: Props) {
   const shown = [...inbound, ...outbound].map(({ did }) => did).join();
   useLayoutEffect(() => {
     // Ignore taps for a moment after the list has changed: they were meant for the request that was there before.
-    if (shown) rows.current?.animate({ pointerEvents: ['none', 'none'] }, IGNORE_TAPS_AFTER_CHANGE_MS);
+    if (shown) rows.current?.animate({ pointerEvents: ['none', 'none'] }, IGNORE_TAPS_AFTER_LIST_CHANGE_MS);
   }, [shown]);
   return (
     <BottomSheet title={t('friends.title')} second={t('friends.hint')} flush onClose={onClose}>

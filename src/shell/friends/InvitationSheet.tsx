@@ -17,7 +17,8 @@ export function InvitationSheet({ did, toGroup, onClose }: Invitation & { onClos
   const t = useT();
   function end() {
     settleOpeningLink();
-    // Closing the sheet takes the browser a step back in its history. The address there has the link, too, so remove it once more.
+    // Remove the link from the address once more: closing the sheet takes the browser a step back in its history, where the address still
+    // has the link.
     addEventListener('popstate', settleOpeningLink, { once: true });
     onClose();
   }

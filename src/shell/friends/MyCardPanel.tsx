@@ -15,7 +15,7 @@ const COPIED_NOTICE_MS = 2_000;
 
 type Props = {
   showsCode?: boolean;
-  /** Shown at the top of the card, in place of the user's picture, name and handle. */
+  /** An element for the top of the card, in place of the user's picture, name and handle. */
   head?: ReactNode;
 };
 

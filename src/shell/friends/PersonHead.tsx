@@ -7,7 +7,7 @@ type Props = {
   did: string;
   emoji?: string;
   group?: boolean;
-  /** The person's picture, if it is not the one that is made from name and emoji. */
+  /** The picture to show. If it is missing, a picture is made from the name and the emoji. */
   picture?: ReactNode;
   quorId?: string;
   /** The text of a third line, under name and handle. */

@@ -44,7 +44,7 @@ test.each<[string, string, object[]]>([
   ],
   ['half a DID', BEA.slice(0, 20), [{ status: 'invalid' }]],
   ['the DID of a group', GROUP, [{ status: 'found', peer: { nickname: 'Group', isGroup: true } }]],
-])('searching for %s gives the right answers', async (_what, text, expected) => {
+])('searching for a person by %s gives the right results', async (_what, text, expected) => {
   expect(await answers(text)).toMatchObject(expected);
 });
 

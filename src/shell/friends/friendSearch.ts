@@ -11,7 +11,7 @@ export type FoundPeer = {
   quorId?: string;
   avatarEmoji: string;
   isGroup?: boolean;
-  /** The invite link by which the user can join this group. */
+  /** For a group that was found: the invite link by which the user can join it. */
   invitation?: string;
 };
 
@@ -32,7 +32,8 @@ function toSearch({ found, isSelf, reason, ...peer }: UserSearchResult): FriendS
 }
 
 /**
- * Yields the answers of the search one after the other. Each replaces the one before. The caller stops listening when the text has changed.
+ * Searches for a person or group. Yields several results, of which each replaces the one before. The caller stops reading them when the
+ * user types something else.
  */
 export async function* searchFriend(
   directory: Directory,

@@ -7,13 +7,16 @@ declare module '../../foundation/sheets' {
   interface Sheets {
     invitation: Invitation;
     addFriend: object;
-    /** `hadRequests` is true if the sheet opens for a certain request, which may be answered before the sheet is drawn. */
+    /**
+     * The sheet with the friend requests. `hadRequests` is true if it opens because of a certain request, which may be answered before the
+     * sheet is drawn.
+     */
     friendRequests: { hadRequests?: boolean };
     scanner: object;
   }
 }
 
-const SEND_FRIEND_REQUESTS_DELAY_MS = 1_200;
+const SEND_FRIEND_REQUESTS_AFTER_LOGIN_MS = 1_200;
 
 /** Finding people, and friend requests. */
 export const friends = {
@@ -30,7 +33,7 @@ export const friends = {
         // Friend requests wait until the user's keys are at the gateway, because without them nobody can answer.
         start: () => [services.ownKeys.onStored(send)],
         login() {
-          const timer = setTimeout(send, SEND_FRIEND_REQUESTS_DELAY_MS);
+          const timer = setTimeout(send, SEND_FRIEND_REQUESTS_AFTER_LOGIN_MS);
           return [() => clearTimeout(timer), learnHandles(app)];
         },
       };

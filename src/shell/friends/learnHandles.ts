@@ -12,11 +12,14 @@ import { watch } from '../../foundation/watch';
  * Look up only a few handles at a time: the directory answers 300 lookups a minute, and the names of strangers in groups need most of them.
  */
 const HANDLE_LOOKUPS_PER_BATCH = 8;
-const HANDLE_LOOKUP_INTERVAL_MS = 6_000;
+const HANDLE_LOOKUP_BATCH_INTERVAL_MS = 6_000;
 
-/** Returns a function that stops this. Friends for whom the directory had no answer are looked up again after the next login. */
+/**
+ * Looks up the handles of new friends until the returned function is called. If the directory does not answer for a friend, that friend is
+ * looked up again after the next login.
+ */
 export function learnHandles({ store, services: { quorIdService } }: App): () => void {
-  /** Friends whose handle is known, or was looked up since the login. */
+  /** Friends who need no lookup: their handle is known, or the directory was asked since the last login. */
   const settled = new Set<Did>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -26,7 +29,7 @@ export function learnHandles({ store, services: { quorIdService } }: App): () =>
       const isFriend = isPersonDid(did) && !isAi && !unconfirmed;
       return isFriend && !settled.has(normalizeDid(did)) ? normalizeDid(did) : [];
     });
-    // This runs at every change of the contacts, but there is seldom a new friend.
+    // Usually no friend is new, because this runs at every change of the contacts. Then stop here.
     if (!friends.length) return;
     const { byDid } = quorIdService.loadRegistry();
     const unknown: Did[] = [];
@@ -39,7 +42,7 @@ export function learnHandles({ store, services: { quorIdService } }: App): () =>
     timer = setTimeout(() => {
       timer = undefined;
       askForSome();
-    }, HANDLE_LOOKUP_INTERVAL_MS);
+    }, HANDLE_LOOKUP_BATCH_INTERVAL_MS);
     for (const did of unknown) void quorIdService.askForHandle(did);
   }
 

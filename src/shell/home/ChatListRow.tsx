@@ -15,7 +15,7 @@ import { WORKS_WHILE_LOADING } from './useDeferredTaps';
 export type ChatListRowProps = {
   row: ChatRowModel;
   isOpen: boolean;
-  /** Both functions must be the same ones each time, or all rows are drawn again. */
+  /** Pass the same `onOpen` and `onMenu` each time, because new functions cause all rows to be drawn again. */
   onOpen(did: Did): void;
   onMenu(did: Did): void;
 };

@@ -22,8 +22,8 @@ import { Chip, ContactAvatar, EmptyState, Highlight, ListRow, PillTabs, RowList,
 import styles from './GlobalSearchPanel.module.css';
 
 const MAX_SEARCH_RESULTS = 60;
-const MAX_SHOWN_NAME_LENGTH = 40;
-const MAX_SNIPPET_LENGTH = 80;
+const MAX_NAME_LENGTH_IN_SEARCH_RESULT = 40;
+const MAX_SEARCH_RESULT_SNIPPET_LENGTH = 80;
 
 type Kind = Exclude<SearchCategory, 'all'>;
 
@@ -207,7 +207,9 @@ function ContactHit({ contact, query, onPress }: { contact: Contact; query: stri
   return (
     <ListRow
       avatar={<ContactAvatar contact={contact} size={44} />}
-      title={<Highlight text={contactDisplayName(contact)} query={query} maxLength={MAX_SHOWN_NAME_LENGTH} />}
+      title={
+        <Highlight text={contactDisplayName(contact)} query={query} maxLength={MAX_NAME_LENGTH_IN_SEARCH_RESULT} />
+      }
       marks={contact.isGroup && <Tag>{t('chats.badgeGroup')}</Tag>}
       second={<Highlight text={didShortCode(contact.did)} query={query} />}
       onPress={onPress}
@@ -223,7 +225,7 @@ function MessageHit({ hit, query, onPress }: { hit: MessageSearchHit; query: str
       avatar={<ContactAvatar contact={contact ?? { did, name: '' }} size={44} />}
       title={contactOrDidName(contact, did)}
       marks={category !== 'all' && <Tag>{t(SEARCH_CATEGORY_TEXTS[category])}</Tag>}
-      second={<Highlight text={snippet} query={query} maxLength={MAX_SNIPPET_LENGTH} />}
+      second={<Highlight text={snippet} query={query} maxLength={MAX_SEARCH_RESULT_SNIPPET_LENGTH} />}
       right={chatListTimeLabel(timestamp)}
       onPress={onPress}
     />

@@ -61,7 +61,7 @@ export function Home() {
       )}
       <div className={styles.screens} {...onEarlyTaps}>
         <div className={styles.columns} data-wide={isWide || undefined}>
-          {/* Hidden lists keep their state and scroll position. */}
+          {/* On narrow screens, the list is only hidden while a conversation is open, so that it keeps its state and scroll position. */}
           <Activity mode={isWide || !inThread ? 'visible' : 'hidden'}>
             <div className={styles.side}>
               <Activity mode={tab === 'chats' ? 'visible' : 'hidden'}>

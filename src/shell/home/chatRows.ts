@@ -24,7 +24,7 @@ import { chatListTimeLabel } from '../../messaging/wording/timeLabels';
 import { messageContent } from '../../protocol/messageContent';
 import { isSilentStranger } from './friends';
 
-const MAX_PREVIEW_LENGTH = 42;
+const MAX_MESSAGE_PREVIEW_LENGTH = 42;
 
 export type ChatRowModel = {
   contact: Contact;
@@ -53,7 +53,7 @@ export type ChatListState = Pick<
   | 'devicesOnline'
 >;
 
-const cut = (text: string) => shorten(text, MAX_PREVIEW_LENGTH);
+const cut = (text: string) => shorten(text, MAX_MESSAGE_PREVIEW_LENGTH);
 
 /** Whether a chat can show this message as its preview. Signals and notices about new keys do not count, unless they need attention. */
 function canBePreview(message: ChatMessage, reader: Reader): boolean {
@@ -109,7 +109,7 @@ type Inputs = readonly [
   messages: readonly ChatMessage[],
   unread: number,
   draft: string,
-  /** The number of scheduled messages. */
+  /** The number of scheduled messages in this chat. */
   scheduled: number,
   /** The state of the user's request to join this group. */
   asked: ReturnType<typeof whyNotJoined>,
@@ -124,7 +124,7 @@ type Inputs = readonly [
   today: number,
 ];
 
-/** The preview of a chat without messages. */
+/** The text below the name of a chat without messages, such as "Tap to start chatting". */
 function emptyPreview(scheduled: number, request: FriendRequest | undefined): string {
   if (scheduled) return translate('scheduleSend.pendingBanner', { n: scheduled });
   return translate(request ? stateOfRequest(request) : 'chats.startChat');

@@ -35,6 +35,6 @@ export const isSilentStranger = ({ did, unconfirmed, isGroup }: Contact, state: 
   !requestTo(state.friendReqs, did) &&
   messagesOf(state.conversations, did).every((message) => message.isSystem);
 
-/** The user has no chats except those with assistants, so there is nothing to search. */
+/** Whether the user has no chats except those with assistants. Then there is nothing to search. */
 export const hasNoChats = (state: Begun & Pick<AppState, 'contacts'>): boolean =>
   state.contacts.every((contact) => contact.isAi || isSilentStranger(contact, state));

@@ -40,7 +40,7 @@ test('while messages are loading, chats can be opened, and the last other tap or
   await page.getByRole('button', { name: 'Delete' }).click();
   expect(done).toEqual(['chat', 'send', 'delete']);
 
-  // The user types on after pressing Enter. Sending then would send half a sentence.
+  // While messages are loading, the user presses Enter and types on. Sending the text after loading would send half a sentence.
   store.set('storedStateLoaded', false);
   await userEvent.type(page.getByLabelText('Text'), '{Enter}and');
   store.set('storedStateLoaded', true);

@@ -38,7 +38,7 @@ export function useDeferredTaps() {
   return {
     onClickCapture: (event: SyntheticEvent<HTMLElement>) =>
       (event.target as Element).closest('[data-may-be-early]') ? forget() : wait(event),
-    // The user types on after pressing Enter. Repeating that would send half a sentence.
+    // Forget a kept press of Enter if the user types on. Repeating it after loading would send half a sentence.
     onInputCapture: forget,
     onKeyDownCapture: (event: KeyboardEvent) => {
       const isSent = event.target instanceof HTMLTextAreaElement && isEnter(event) && !event.shiftKey && hasKeyboard();

@@ -4,14 +4,14 @@ import { fetchWithTimeout } from '../../foundation/fetchWithTimeout';
 import type { UncheckedAnswer } from '../../foundation/gatewayRequests';
 import { readFields, readText } from '../../foundation/readers';
 
-const SERVER_FLAGS_REFRESH_INTERVAL_MS = 30_000;
+const SERVER_ANNOUNCEMENT_REFRESH_INTERVAL_MS = 30_000;
 
 export type SystemFeatures = { isMaintenanceMode: boolean; maintenanceNotice: string };
 
-/** Undefined if the server gives no readable answer. */
+/** Asks the page's server whether it announces maintenance. Undefined if its answer cannot be read. */
 export async function fetchPublicFeatures(fetch = fetchWithTimeout): Promise<SystemFeatures | undefined> {
   try {
-    // The page's own server, not the gateway that the user may have chosen.
+    // Ask the server that this page came from, because the user may have chosen a gateway on another server.
     const answer = await fetch(`${location.origin}/api/features`, { cache: 'no-store' });
     const fields: UncheckedAnswer<'GET /api/features'> | null = answer.ok ? readFields(await answer.json()) : null;
     if (!fields) return undefined;
@@ -31,7 +31,7 @@ export function useSystemFeatureFlags(): SystemFeatures | null {
     let isShown = true;
     const refresh = () => fetchPublicFeatures().then((next) => next && isShown && setFeatures(next));
     void refresh();
-    const timer = setInterval(refresh, SERVER_FLAGS_REFRESH_INTERVAL_MS);
+    const timer = setInterval(refresh, SERVER_ANNOUNCEMENT_REFRESH_INTERVAL_MS);
     return () => {
       isShown = false;
       clearInterval(timer);

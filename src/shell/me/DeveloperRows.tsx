@@ -52,7 +52,7 @@ export function VersionFooter() {
   async function findUpdate(): Promise<string> {
     const update = await versionCheck.checkUpdate(true, true);
     if (update) {
-      // Show the update card again, even if the user has dismissed it before.
+      // Show the card about this update even if the user has closed it before, because now they have asked for updates.
       versionCheck.resetDismissed();
       return t('me.updateFound', { version: update.version });
     }

@@ -75,7 +75,7 @@ export function ProfileHero() {
         type="button"
         className={styles.hero}
         data-dragging={isDragging || undefined}
-        // A double tap must open only one file chooser.
+        // Ignore the second tap of a double tap, which would open a second file chooser.
         onClick={({ detail }) => detail < 2 && void choose()}
         onDragOver={drag(true)}
         onDragLeave={drag(false)}

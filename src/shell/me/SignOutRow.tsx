@@ -12,7 +12,10 @@ export function SignOutRow() {
   const store = useStore();
   const services = useServices();
 
-  /** True while the app prepares the question, which takes a moment. Further presses are ignored until then. */
+  /**
+   * True while the app looks for undelivered messages and the last backup, which it mentions when it asks whether to sign out. Further
+   * presses of the button are ignored until then.
+   */
   const isLooking = useRef(false);
 
   async function signOut() {

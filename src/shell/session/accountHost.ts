@@ -13,7 +13,9 @@ import type { AccountHost } from '../../vault/accountServices';
 import { waitForQuietMoment } from '../actions/mayInterrupt';
 
 export function createAccountHost({ store, services }: App): AccountHost {
-  /** The user was asked whether to give up the damaged copy of their friends, and said no. They are asked again only after a reload. */
+  /**
+   * True if the user was asked whether to give up the damaged copy of their friends, and said no. They are asked again only after a reload.
+   */
   let goesOnTrying = false;
   let hasToldTooMany = false;
   const offerContacts = async (title: string, text: string) => {
@@ -79,7 +81,8 @@ export function createAccountHost({ store, services }: App): AccountHost {
     isInUse: () => services.otherDevice.mayActForAccount(),
 
     tellOldPeople(madeAt) {
-      // Take the later of two times, the device's and the gateway's, because one of them may be wrong.
+      // Compare the date of the copy with the later one of the device's and the gateway's time, because a clock that is behind would make
+      // the copy look as if it came from the future.
       const date = madeAt ? dayDividerLabel(madeAt, Math.max(Date.now(), sharedNow())) : translate('gate.longAgo');
       void offerContacts(translate('gate.oldPeople', { date }), translate('gate.oldPeopleText'));
     },

@@ -11,7 +11,7 @@ import { ownQuorId } from './ownQuorId';
 import { publishPresence } from './publishPresence';
 import type { Run } from './run';
 
-const PRESENCE_REQUEST_DELAY_MS = 1_200;
+const ASK_WHO_IS_ONLINE_AFTER_LOGIN_MS = 1_200;
 
 export function createAfterLogin({ store, services }: App, { signal, identity, lives }: Run) {
   const timers = new Set<ReturnType<typeof setTimeout>>();
@@ -47,18 +47,19 @@ export function createAfterLogin({ store, services }: App, { signal, identity, l
     onAuthOk(): void {
       const { session, quorIdService, profileStore } = services;
       if (!session || signal.aborted) return;
-      // The user may have changed the name since the session started.
+      // Read the nickname from the store, because the user may have changed it since the session started.
       const { myQuorId, myIdentity } = store.get();
       const nickname = myIdentity?.nickname ?? identity.nickname;
       const { avatarEmoji } = profileStore.load();
-      // If another account had the chosen handle, it may be free by now. Otherwise the user is asked for another one.
+      // Try to register the chosen handle again. If another account had it, it may be free by now. If it is still taken, the user is asked
+      // for another one.
       const quorId = myQuorId || ownQuorId(services, identity.did);
       void quorIdService.publishToGateway(quorId, identity.did, nickname, avatarEmoji).then((isOurs) => {
         if (isOurs && !signal.aborted) store.set('myQuorId', (shown) => shown || quorId);
       });
       services.outboxSync.scheduleOutboxFlush();
       services.shownMedia.retryFailed();
-      // Only the leading tab has the connection. It tells the other tabs the state.
+      // The following steps need the connection, which only the leading tab has.
       if (!isNativeShell() && !session.crypto.isLeader) return;
       store.set('gatewayStatus', 'ok');
       lives.login();
@@ -67,7 +68,7 @@ export function createAfterLogin({ store, services }: App, { signal, identity, l
       services.offlineCatchUp.startWindow((n) => services.toast(translate('network.caughtUp', { n }), 3_600));
       void showPresence();
       later(3_000 + Math.floor(Math.random() * 17_000), prefetchBundles);
-      later(PRESENCE_REQUEST_DELAY_MS, () => session.gateway.requestOnlinePeers());
+      later(ASK_WHO_IS_ONLINE_AFTER_LOGIN_MS, () => session.gateway.requestOnlinePeers());
     },
 
     stop(): void {

@@ -3,7 +3,7 @@ import type { Did, MessageId } from '../../foundation/records';
 
 export type ChatLink = { kind: 'chat'; did: Did; focusMsgId?: MessageId };
 
-/** Null if `chatWith` is the DID of neither a person nor a group. */
+/** Makes the link that opens a chat. Null if `chatWith` is neither the DID of a person nor that of a group. */
 export function chatLink(chatWith: string, focusMsgId?: MessageId): ChatLink | null {
   const did = normalizeDid(chatWith);
   return isPersonDid(did) || isGroupDid(did) ? { kind: 'chat', did, focusMsgId } : null;

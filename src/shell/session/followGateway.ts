@@ -16,13 +16,16 @@ import { encodePeerOfflineControl } from '../../protocol/controlMessage';
 import { createAfterLogin } from './afterLogin';
 import type { Run } from './run';
 
-/** The user is not told if the connection is back within this time. */
+/** A lost connection is only shown after this time, so that short interruptions do not alarm the user. */
 const SHOW_DISCONNECTED_AFTER_MS = 2_800;
 
 const mailboxFullKey = ({ stored, dropped }: MailboxFullNotice): TextKey =>
   stored ? (dropped > 0 ? 'sendErr.mailboxFullDropped' : 'sendErr.mailboxFull') : 'sendErr.mailboxFullNotStored';
 
-/** Returns a function that stops this, and cancels steps that are still pending. */
+/**
+ * Starts to update the app's state by what the gateway reports. The returned function ends this, and cancels pending steps of the last
+ * login.
+ */
 export function followGateway(app: App, run: Run): () => void {
   const { store, services } = app;
   const { gateway } = services.session!;
@@ -32,8 +35,8 @@ export function followGateway(app: App, run: Run): () => void {
 
   const showPeers = (presence: readonly PeerPresence[]) => {
     const others = presence.map(({ did, state }) => [normalizeDid(did), state] as const).filter(([did]) => did !== me);
-    // The gateway sends this list every few seconds, and it is nearly always the same. Then keep the old object, so that nothing is drawn
-    // again.
+    // The gateway says every few seconds who is online, and it is nearly always the same people. Then keep the old object in the store, so
+    // that nothing is drawn again.
     store.set('presenceByDid', (now) =>
       others.length === Object.keys(now).length && others.every(([did, state]) => now[did] === state)
         ? now
@@ -60,7 +63,7 @@ export function followGateway(app: App, run: Run): () => void {
       store.set('gatewayStatus', (now) =>
         now === 'key_fail' || now === 'load_fail' || now === 'rest' ? now : 'reconnect',
       );
-      // Without a connection, nobody knows who is online.
+      // Show no friend as online, because without a connection this device does not know who is.
       showPeers([]);
     }, SHOW_DISCONNECTED_AFTER_MS);
   });

@@ -5,8 +5,10 @@
 import type { App } from '../../foundation/app';
 import { isTransferring } from '../../messaging/files/transferProgress';
 
-/** Each change of the lead causes a new login, so a short look at a tab does not count. */
-const TAKE_LEAD_AFTER_FOCUS_MS = 1_000;
+/**
+ * Each change of the leading tab causes a new login. So a tab does not become the leading one if the user only looks at it for a moment.
+ */
+const BECOME_LEADING_TAB_AFTER_FOCUS_MS = 1_000;
 
 export function leadInFocusedTab({ store, services }: App): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -21,12 +23,12 @@ export function leadInFocusedTab({ store, services }: App): () => void {
       services.session?.crypto.stealLeadership().catch((error) => console.warn('[Tabs] lead not taken', error));
   };
   const whenUsed = () => {
-    if (shouldLead()) timer ??= setTimeout(takeLead, TAKE_LEAD_AFTER_FOCUS_MS);
+    if (shouldLead()) timer ??= setTimeout(takeLead, BECOME_LEADING_TAB_AFTER_FOCUS_MS);
   };
 
   whenUsed();
   const ending = new AbortController();
-  // Taps and keys count, too: a call in the other tab may have ended since this tab got the focus.
+  // Check after taps and keys, too: a call in the leading tab, which must not be interrupted, may have ended since this tab got the focus.
   for (const event of ['focus', 'pointerdown', 'keydown'])
     addEventListener(event, whenUsed, { signal: ending.signal, passive: true, capture: true });
   return () => {

@@ -33,7 +33,7 @@ test.each<[string, OpeningLink | null]>([
   [`${web}/chat/%E0%A4%A`, null],
   ['javascript:alert(1)', null],
   ['', null],
-])('the link "%s" leads to the right place, or nowhere', (link, expected) => {
+])('the link "%s" opens the right chat or invitation, or nothing if it is invalid', (link, expected) => {
   expect(parseDeepLink(link)).toEqual(expected);
 });
 

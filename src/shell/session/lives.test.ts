@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { Life } from '../../foundation/features';
 import { createLives } from './lives';
 
-/** Two features that note when each of their steps runs and is undone. */
+/** Creates two fake features. They note when each of their steps runs and is undone. */
 function twoFeatures(changes: Partial<Record<'first' | 'second', Partial<Life>>> = {}) {
   const steps: string[] = [];
   const say = (step: string) => void steps.push(step);
@@ -22,7 +22,7 @@ const ends = (what: string) => [
   ...[`first ${what} ending`, `first ${what} over`],
 ];
 
-test('the steps of all features for a session run in the order of the list, and are undone once, in reverse order', () => {
+test('when a session starts, leads or logs in, the steps of all features for that run in the order of the list, and are undone once, in reverse order', () => {
   const { lives, news } = twoFeatures();
   lives.start();
   lives.lead(false);

@@ -24,7 +24,7 @@ export function createLives(lives: readonly Life[]) {
   function begin(moment: Moment) {
     end(moment);
     for (const life of lives) {
-      // One of the features may have ended the session.
+      // Start no further features if one of them has ended the session.
       if (hasEnded) break;
       undo[moment].push(...(life[moment]?.() ?? []));
     }
@@ -43,7 +43,10 @@ export function createLives(lives: readonly Life[]) {
       else for (const moment of ['login', 'lead'] as const) end(moment);
     },
 
-    /** Tells other people that the user leaves. Resolves once they have been told. */
+    /**
+     * Called before the user signs out. Lets each feature tell other people, for example that the user leaves a call. Resolves once they
+     * have been told.
+     */
     leave: (): Promise<unknown> => Promise.all(lives.map((life) => life.leave?.())),
 
     end(): void {

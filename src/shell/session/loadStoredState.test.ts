@@ -157,7 +157,7 @@ test('messages that were read in one tab do not appear as unread after the leadi
   other.maybeSendReceiptForThread(CAL);
   const { list, readAll } = start(disk);
   await readAll();
-  // The other message has a smaller id, but the tab did not show it, so it is still unread.
+  // Cal's stored message has a smaller id than the one that was read. The other tab did not show it, so it is still unread.
   expect(list()[0]).toEqual(['z', 1]);
 });
 
@@ -177,7 +177,7 @@ test('a chat that the user taps while messages are loading is loaded first, but 
   const { store, threads, told, isListed, readOn, readAll } = start(await fillDisk());
   await isListed();
   store.set('wantedThread', CAL);
-  // The first of these parts was already being loaded when the user chose the chat.
+  // The first of these two parts was already being loaded when the user tapped the chat. The second one contains that chat.
   await readOn(2);
   await vi.waitFor(() => expect(store.get()).toMatchObject({ inThread: true, activeContactDid: CAL }), 60_000);
   expect(store.get()).toMatchObject({ storedStateLoaded: false, unreadDividerId: T + 4 });
@@ -202,7 +202,7 @@ test('if loading is cancelled, the next start keeps new messages, but does not b
   first.store.set('conversations', (all) => appendMessages(all, BEA, message(T + 9, 'just came')));
   first.end();
   first.store.set('myIdentity', null);
-  // Another tab deletes and unsends messages meanwhile.
+  // After loading was cancelled, another tab deletes some messages, and one is unsent.
   const other = openHistory(disk);
   const [, unsent, last] = (await other.loadConversations())[BEA]!;
   await other.saveConversations({

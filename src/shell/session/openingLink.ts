@@ -12,20 +12,20 @@ import { type ChatLink, chatLink } from './chatLink';
 
 export type OpeningLink =
   | { kind: 'befriend'; did: Did }
-  /** `invitation` is the id of the group, or an invite link. */
+  /** A link to a group. `invitation` is the id of the group, or the whole invite link. */
   | { kind: 'group'; invitation: string }
   | ChatLink;
 
 /** What the app asks because of a link: whether to add this person, or to join the group to which this person invites. */
 export type Invitation = { did: Did; toGroup?: string };
 
-const WAIT_FOR_NEW_GROUP_MS = 30_000;
+const WAIT_FOR_GROUP_INVITATION_MS = 30_000;
 
 /** URL parameters that may name the conversation. The app itself only writes `chatWith`. */
 const CHAT_LINK_PARAMETERS = ['chatWith', 'chat', 'did', 'groupId', 'group'];
 
 /** All URL parameters of the app's own links. They are removed from the address once the link was followed. Other parameters stay. */
-const LINK_PARAMETERS = [
+const APP_LINK_PARAMETERS = [
   ...CHAT_LINK_PARAMETERS,
   'code',
   'invite',
@@ -51,7 +51,7 @@ export function readOpeningLink(address: string): OpeningLink | null {
   }
   const chatWith = CHAT_LINK_PARAMETERS.map((name) => searchParams.get(name)).find(Boolean) ?? '';
   const focusMsgId = readMessageId(searchParams);
-  // A notification about a group is no invitation to join it.
+  // A link to a group invites the user to join it, but a tapped notification about a group only opens the group.
   const isTapped = searchParams.get('source') === 'pwa';
   if (isGroupDid(normalizeDid(chatWith)) && !focusMsgId && !isTapped) return { kind: 'group', invitation: address };
   return chatLink(chatWith, focusMsgId);
@@ -59,7 +59,7 @@ export function readOpeningLink(address: string): OpeningLink | null {
 
 export function withoutOpeningLink(address: string): string {
   const url = new URL(address);
-  for (const name of LINK_PARAMETERS) url.searchParams.delete(name);
+  for (const name of APP_LINK_PARAMETERS) url.searchParams.delete(name);
   return url.pathname + url.search + (readLinkToken(url.hash) ? '' : url.hash);
 }
 
@@ -110,7 +110,7 @@ function openWhenAdded({ store, services }: App, did: Did): void {
     end();
     if (!inThread) services.threads.openThread(did, { fromDeepLink: true });
   });
-  const timer = setTimeout(() => end(), WAIT_FOR_NEW_GROUP_MS);
+  const timer = setTimeout(() => end(), WAIT_FOR_GROUP_INVITATION_MS);
   function end() {
     clearTimeout(timer);
     stop();

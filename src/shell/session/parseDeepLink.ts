@@ -3,7 +3,7 @@ import { handleToDid, isGroupDid, isPersonDid, normalizeDid } from '../../founda
 import { parseUrl } from '../../foundation/parseUrl';
 import { type OpeningLink, readMessageId, readOpeningLink } from './openingLink';
 
-const LINK_SCHEME = 'halvex:';
+const APP_LINK_SCHEME = 'halvex:';
 
 /** Decodes a part of a link. If that fails, returns the text unchanged, because it may contain a percent sign without being encoded. */
 function decode(text: string): string {
@@ -14,13 +14,13 @@ function decode(text: string): string {
   }
 }
 
-/** Null if the link leads nowhere. */
+/** Returns what the link opens in the app. Null if it opens nothing there. */
 export function parseDeepLink(text: string): OpeningLink | null {
   const url = parseUrl(text.trim());
   if (!url) return null;
   const { href, protocol, hostname, pathname, searchParams } = url;
   const isWeb = protocol === 'https:' || protocol === 'http:';
-  if (!isWeb && protocol !== LINK_SCHEME) return null;
+  if (!isWeb && protocol !== APP_LINK_SCHEME) return null;
 
   const [kind = '', id = ''] = `${isWeb ? '' : hostname}${pathname}`.split('/').filter(Boolean).map(decode);
   const named = (...names: string[]) => id || names.map((name) => searchParams.get(name)).find(Boolean) || '';

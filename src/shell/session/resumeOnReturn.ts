@@ -6,7 +6,7 @@ import { checkLeadingTab } from './checkLeadingTab';
 
 const CONNECTION_CHECK_DEBOUNCE_MS = 100;
 
-/** Returns a function that stops this. */
+/** Starts to check the connection whenever the user or the network comes back. The returned function ends this. */
 export function resumeOnReturn(app: App): () => void {
   const { services } = app;
   let timer: ReturnType<typeof setTimeout> | undefined;

@@ -10,7 +10,7 @@ import { emptyMessagingState } from '../../messaging/state';
 import { addLives, addSessionServices, features } from '../features';
 import type { Lives } from './lives';
 
-/** Code that is needed only with an open account. */
+/** The scripts of the session. They are loaded on demand, because they are needed only with an open account. */
 export const sessionScript = {
   async preload() {
     const [session, effects] = await Promise.all([
@@ -72,14 +72,15 @@ export function createSessionRunner(app: App) {
 
   function start(): void {
     if (running) return;
-    // Throws if the gateway has no TLS. It is called here and not in `run`, so that the error reaches the error screen.
+    // Throws if the address of the gateway does not use TLS. It is called here and not in `run`, so that the error reaches the error
+    // screen.
     const wsUrl = resolveWsUrl();
     const current = new AbortController();
     running = current;
-    // Clears the status of an earlier start that failed.
+    // Show that the app is connecting, and no longer that an earlier start has failed.
     store.set('gatewayStatus', 'wait');
     const run = async () => {
-      // The crypto worker starts while the scripts are loading.
+      // Create the crypto worker first, so that it starts while the scripts are loading.
       const crypto = new CryptoWorkerClient();
       const scripts = await loadScripts().catch((error) => {
         crypto.terminate();
@@ -102,7 +103,8 @@ export function createSessionRunner(app: App) {
 
   /** Clears everything about the former account, so that it is neither shown nor stored with the next one. */
   function forgetState(): void {
-    // This stops saving, so it comes first. Otherwise the emptied list of contacts would be stored, as if the user had deleted everybody.
+    // Setting this to false stops saving, so it comes first. Otherwise the emptied list of contacts would be stored, as if the user had
+    // deleted everybody.
     store.set('storedStateLoaded', false);
     const { httpBase } = store.get();
     const { avatarEmoji: myAvatar } = services.profileStore.load();
@@ -120,7 +122,7 @@ export function createSessionRunner(app: App) {
       const ended = running;
       running = null;
       if (!ended) return () => {};
-      // Until its code is loaded, a session has nothing to store.
+      // If the scripts of the session are not loaded yet, it has nothing to store.
       if (lives) {
         await lives.leave();
         await services.stateSaver.save();

@@ -28,7 +28,7 @@ export { createLives } from './lives';
 
 const LEADING_TAB_CHECK_INTERVAL_MS = 15_000;
 
-/** `crypto` was started before, and is terminated with the session. */
+/** What `startSession` needs. The crypto worker (`crypto`) is running already, and is terminated when the session ends. */
 type Start = Pick<Run, 'signal' | 'lives'> & { wsUrl: string; crypto: CryptoWorkerClient };
 
 export async function startSession(app: App, { wsUrl, crypto, signal, lives }: Start): Promise<void> {
@@ -96,7 +96,7 @@ export async function startSession(app: App, { wsUrl, crypto, signal, lives }: S
   const gateway = new GatewayClient(wsUrl);
   undo.push(() => gateway.dispose());
   const leads = (isLeader: boolean) => isNativeShell() || isLeader;
-  // Ask again who leads, because that may have changed while the state was loading.
+  // Ask again whether this tab leads, because that may have changed while the state was loading.
   if (leads(crypto.isLeader)) gateway.enableLeaderProxy();
   else gateway.enableFollowerProxy();
   gateway.setAuthSigner(crypto.signAuth);

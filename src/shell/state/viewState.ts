@@ -37,7 +37,7 @@ export interface ViewState {
   /** Whether the chat list shows the archived chats. */
   showArchived: boolean;
   appToast: { text: string; action?: ToastAction } | null;
-  /** An error message that the open conversation shows. */
+  /** The error that the open conversation shows, for example when a message could not be forwarded. */
   sendError: string | null;
   /** The first unread message of the open conversation. A divider is drawn above it. */
   unreadDividerId: MessageId | null;

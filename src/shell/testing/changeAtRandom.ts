@@ -1,7 +1,10 @@
 import type { Chance } from '../../crypto/core/testing/chance';
 
-/** Unusual values, as JSON. It allows numbers that JavaScript would write differently, and names that every object has already. */
-const UNUSUAL_VALUES = [
+/**
+ * Unusual values, written as JSON, because JSON can contain numbers that JavaScript cannot represent (1e400), and keys that every object
+ * already has, such as "constructor".
+ */
+const UNUSUAL_JSON_VALUES = [
   ...[
     '-1e300',
     '1e300',
@@ -37,7 +40,7 @@ const UNUSUAL_VALUES = [
     '{"length":-1}',
   ],
 ];
-const LONG_VALUES = [
+const LONG_JSON_VALUES = [
   JSON.stringify('x'.repeat(30_000)),
   JSON.stringify(Array.from({ length: 5_000 }, (_, i) => i)),
   JSON.stringify(Array.from({ length: 5_000 }, () => 'did:quor:a')),
@@ -70,8 +73,8 @@ export function changeAtRandom(text: string, chance: Chance, names: readonly str
     const near =
       typeof old === 'number' ? [-old, old * 1_000, old + 0.5, old - 86_400_000, old + 240_000, 2 ** 53 + old] : [];
     const [odd, long, good] = [
-      chance.pick(UNUSUAL_VALUES),
-      chance.pick(LONG_VALUES),
+      chance.pick(UNUSUAL_JSON_VALUES),
+      chance.pick(LONG_JSON_VALUES),
       JSON.stringify(chance.pick(names)),
     ];
     const next =

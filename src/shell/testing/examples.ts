@@ -12,7 +12,7 @@ import type { StructuredBody } from '../../protocol/structuredBody';
 export type Scene = {
   writer: TestUser;
   reader: Did;
-  /** A person who has nothing to do with the example. */
+  /** A third person, who neither writes nor reads the example message. */
   other: Did;
   group: GroupId;
   /** A message that the reader already has. */

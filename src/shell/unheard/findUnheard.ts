@@ -37,9 +37,9 @@ const momentsEvents: { [A in MomentsEvent['action']]: (event: Extract<MomentsEve
   comment: () => ['comment'],
   del_comment: () => ['deletedComment'],
   like: ({ liked }) => [liked ? 'like' : 'formerLike'],
-  // The user has done nothing here: the app passes on that another person has taken back a like.
+  // Not listed, because the user has done nothing: the app only passes on that another person has taken back a like.
   del_like: () => [],
-  // These signals only ask for posts, or answer with them, so they contain nothing that the user has done.
+  // These two signals are not listed, because they only ask for posts or answer with them. They contain nothing that the user has done.
   sync_req: () => [],
   sync_resp: () => [],
 };
@@ -64,7 +64,7 @@ const places: Record<WaitingKey, (kv: Kv) => Promise<readonly Decision[]>> = {
 
   halvex_scheduled_messages_v1: async (kv) => (await jobsIn(kv, 'halvex_scheduled_messages_v1')).map(() => 'later'),
 
-  /** Uploads that were given up do not count, because their chat already says so. */
+  /** Uploads of photos and files. Those that the app has given up are left out, because their chat already says that they failed. */
   halvex_media_outbox_v1: async (kv) =>
     (await jobsIn<UploadJob>(kv, 'halvex_media_outbox_v1')).flatMap(({ isGivenUp }) => (isGivenUp ? [] : 'message')),
 
@@ -84,7 +84,7 @@ const places: Record<WaitingKey, (kv: Kv) => Promise<readonly Decision[]>> = {
 
   async halvex_group_letters_v1(kv) {
     const groups = await kv.getMany({ prefix: 'halvex_groups_v1:did:' });
-    // A request to join a group is not sent any more once it was withdrawn.
+    // Leave out a request to join a group that the user has withdrawn, because it is not sent any more.
     const isOver = ({ asksFor }: PayloadJob) =>
       asksFor !== undefined &&
       readFields(readFields(groups.get(`halvex_groups_v1:${normalizeDid(asksFor)}`))?.user)?.is !== 'asking';

@@ -26,8 +26,8 @@ declare module '../../foundation/app' {
   }
 }
 
-/** The user's latest changes may be just about to arrive, so the list waits this long for them. */
-const WAIT_FOR_DELIVERY_MS = 600;
+/** The user's latest changes may be delivered in a moment. So wait this long before listing them as undelivered. */
+const WAIT_FOR_PENDING_DELIVERIES_MS = 600;
 const DELIVERY_CHECK_INTERVAL_MS = 100;
 /** After this time, signing out goes on without the list, because its code may have to load over a dead connection. */
 const UNDELIVERED_LIST_TIMEOUT_MS = 4_000;
@@ -37,7 +37,7 @@ export function createUnheard({ store, services }: App): Unheard {
     const [{ findUnheard }, { unheardTexts }] = await Promise.all([import('./findUnheard'), import('./texts')]);
     addTexts({ unheard: unheardTexts });
     let found = await findUnheard(kv);
-    const until = performance.now() + WAIT_FOR_DELIVERY_MS;
+    const until = performance.now() + WAIT_FOR_PENDING_DELIVERIES_MS;
     while (found.size && isConnected(store.get(), services.session) && performance.now() < until) {
       await new Promise((done) => setTimeout(done, DELIVERY_CHECK_INTERVAL_MS));
       found = await findUnheard(kv);

@@ -10,8 +10,8 @@ import { sasCodeOf } from './sasCode';
 
 const PAIRING_DIGITS_HASH_LABEL = 'halvex/local-pairing/1';
 const DAY_MS = 86_400_000;
-const LOCAL_DEVICE = { id: 'dev_local_primary', name: 'Halvex Local Client' };
-const LOCAL_ACCOUNT_DID = 'did:quor:local_account';
+const FAKE_LOCAL_DEVICE = { id: 'dev_local_primary', name: 'Halvex Local Client' };
+const FAKE_LOCAL_ACCOUNT_DID = 'did:quor:local_account';
 
 export const demoCompanionDevice = (now: number): PairedDevice => ({
   deviceId: 'dev_desk_primary',
@@ -23,7 +23,7 @@ export const demoCompanionDevice = (now: number): PairedDevice => ({
   isDemo: true,
 });
 
-/** A simulated pairing without another device. The random values of both sides are made here. */
+/** A simulated pairing without another device. This page makes the random values of both devices. */
 export type LocalPairingSession = {
   sessionId: string;
   initiatorDeviceId: string;
@@ -92,7 +92,7 @@ export class CompanionDeviceManager {
 
   /** Creates a channel for pairing with another page. Start it by `start` or `joinWithInvite`. */
   createP2pPairingChannel(role: PairingRole, options: ChannelOptions = {}): PairingChannel {
-    const { deviceId = LOCAL_DEVICE.id, deviceName = LOCAL_DEVICE.name, sessionId, callbacks } = options;
+    const { deviceId = FAKE_LOCAL_DEVICE.id, deviceName = FAKE_LOCAL_DEVICE.name, sessionId, callbacks } = options;
     return new PairingChannel(this.deps, {
       role,
       deviceId: this.idOfThisPairing(deviceId),
@@ -115,7 +115,7 @@ export class CompanionDeviceManager {
   }
 
   /** Removes a paired device for good. Returns true if it was in the list. */
-  revokeDevice(deviceId: string, accountDid = LOCAL_ACCOUNT_DID, reason = 'user_revoked', key?: string): boolean {
+  revokeDevice(deviceId: string, accountDid = FAKE_LOCAL_ACCOUNT_DID, reason = 'user_revoked', key?: string): boolean {
     const publicKey = this.pairedDevices.get(deviceId)?.publicKey ?? '';
     if (deviceId) this.deps.revocationRegistry.createTombstone(accountDid, deviceId, publicKey, { reason, key });
     return this.pairedDevices.delete(deviceId);

@@ -16,7 +16,7 @@ type StateType = keyof Payloads;
 type Payload = Partial<Payloads['read_receipt'] & Payloads['draft'] & Payloads['session_prefs']>;
 
 export type CompanionStateRecord = SyncRecord & {
-  /** Records of an unknown type, as from a later version, are refused. */
+  /** What the record is about, such as a draft. Records of a type that only a later version knows are refused. */
   stateType: StateType | (string & {});
   sessionId: Did;
   payload: Payload;
@@ -30,7 +30,7 @@ const SYNC_ID_PREFIXES: Record<StateType, string> = {
   session_prefs: 'sync_pr_',
 };
 
-const REFUSAL_REASONS = {
+const SYNC_REFUSAL_REASONS = {
   own: 'SELF_DEVICE_IGNORED',
   revoked: 'REVOKED_DEVICE_BLOCKED',
   forged: 'SIGNATURE_VERIFICATION_FAILED',
@@ -63,7 +63,7 @@ export class CompanionStateSyncEngine extends SyncEngine<CompanionStateRecord> {
     const { lamportClock, stateType, sessionId } = record;
     const refused = (reason: string) => ({ applied: false, reason }) as const;
     const doubt = this.doubtAbout(record, secret);
-    if (doubt) return refused(REFUSAL_REASONS[doubt]);
+    if (doubt) return refused(SYNC_REFUSAL_REASONS[doubt]);
     this.localLamportClock = Math.max(this.localLamportClock, lamportClock);
     const why = this.take(record);
     if (why) return refused(why);
@@ -97,7 +97,7 @@ export class CompanionStateSyncEngine extends SyncEngine<CompanionStateRecord> {
     return this.signed({ ...head, stateType, sessionId, payload: { ...payload, timestamp } }, origin);
   }
 
-  /** Applies a record. If it is refused, returns the reason. */
+  /** Applies a record from another device. If the record is refused, returns the reason. */
   private take({ stateType, sessionId, payload, lamportClock: lamport }: CompanionStateRecord): string | undefined {
     const isStale = (known: { lamport: number } | undefined) => known !== undefined && known.lamport >= lamport;
     if (stateType === 'read_receipt') {
@@ -124,7 +124,7 @@ export class CompanionStateSyncEngine extends SyncEngine<CompanionStateRecord> {
 
 let defaultEngine: CompanionStateSyncEngine | undefined;
 
-/** The engine that the whole page shares. It is created when it is first needed. */
+/** The sync engine that all parts of the page share. It is created when it is first needed. */
 export const CompanionStateSync = {
   defaultEngine: (deps: SyncDeps): CompanionStateSyncEngine =>
     (defaultEngine ??= new CompanionStateSyncEngine(deps, 'dev_local_primary')),

@@ -20,14 +20,18 @@ export type ContactSyncRecord = SyncRecord & {
 };
 export type ContactSyncOutcome = {
   result:
-    | { applied: false; reason: (typeof REFUSAL_REASONS)[keyof typeof REFUSAL_REASONS] }
+    | { applied: false; reason: (typeof SYNC_REFUSAL_REASONS)[keyof typeof SYNC_REFUSAL_REASONS] }
     | { applied: true; action: ContactSyncRecord['action']; updatedCount: number; ignoredCount: number };
   updatedContacts: readonly Contact[];
 };
 
 const SYNC_ID_PREFIXES = { upsert: 'sync_ct_', delete: 'sync_ct_del_', batch_snapshot: 'sync_ct_snap_' } as const;
 
-const REFUSAL_REASONS = { own: 'self_reflection', revoked: 'revoked_device', forged: 'invalid_signature' } as const;
+const SYNC_REFUSAL_REASONS = {
+  own: 'self_reflection',
+  revoked: 'revoked_device',
+  forged: 'invalid_signature',
+} as const;
 
 type Version = { updatedAt: number; lamport: number };
 
@@ -64,7 +68,8 @@ export class ContactsSyncEngine extends SyncEngine<ContactSyncRecord> {
   applyInboundSync(record: ContactSyncRecord, localContacts: readonly Contact[], secret?: string): ContactSyncOutcome {
     const { originDeviceId, action, lamportClock, syncId } = record;
     const doubt = this.doubtAbout(record, secret);
-    if (doubt) return { result: { applied: false, reason: REFUSAL_REASONS[doubt] }, updatedContacts: localContacts };
+    if (doubt)
+      return { result: { applied: false, reason: SYNC_REFUSAL_REASONS[doubt] }, updatedContacts: localContacts };
     this.localLamportClock = Math.max(this.localLamportClock, lamportClock) + 1;
 
     const working = new Map(localContacts.map((contact) => [normalizeDid(contact.did), { ...contact }]));

@@ -41,7 +41,7 @@ export type RosterImportResult = {
   groups: readonly GroupRecord[];
 };
 
-/** The groups that are stored on this device. */
+/** Loads and stores the groups that this device knows. */
 export type GroupStore = { load(): readonly GroupRecord[]; upsert(group: GroupRecord): void };
 
 type Target = Pick<PairedDevice, 'deviceId' | 'isAuthorized' | 'publicKey'>;
@@ -136,7 +136,7 @@ export class GroupRosterSync {
   verifyMlsMembershipTicket = (ticket: MembershipTicket, key: string, now = this.deps.now()): boolean =>
     now <= ticket.expiresAt && macOf(ticket, key) === ticket.authMac;
 
-  /** Adds what is new in a snapshot to a group. Returns the same object if there is nothing new. */
+  /** Adds new members and a new notice from a snapshot to a group. Returns the same object if the snapshot contains nothing new. */
   private merge(own: GroupRecord, { epoch = 1, members, noticeText, createdBy }: RosterSnapshotGroup): GroupRecord {
     const change: Partial<GroupRecord> = {};
     if (epoch > (own.epoch || 1)) change.epoch = epoch;

@@ -1,11 +1,14 @@
-/** Simulates how a chat history would be synchronised: it only counts fake messages and those of this device. */
+/**
+ * Part of the dialog that simulates several devices. It shows how copying the chat history to another device would progress, but copies
+ * nothing: it only counts fake messages and the messages on this device.
+ */
 import type { Conversations } from '../../../foundation/records';
 
 const MINUTE_MS = 60_000;
 const DAY_MS = 86_400_000;
 const FAKE_MESSAGE_COUNT = 150;
-const MESSAGES_PER_BATCH = 50;
-const PAUSE_BETWEEN_BATCHES_MS = 20;
+const SIMULATED_MESSAGES_PER_BATCH = 50;
+const PAUSE_BETWEEN_SIMULATED_BATCHES_MS = 20;
 const FAKE_SENDERS = ['did:quor:demo_alice', 'did:quor:demo_bob'] as const;
 
 export type SyncMessageRecord = {
@@ -56,7 +59,10 @@ export class HistorySyncSimulator {
     }
   }
 
-  /** Messages store their time as a label like "14:05", which is no date. So nearly all of them count as sent just now. */
+  /**
+   * Messages store their time as a label like "14:05", which cannot be parsed as a date. So the simulation treats nearly all of them as
+   * sent just now.
+   */
   private timeOf(time: string): number {
     const asNumber = Number(time);
     if (!Number.isNaN(asNumber)) return asNumber;
@@ -84,12 +90,12 @@ export class HistorySyncSimulator {
           });
         }
     } catch {
-      // Without stored messages, the simulation uses the fake ones only.
+      // If the stored messages cannot be read, the simulation only uses the fake ones.
     }
     return added || this.inMemoryDb.size;
   }
 
-  pullNextBatch(cursor: number, limit = MESSAGES_PER_BATCH): SyncBatch {
+  pullNextBatch(cursor: number, limit = SIMULATED_MESSAGES_PER_BATCH): SyncBatch {
     const records = [...this.inMemoryDb.values()].sort((a, b) => a.lamportSeq - b.lamportSeq);
     const first = records.findIndex(({ lamportSeq }) => lamportSeq > cursor);
     const messages = first < 0 ? [] : records.slice(first, first + limit);
@@ -120,7 +126,7 @@ export class HistorySyncSimulator {
     report({ total, synced: 0, percentage: 0, status: 'syncing' });
     let cursor = 0;
     for (;;) {
-      await new Promise((done) => setTimeout(done, PAUSE_BETWEEN_BATCHES_MS));
+      await new Promise((done) => setTimeout(done, PAUSE_BETWEEN_SIMULATED_BATCHES_MS));
       const batch = this.pullNextBatch(cursor);
       cursor = batch.cursor;
       const synced = Math.min(total, this.progress.synced + batch.messages.length);

@@ -159,7 +159,7 @@ export class LocalCompanionDiscovery {
     return { accepted: true };
   }
 
-  /** Calls `take` for each text from another device. Returns a function that ends this. */
+  /** Calls `take` for each text that another device sends. Returns a function that ends this subscription. */
   onDirectData(take: (senderDeviceId: string, payload: string) => void): () => void {
     this.dataHandlers.add(take);
     return () => void this.dataHandlers.delete(take);
@@ -189,7 +189,7 @@ export class LocalCompanionDiscovery {
     try {
       this.channel?.postMessage(packet);
     } catch {
-      // Ignore the error, because the next beacon is sent in a few seconds.
+      // Ignore that this beacon could not be sent, because the next one follows in a few seconds.
     }
   }
 

@@ -32,7 +32,7 @@ export abstract class SyncEngine<R extends SyncRecord> {
 
   protected abstract signatureOf(record: Unsigned<R>, secret: string): string;
 
-  /** Creates the fields that all kinds of records have. */
+  /** Creates the fields that every sync record has, such as its id and account. */
   protected head(prefix: string, timestamp: number, { accountDid, publicKey: originPublicKey }: Origin) {
     return {
       syncId: `${prefix}${timestamp}_${this.deps.randomHex(4)}`,
@@ -44,7 +44,7 @@ export abstract class SyncEngine<R extends SyncRecord> {
     return { ...record, signature: this.signatureOf(record, secret) };
   }
 
-  /** Returns why a record must be refused, or undefined if it is valid. */
+  /** Checks a record from another device. Returns the reason for refusing it, or undefined if it is valid. */
   protected doubtAbout(record: R, secret = this.defaultInstanceSecret): 'own' | 'revoked' | 'forged' | undefined {
     const { originDeviceId, originPublicKey, signature } = record;
     if (originDeviceId === this.deviceId) return 'own';

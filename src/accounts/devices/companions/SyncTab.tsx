@@ -7,7 +7,7 @@ import styles from './companions.module.css';
 import type { Simulation } from './createSimulation';
 import type { SyncProgress } from './HistorySyncSimulator';
 
-const HISTORY_RANGES_DAYS = [7, 30, 90] as const;
+const SYNCED_HISTORY_OPTIONS_DAYS = [7, 30, 90] as const;
 
 export function SyncTab({ simulation }: { simulation: Simulation }) {
   const t = useT();
@@ -74,7 +74,7 @@ function HistoryCard({ simulation }: { simulation: Simulation }) {
       <h3>{t('companion.range')}</h3>
       <SegmentedControl
         label={t('companion.range')}
-        options={HISTORY_RANGES_DAYS.map((n) => ({ value: String(n), label: t('companion.days', { n }) }))}
+        options={SYNCED_HISTORY_OPTIONS_DAYS.map((n) => ({ value: String(n), label: t('companion.days', { n }) }))}
         value={String(days)}
         onChange={(next) => setDays(Number(next))}
       />
@@ -101,7 +101,7 @@ type ActionCardProps = {
   title: string;
   text: string;
   action: string;
-  /** Runs the action. Returns whether it succeeded, and the text that the card shows afterwards. */
+  /** Called by the card's button. Returns whether the simulated sync succeeded, and the text that the card shows afterwards. */
   run(): Promise<{ isDone: boolean; text: string }>;
 };
 

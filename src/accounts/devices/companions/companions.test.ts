@@ -54,7 +54,7 @@ function pair(host: CompanionDeviceManager, guest: CompanionDeviceManager, callb
   return { host: channel, guest: joined, invite };
 }
 
-test('two pages are paired after both confirmed the same digits, and can be paired again after a removal', () => {
+test('two pages of one browser are paired after both confirmed the same digits, and can be paired again after one removed the other', () => {
   const browser = createBrowser();
   const [host, guest] = [browser.openPage(), browser.openPage()];
   for (const hostIsFirst of [true, false]) {
@@ -99,7 +99,7 @@ test('while two pages are being paired, messages from a third page are ignored',
   channels.host.confirmSas(false);
   expect([channels.guest.getStatus(), errors]).toEqual(['rejected', ['Peer rejected SAS confirmation code']]);
 
-  // An expired pairing invite cannot be used.
+  // Another page tries to use the pairing invite a moment after it has expired. It must not be able to join.
   const { channel, invite } = host.generatePairingInvite();
   channel.start();
   at = invite.expiresAt + 1;

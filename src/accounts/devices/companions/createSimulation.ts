@@ -11,7 +11,7 @@ import { HistorySyncSimulator, type SyncProgress } from './HistorySyncSimulator'
 import { LocalCompanionDiscovery } from './LocalCompanionDiscovery';
 import { openPairingPort } from './pairingMessages';
 
-const LOCAL_DEVICE_ID = 'dev_local_primary';
+const FAKE_LOCAL_DEVICE_ID = 'dev_local_primary';
 const FAKE_ACCOUNT_DID = 'did:halvex:local_user';
 
 const done = (text: string) => ({ isDone: true, text });
@@ -22,10 +22,10 @@ export function createSimulation({ store, services }: App) {
   const deps = { now, randomHex, revocationRegistry };
   const manager = new CompanionDeviceManager({ ...deps, openPort: openPairingPort });
   const history = new HistorySyncSimulator({ now, loadConversations: historyStore.loadConversations });
-  const contactsEngine = new ContactsSyncEngine(deps, LOCAL_DEVICE_ID);
+  const contactsEngine = new ContactsSyncEngine(deps, FAKE_LOCAL_DEVICE_ID);
   const discovery = new LocalCompanionDiscovery(deps, {
     accountDid: FAKE_ACCOUNT_DID,
-    deviceId: LOCAL_DEVICE_ID,
+    deviceId: FAKE_LOCAL_DEVICE_ID,
     deviceName: 'Halvex Primary',
   });
   const groups = {
@@ -47,7 +47,7 @@ export function createSimulation({ store, services }: App) {
       const [target] = authorized();
       if (!target) return failed(translate('companion.groupsNobody'));
       try {
-        const { groups } = rosterSync.exportGroupRosterSnapshot(LOCAL_DEVICE_ID, target);
+        const { groups } = rosterSync.exportGroupRosterSnapshot(FAKE_LOCAL_DEVICE_ID, target);
         return done(translate('companion.groupsDone', { n: groups.length }));
       } catch {
         return failed(translate('companion.groupsFailed'));

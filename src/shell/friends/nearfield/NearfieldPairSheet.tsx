@@ -8,7 +8,7 @@ import { useMyCard } from '../useMyCard';
 import styles from './NearfieldPairSheet.module.css';
 import { deriveSas, generateBeacon } from './proximityBeacon';
 
-const DEMO_SEARCH_MS = 2_400;
+const SIMULATED_DEVICE_SEARCH_MS = 2_400;
 /** The key of an invented device. No account has it. */
 export const DEMO_DEVICE_KEY = 'yeoc_fsct_dbpxal_bhlczfw_pvz_pyfjaq_sjmvzhagc';
 
@@ -41,7 +41,7 @@ function Search({ onRetry }: { onRetry(): void }) {
     const timer = setTimeout(() => {
       setSasCode(deriveSas(own, generateBeacon(DEMO_DEVICE_KEY)).sasCode);
       Haptics.trigger('success');
-    }, DEMO_SEARCH_MS);
+    }, SIMULATED_DEVICE_SEARCH_MS);
     return () => clearTimeout(timer);
   }, [did]);
 
