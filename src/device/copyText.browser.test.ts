@@ -7,7 +7,7 @@ const refuse = async () => {
   throw new DOMException('no', 'NotAllowedError');
 };
 
-/** Records the texts that the old copy command is asked to copy. */
+/** Replaces `document.execCommand('copy')`, and records the texts that it is asked to copy. */
 function watchCopyCommand(succeeds: boolean) {
   const copied: string[] = [];
   vi.spyOn(document, 'execCommand').mockImplementation(() => {

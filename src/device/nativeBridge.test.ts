@@ -2,7 +2,10 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { isNativeShell, nativeBridge } from './nativeBridge';
 import { stubPage } from './testing/stubPage';
 
-/** Records the calls that reach a fake Android app. `shell` is the global object that this app creates in the page. */
+/**
+ * Pretends that the page runs in the Android app, and records the calls that the page makes to it. `shell` is the global object that the
+ * real app creates in the page.
+ */
 const asked: unknown[][] = [];
 let send: ((data: unknown) => void) | undefined;
 const shell = {
