@@ -32,9 +32,9 @@ export type Kv<K extends string = KvRecordKey> = {
   put(key: K, value: unknown): Promise<void>;
   delete(selection: K | KvSelection<K>): Promise<void>;
   /**
-   * `change` gets the stored value, or null, and returns the new one. Null deletes the record, and undefined leaves it alone. `change` must
-   * be synchronous, and is called again if the disk was full at first. If it throws, nothing is written, and the call fails with that
-   * error.
+   * Changes a record. `change` gets its stored value, or null if there is none, and returns the new value. If it returns null, the record
+   * is deleted, and if it returns undefined, the record stays as it is. `change` must be synchronous, and is called again if the disk was
+   * full at first. If it throws, nothing is written, and `update` fails with that error.
    */
   update<T>(key: K, change: (stored: unknown) => T): Promise<T>;
   /**

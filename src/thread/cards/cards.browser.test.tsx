@@ -90,7 +90,7 @@ test('a message about money only says what its sender claims, and has no button 
   expect(transfer).toMatch(/5,000 USDTFor the ticketsBeatrice claims .* no wallet/);
   expect(packet).toMatch(/Lucky red packet · 88\.8 USDTBeatrice claims .* no wallet/);
   expect(nonsense).not.toContain('USDT');
-  // The only button is the lock at the last bubble, which shows how the message was encrypted.
+  // The only button in these messages is the lock at the last one, which shows how it was encrypted.
   expect(document.querySelectorAll('[data-bubble] :is(a, button)')).toHaveLength(1);
 });
 

@@ -12,7 +12,7 @@ import styles from './MentionPopover.module.css';
 
 type Props = { contact: Contact; onPick(label: string): void; onClose(): void };
 
-/** "@ai" in a group asks the assistant, unless a member has this name. */
+/** "@ai" in a group asks the assistant, unless a member of the group is called "ai". */
 const ASSISTANT_MENTION_NAME = 'ai';
 const MENTION_AVATAR_PX = 28;
 
@@ -39,7 +39,7 @@ export function MentionPopover({ contact, onPick, onClose }: Props) {
   };
 
   function onKeyDown(event: KeyboardEvent) {
-    // If the Enter key that opened this list is still held down, it chooses nobody.
+    // The user may still hold down the Enter key with which they opened this list. That key press must not choose a name.
     if (event.key === 'Enter' && event.repeat) event.preventDefault();
     const step = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 }[event.key];
     if (!step) return;

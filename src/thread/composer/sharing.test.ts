@@ -20,8 +20,8 @@ afterEach(() => {
 });
 
 /**
- * Presses "share location" on a fake device. Its first location request gets the first of these answers, the second request the second one.
- * An answer comes `after` some seconds, and is a position, or the error `code`.
+ * Presses "share location" on a fake device. The app may ask the device for its location twice, and `answers` are the results of the first
+ * and the second request. Each result comes `after` some seconds, and is a position, or the error `code`.
  */
 function pressShareLocation(...answers: { after: number; code?: number }[]) {
   const asked: boolean[] = [];
