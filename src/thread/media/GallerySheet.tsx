@@ -29,7 +29,10 @@ import styles from './GallerySheet.module.css';
 import { galleryItems, type SharedLink, type SharedMedia } from './galleryItems';
 import { useSaveMedia } from './useSaveMedia';
 
-/** How many items the gallery renders at a time. The pictures of other items are not loaded yet. */
+/**
+ * How many items the gallery renders at first, and how many more when the user scrolls to the end. Pictures are only loaded when they are
+ * rendered.
+ */
 const GALLERY_ITEMS_PER_STEP = 30;
 const SHOW_COPIED_MARK_MS = 2_000;
 

@@ -10,7 +10,7 @@ export type SharedLink = { message: ChatMessage; url: string; domain: string; co
 export type GalleryItems = { media: SharedMedia[]; files: SharedMedia[]; links: SharedLink[] };
 
 const MAX_TEXT_LENGTH_BESIDE_LINK = 80;
-/** A punctuation mark at the end is not part of the link. */
+/** Finds links in a message. A punctuation mark at the end does not belong to the link. */
 const LINK_PATTERN = /https?:\/\/[^\s<>"{}|\\^`]*[^\s<>"{}|\\^`.,;:!]/gi;
 
 function linksIn(message: ChatMessage, body: string): SharedLink[] {
@@ -28,7 +28,7 @@ export function galleryItems(messages: readonly ChatMessage[]): GalleryItems {
     const { media, pendingMedia, control, card, body } = messageContent(message);
     if (media) {
       const kind = mediaKind(media);
-      // Voice notes only make sense within their conversation, so the gallery leaves them out.
+      // The gallery contains no voice notes, because they only make sense within their conversation.
       if (kind === 'sound') continue;
       const isFilm = media.mime.startsWith('video/');
       items[kind === 'picture' || isFilm ? 'media' : 'files'].push({ message, media });
