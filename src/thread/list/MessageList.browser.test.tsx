@@ -348,7 +348,7 @@ test("after the phone's keyboard has left almost no room for the messages, the l
   const { add } = open(many);
   await expect.poll(() => row(many.at(-1)!)).toBeTruthy();
   add(message(many.at(-1)!.id + MINUTE_MS, 'later', mine));
-  // Waits until the list has rendered all rows that it needs, because it only renders a few in each animation frame.
+  // Gives the list enough time to render all rows that it needs, because it only renders a few in each animation frame.
   for (let i = 0; i < 12; i++) await new Promise(requestAnimationFrame);
   frame.style.height = '900px';
   await expect.poll(() => list().scrollHeight).toBeGreaterThan(1_800);

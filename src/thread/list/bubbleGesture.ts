@@ -52,7 +52,7 @@ export type GestureEvent =
   | { type: 'start'; msgId: MessageId; isSelf: boolean; x: number; y: number }
   | { type: 'move'; x: number; y: number }
   | { type: 'longPress' }
-  /** `canReact` is false for messages without reactions, and for taps on a button or link. */
+  /** `canReact` is false if the message cannot have reactions, or if the finger was on a button or link. */
   | { type: 'end'; msgId: MessageId; at: number; canReact: boolean }
   | { type: 'cancel' }
   | { type: 'contextMenu' }

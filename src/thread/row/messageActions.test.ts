@@ -191,7 +191,7 @@ test.each(changes)(
     Object.assign(world, { time: T + age, isParked, delivery: { outcome: delivery ?? 'sent' } });
     await (change === 'recall' ? sendRecall(BEA, row()) : sendEdit(BEA, T, text));
     expect(row().recalled || messageContent(row()).body === 'hello').toBe(expected.isDone);
-    // If the message was edited before it was sent, nobody saw its former text, so it is not marked as edited.
+    // If a message was edited before it was sent, nobody has seen its former text, so the message is not marked as edited.
     expect(Boolean(row().isEdited)).toBe(change === 'edit' && expected.isDone && !isParked);
     expect(control).toHaveBeenCalledTimes(expected.tells ? 1 : 0);
     expect(toast.mock.calls).toEqual(expected.says ? [[translate(expected.says)]] : []);
@@ -209,7 +209,8 @@ test.each(['recall', 'edit'] as const)(
     });
     for (const asked of [unsend, rewrite]) asked.mockReturnValue(looking);
     const done = change === 'recall' ? sendRecall(BEA, before) : sendEdit(BEA, T, 'hello');
-    // A changed message is stored soon after the change. By then, the signal that tells the other person must be in the outbox.
+    // When a message was changed, the app stores the change soon afterwards. By then, the signal that tells the other person about the
+    // change must be in the outbox.
     const isTold: boolean[] = [];
     store.subscribe(() => queueMicrotask(() => isTold.push(control.mock.calls.length > 0)));
     await Promise.resolve();
@@ -293,7 +294,7 @@ test('a failed forward shows its error in the open chat, or as a toast if anothe
     [CAL, false, 'failed', BEA, 'sendErr.forwardOffline', null],
     [CAL, true, 'failed', BEA, 'sendErr.forwardFail', null],
     [CAL, false, 'failed', CAL, null, 'sendErr.forwardOffline'],
-    // `messageSender` has already told the user why it refused the message.
+    // When `messageSender` refuses a message, it tells the user why. So the forward adds no error of its own.
     [CAL, true, 'refused', BEA, null, null],
     ['did:quor:nobody', true, 'sent', BEA, 'sendErr.forwardBad', null],
   ];

@@ -20,8 +20,8 @@ const MAX_REMARK_LENGTH = 40;
 const SHOW_COPIED_MARK_MS = 1_200;
 
 /**
- * The details of a contact: the user's own name for them, the short code of their DID, buttons to add or block them, and their safety
- * number. For a channel it has only the name.
+ * The details of a contact: the name that the user has given them, a short code made from their DID, buttons to add or block them, and
+ * their safety number. For a channel, this sheet only has the name.
  */
 export function ContactRemarkSheet({ did, onClose }: { did: Did; onClose(): void }) {
   const t = useT();
