@@ -3,7 +3,7 @@ import { followViewport } from './followViewport';
 
 const IPHONE = 'Mozilla/5.0 (iPhone; CPU iPhone OS 18_5 like Mac OS X)';
 
-/** A fake page that is 400 px wide, on a screen of 400 × 800 px. `told` contains the style properties that were set. */
+/** A fake page that is 400 px wide, on a screen of 400 × 800 px. `told` contains the CSS variables that `followViewport` has set. */
 function openPage(windowHeight: number, navigator: object = {}) {
   const seen = Object.assign(new EventTarget(), { height: windowHeight, offsetTop: 0, scale: 1 });
   const told = new Map<string, string>();
@@ -50,7 +50,7 @@ test('opened from an iPhone’s home screen, the app reaches under the status ba
   expect(heights()).toEqual(['800px', '47px', undefined]);
 
   page.document.activeElement = { tagName: 'TEXTAREA' };
-  // When the keyboard opens, some versions of iOS also shrink the window.
+  // When the keyboard opens, some versions of iOS also reduce the height of the window.
   for (const innerHeight of [753, 420]) {
     page.innerHeight = innerHeight;
     Object.assign(seen, { height: 420 }).dispatchEvent(new Event('resize'));

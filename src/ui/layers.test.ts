@@ -63,7 +63,7 @@ test('on Android, each Back closes one layer, and leaves the page if none is ope
       waiting.delete(this);
     }
   }
-  /** Imitates the browser: Back fires the newest CloseWatcher, which is then used up. */
+  /** Does what the browser does after a press on Back: tells the newest CloseWatcher, which cannot be used again. */
   const pressBack = () => {
     const watcher = [...waiting].at(-1);
     if (!watcher) return 'left the page';

@@ -17,7 +17,7 @@ const photo = (cid: string): MediaDescriptor => ({
 });
 const settled = () => vi.advanceTimersByTimeAsync(0);
 
-/** Each file is loading until the test calls `end`. */
+/** In this test, a file is loading until the test calls `end`. */
 function harness() {
   const begun: string[] = [];
   const ends = new Map<string, (loaded: LoadedMedia | Error) => void>();
@@ -48,7 +48,7 @@ test('a photo that is shown in several places is loaded once, and its object URL
   leave[0]!();
   await vi.advanceTimersByTimeAsync(60_000);
   leave[1]!();
-  // The user returns to the chat a moment later.
+  // The user leaves the chat, and returns before the photo was removed from memory.
   await vi.advanceTimersByTimeAsync(5_000);
   const leaveAgain = shown.watch(photo('a'), tell);
   await vi.advanceTimersByTimeAsync(60_000);

@@ -51,8 +51,8 @@ export function createMessageActions(deps: Deps) {
   const toast = (key: TextKey) => services.toast(translate(key));
 
   /**
-   * Used when the disk is full, and a waiting message can therefore not be changed in the outbox. The message is then sent as it is, and
-   * the change after it.
+   * If the disk is full, a message that waits in the outbox cannot be changed there. The result false means that the message is sent as it
+   * is, and a signal with the change follows it.
    */
   const notStored = () => false;
 
