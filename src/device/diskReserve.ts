@@ -14,7 +14,7 @@ const DISK_RESERVE_RECORD_KEY: KvKey = 'halvex_ballast_v1';
  */
 const SECOND_DISK_RESERVE_RECORD_KEY = `${DISK_RESERVE_RECORD_KEY}:spare`;
 const DISK_RESERVE_BYTES = 1_048_576;
-const DISK_FULL_CHANNEL = 'halvex-ballast-v1';
+const DISK_FULL_CHANNEL_NAME = 'halvex-ballast-v1';
 
 /** The disk reserve has to consist of random bytes, because browsers compress what they store. */
 function randomBytes(): Uint8Array {
@@ -56,8 +56,8 @@ export async function freeDiskReserve(): Promise<void> {
   await change((store) =>
     store.delete(IDBKeyRange.bound(DISK_RESERVE_RECORD_KEY, SECOND_DISK_RESERVE_RECORD_KEY)),
   ).catch(() => undefined);
-  tellTabs(DISK_FULL_CHANNEL, null);
+  tellTabs(DISK_FULL_CHANNEL_NAME, null);
 }
 
 /** Calls `tell` whenever the disk refuses a write of any tab or worker. Returns a function to unsubscribe. */
-export const onDiskFull = (tell: () => void): (() => void) => createTabChannel(DISK_FULL_CHANNEL).join(tell);
+export const onDiskFull = (tell: () => void): (() => void) => createTabChannel(DISK_FULL_CHANNEL_NAME).join(tell);

@@ -13,7 +13,7 @@ const SERVICE_WORKER_START_TIMEOUT_MS = 3_000;
  * How long after the page has loaded the service worker is told to store the build's files. Before that, the starting app needs the network
  * and the processor.
  */
-const STORE_BUILD_DELAY_MS = 2_000;
+const DELAY_BEFORE_STORING_BUILD_FILES_MS = 2_000;
 /**
  * While the service worker stores the files of a build, it reports its progress several times a second. If there is no report for this
  * long, storing has failed.
@@ -31,8 +31,8 @@ const FIRST_PAGE_RELOAD_TIMEOUT_MS = 5_000;
  * If the new build was not found, the app looks for it again after this pause. The pause doubles each time, because many people may be
  * updating from the same gateway at once.
  */
-const FIRST_FIND_BUILD_RETRY_DELAY_MS = 500;
-const REPEAT_SKIP_WAITING_INTERVAL_MS = 200;
+const FIRST_RETRY_DELAY_FOR_FINDING_NEW_BUILD_MS = 500;
+const SKIP_WAITING_MESSAGE_INTERVAL_MS = 200;
 
 const workers = (): ServiceWorkerContainer | undefined => globalThis.navigator?.serviceWorker;
 
@@ -90,7 +90,8 @@ export function setupServiceWorker(): void {
   }
   // Whenever a new service worker takes control of this page, it is told to store the files of its build, so that the app can start
   // offline.
-  const keepBuild = () => setTimeout(tellWorker, STORE_BUILD_DELAY_MS, { type: 'STORE_BUILD' } satisfies ToWorker);
+  const keepBuild = () =>
+    setTimeout(tellWorker, DELAY_BEFORE_STORING_BUILD_FILES_MS, { type: 'STORE_BUILD' } satisfies ToWorker);
   container.addEventListener('controllerchange', keepBuild);
   const install = () => {
     keepBuild();
@@ -113,7 +114,7 @@ export async function workerSettled(worker: ServiceWorker, limitMs: number): Pro
   const until = performance.now() + limitMs;
   while (worker.state !== 'activated' && worker.state !== 'redundant' && performance.now() < until) {
     if (worker.state === 'installed') worker.postMessage({ type: 'SKIP_WAITING' } satisfies ToWorker);
-    await pause(REPEAT_SKIP_WAITING_INTERVAL_MS);
+    await pause(SKIP_WAITING_MESSAGE_INTERVAL_MS);
   }
 }
 
@@ -149,7 +150,7 @@ export async function fetchNewBuild(build: string, onShare: (share: number) => v
   try {
     const registration = await workers()?.getRegistration();
     if (!registration) return (await fetch('/', { cache: 'no-store' })).ok;
-    for (let pauseMs = FIRST_FIND_BUILD_RETRY_DELAY_MS; performance.now() < until; pauseMs *= 2) {
+    for (let pauseMs = FIRST_RETRY_DELAY_FOR_FINDING_NEW_BUILD_MS; performance.now() < until; pauseMs *= 2) {
       await Promise.race([registration.update(), tooLate]);
       const { installing, waiting, active } = registration;
       const newest = installing ?? waiting ?? active;

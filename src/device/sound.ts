@@ -8,7 +8,7 @@ const AUDIO_START_TIMEOUT_MS = 200;
  * A running AudioContext uses power even when it plays nothing. So it is suspended this long after the last sound began. No sound lasts
  * that long, and no pause within a ringtone does.
  */
-const AUDIO_SUSPEND_DELAY_MS = 4_000;
+const SUSPEND_AUDIO_AFTER_LAST_SOUND_MS = 4_000;
 let suspendTimer: ReturnType<typeof setTimeout> | undefined;
 
 /**
@@ -21,7 +21,7 @@ export async function withSound(play: (audio: AudioContext) => void): Promise<vo
     audio ??= new AudioContext();
     const speaker = audio;
     clearTimeout(suspendTimer);
-    suspendTimer = setTimeout(() => void speaker.suspend().catch(() => {}), AUDIO_SUSPEND_DELAY_MS);
+    suspendTimer = setTimeout(() => void speaker.suspend().catch(() => {}), SUSPEND_AUDIO_AFTER_LAST_SOUND_MS);
     const isLate = new Promise((late) => setTimeout(late, AUDIO_START_TIMEOUT_MS, true));
     // Resume the AudioContext even if its state is "running", because it may be about to suspend.
     if (await Promise.race([speaker.resume(), isLate])) return;
@@ -46,7 +46,7 @@ export type Tone = {
  * The volume at which a tone begins and ends. Nobody can hear it, but it must not be zero, because exponential volume ramps cannot begin or
  * end there.
  */
-const SILENT_VOLUME = 0.0001;
+const INAUDIBLE_VOLUME = 0.0001;
 
 /** Plays a tone. Returns a function that stops the tone early. */
 export function playTone(audio: AudioContext, tone: Tone): () => void {
@@ -54,9 +54,9 @@ export function playTone(audio: AudioContext, tone: Tone): () => void {
   const [source, volume, start] = [audio.createOscillator(), audio.createGain(), audio.currentTime + afterSeconds];
   source.type = wave;
   source.frequency.value = frequencyHz;
-  volume.gain.setValueAtTime(riseSeconds ? SILENT_VOLUME : peak, start);
+  volume.gain.setValueAtTime(riseSeconds ? INAUDIBLE_VOLUME : peak, start);
   if (riseSeconds) volume.gain.exponentialRampToValueAtTime(peak, start + riseSeconds);
-  volume.gain.exponentialRampToValueAtTime(SILENT_VOLUME, start + seconds);
+  volume.gain.exponentialRampToValueAtTime(INAUDIBLE_VOLUME, start + seconds);
   source.connect(volume).connect(audio.destination);
   source.start(start);
   source.stop(start + seconds + 0.02);

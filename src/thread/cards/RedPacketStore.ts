@@ -9,7 +9,7 @@ import type { Did, GroupId } from '../../foundation/records';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import type { RedPacketBody, RedPacketClaimBody } from '../../protocol/structuredBody';
 
-const RED_PACKETS_KEY = 'quor_red_packets_v1';
+const RED_PACKETS_STORAGE_KEY = 'quor_red_packets_v1';
 const MIN_RED_PACKET_SHARE = 0.01;
 /** If no more than this amount remains in a red packet, it comes from rounding, and counts as zero. */
 const RED_PACKET_ROUNDING_TOLERANCE = 0.0001;
@@ -74,7 +74,7 @@ const isCount = (count: number): boolean => Number.isInteger(count) && count > 0
 /** All stored red packets by id. This is a `Map`, because a plain object would also find inherited names such as "constructor". */
 const readAll = (): Map<string, RedPacketRecord> =>
   new Map(
-    Object.entries(readFields(readLocalJson(RED_PACKETS_KEY)) ?? {}).filter(
+    Object.entries(readFields(readLocalJson(RED_PACKETS_STORAGE_KEY)) ?? {}).filter(
       (entry): entry is [string, RedPacketRecord] => Array.isArray(readFields(entry[1])?.claims),
     ),
   );
@@ -84,7 +84,7 @@ const getRedPacket = (packetId: string): RedPacketRecord | null => readAll().get
 /** Stores a red packet. Throws if the device has no room for it. */
 function saveRedPacket(record: RedPacketRecord): void {
   const packets = readAll().set(record.packetId, record);
-  if (!writeLocalJson(RED_PACKETS_KEY, Object.fromEntries(packets))) throw new Error('Red packet not stored');
+  if (!writeLocalJson(RED_PACKETS_STORAGE_KEY, Object.fromEntries(packets))) throw new Error('Red packet not stored');
   dispatchWindowEvent('quor_redpacket_updated', { packetId: record.packetId });
 }
 

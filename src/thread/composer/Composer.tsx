@@ -83,7 +83,7 @@ const CLOSED_COMPOSER_TEXTS: Record<ReadOnlyReason, TextKey> = {
   blocked: 'sendErr.blocked',
 };
 
-const MENTION_LIST_KEYS = /^(Tab|ArrowUp|ArrowDown)$/;
+const KEYS_THAT_FOCUS_MENTION_LIST = /^(Tab|ArrowUp|ArrowDown)$/;
 
 function OpenComposer({ did, actions, field, contact }: Props & { contact: Contact }) {
   const t = useT();
@@ -133,7 +133,7 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
   function onKeyDown(event: KeyboardEvent) {
     const isSending = isEnter(event) && !event.shiftKey && hasKeyboard();
     // While the list of names after "@" is open, Enter moves the focus to the list instead of sending the message.
-    if (isMentioning && (isSending || MENTION_LIST_KEYS.test(event.key)) && !event.shiftKey) {
+    if (isMentioning && (isSending || KEYS_THAT_FOCUS_MENTION_LIST.test(event.key)) && !event.shiftKey) {
       event.preventDefault();
       frame.current?.querySelector<HTMLElement>('[role=option]')?.focus();
     } else if (isSending) {

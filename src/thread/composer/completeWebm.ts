@@ -7,8 +7,8 @@ import type { Bytes } from '../../foundation/bytes';
 const [WEBM_SEGMENT, WEBM_INFO, WEBM_DURATION, WEBM_CLUSTER, WEBM_CLUSTER_TIME, WEBM_BLOCK] = [
   0x18538067, 0x1549a966, 0x4489, 0x1f43b675, 0xe7, 0xa3,
 ];
-const KEYFRAME_FLAG = 0x80;
-const AUDIO_BLOCK_DURATION_MS = 20;
+const WEBM_KEYFRAME_FLAG = 0x80;
+const WEBM_AUDIO_BLOCK_DURATION_MS = 20;
 
 /**
  * Adds the duration and keyframes to a WebM recording, and changes `bytes` directly to do so. Does nothing with recordings in other
@@ -33,8 +33,8 @@ export function completeWebm(bytes: Bytes): void {
     if (id === WEBM_CLUSTER_TIME) clusterMs = numberAt(content, size);
     if (id === WEBM_DURATION && size === 8) lengthAt = content;
     if (id === WEBM_BLOCK) {
-      endMs = clusterMs + view.getInt16(content + 1) + AUDIO_BLOCK_DURATION_MS;
-      bytes[content + 3]! |= KEYFRAME_FLAG;
+      endMs = clusterMs + view.getInt16(content + 1) + WEBM_AUDIO_BLOCK_DURATION_MS;
+      bytes[content + 3]! |= WEBM_KEYFRAME_FLAG;
     }
     // WebM elements of these types contain other elements, so the loop continues with the first element inside them.
     at = [WEBM_SEGMENT, WEBM_INFO, WEBM_CLUSTER].includes(id) ? content : content + size;

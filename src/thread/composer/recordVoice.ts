@@ -6,14 +6,14 @@ import { completeWebm } from './completeWebm';
 
 const MAX_VOICE_NOTE_DURATION_MS = 60_000;
 const MIN_VOICE_NOTE_DURATION_MS = 700;
-const RECORDER_TIMESLICE_MS = 250;
+const RECORDED_CHUNK_DURATION_MS = 250;
 /**
  * This bit rate is enough for speech, and a voice note of one minute then fits into a single upload chunk. By default, browsers use four
  * times as much.
  */
 const VOICE_NOTE_BITS_PER_SECOND = 32_000;
 
-const RECORDING_FORMATS = ['audio/webm;codecs=opus', 'audio/webm', 'audio/mp4', 'audio/ogg'];
+const VOICE_NOTE_FORMATS = ['audio/webm;codecs=opus', 'audio/webm', 'audio/mp4', 'audio/ogg'];
 
 /**
  * What happens to a voice note when its recording ends: "send" sends it, "keep" stores it in the conversation without sending it, and
@@ -36,10 +36,10 @@ function tooShort(): Error {
 }
 
 function startRecorder(stream: MediaStream): MediaRecorder {
-  const mimeType = RECORDING_FORMATS.find((format) => MediaRecorder.isTypeSupported(format));
+  const mimeType = VOICE_NOTE_FORMATS.find((format) => MediaRecorder.isTypeSupported(format));
   try {
     const recorder = new MediaRecorder(stream, { mimeType, audioBitsPerSecond: VOICE_NOTE_BITS_PER_SECOND });
-    recorder.start(RECORDER_TIMESLICE_MS);
+    recorder.start(RECORDED_CHUNK_DURATION_MS);
     return recorder;
   } catch {
     throw new ErrorForUser('voice.noMic');
@@ -90,7 +90,7 @@ export async function recordVoice(end: AbortSignal, onStart: () => void): Promis
     }
     // The recorder may also have stopped because of a problem, for example because the microphone was unplugged.
     if ((lastedMs || performance.now() - startedAt) < MIN_VOICE_NOTE_DURATION_MS) throw tooShort();
-    return toFile(parts, recorder.mimeType || RECORDING_FORMATS[1]!);
+    return toFile(parts, recorder.mimeType || VOICE_NOTE_FORMATS[1]!);
   } finally {
     clearTimeout(timer);
     for (const track of stream.getTracks()) track.stop();

@@ -5,7 +5,7 @@ import { BEA, messagingStore } from '../../messaging/testing/fixtures';
 import { parseStructuredBody } from '../../protocol/structuredBody';
 import { sendCurrentLocation } from './sharing';
 
-const LOCATION_FAILED_TEXT = 'maps.findFail';
+const LOCATION_FAILED_TEXT_KEY = 'maps.findFail';
 
 let agrees: boolean;
 
@@ -66,15 +66,15 @@ test("the app does not ask for the device's location until the user has agreed",
 test('a refused location request fails at once, and a request without an answer fails after 15 s and can be repeated', async () => {
   const refused = pressShareLocation({ after: 0, code: 1 });
   await seconds(0);
-  expect(refused).toEqual({ asked: [true], events: [LOCATION_FAILED_TEXT] });
+  expect(refused).toEqual({ asked: [true], events: [LOCATION_FAILED_TEXT_KEY] });
 
   const silent = pressShareLocation({ after: 16 });
   await seconds(14);
   expect(pressShareLocation({ after: 0 }).asked).toEqual([]);
   await seconds(1);
-  expect(silent.events).toEqual([LOCATION_FAILED_TEXT]);
+  expect(silent.events).toEqual([LOCATION_FAILED_TEXT_KEY]);
   await seconds(10);
-  expect(silent.events).toEqual([LOCATION_FAILED_TEXT]);
+  expect(silent.events).toEqual([LOCATION_FAILED_TEXT_KEY]);
   const again = pressShareLocation({ after: 1 });
   await seconds(1);
   expect(again.events).toHaveLength(2);

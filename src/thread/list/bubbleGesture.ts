@@ -10,19 +10,19 @@ export const DOUBLE_TAP_MS = 320;
  * After a double tap, browsers also send a `dblclick` event. For this long, such an event is ignored, because otherwise it would remove the
  * reaction that the double tap has just added.
  */
-const IGNORE_DOUBLE_CLICK_MS = 450;
+const IGNORE_DBLCLICK_AFTER_DOUBLE_TAP_MS = 450;
 /** If a finger has moved this far, the touch is a scroll or a swipe, not a tap. */
-const MIN_DRAG_PX = 10;
+const MIN_SWIPE_OR_SCROLL_PX = 10;
 /** Up to this distance, a swiped bubble follows the finger exactly. Beyond it, the bubble moves more slowly than the finger. */
 const UNDAMPED_SWIPE_PX = 28;
 const SWIPE_DAMPING = 0.28;
-const MAX_SWIPE_PX = 44;
-const SHOW_REPLY_ICON_PX = 22;
+const MAX_BUBBLE_SWIPE_PX = 44;
+const SHOW_REPLY_ICON_AFTER_SWIPE_PX = 22;
 /**
- * If the user swipes a bubble farther than this and releases it, a reply begins, unless they have moved it back below `CANCEL_REPLY_PX`.
+ * If the user swipes a bubble farther than this and releases it, a reply begins, unless they have moved it back below `CANCEL_REPLY_BELOW_SWIPE_PX`.
  */
 const SWIPE_TO_REPLY_PX = 36;
-const CANCEL_REPLY_PX = 30;
+const CANCEL_REPLY_BELOW_SWIPE_PX = 30;
 
 type Touch = {
   msgId: MessageId;
@@ -62,7 +62,7 @@ export type GestureAction = 'openMenu' | 'react' | 'reply' | 'tick';
 type Step = { state: GestureState; action?: GestureAction };
 
 export const showsReplyIcon = ({ touch }: GestureState): boolean =>
-  touch?.mode === 'swipe' && touch.dx >= SHOW_REPLY_ICON_PX;
+  touch?.mode === 'swipe' && touch.dx >= SHOW_REPLY_ICON_AFTER_SWIPE_PX;
 
 /** How far a swiped bubble has moved to the right, in px. Negative if it has moved to the left. */
 export const bubbleOffset = ({ touch }: GestureState): number =>
@@ -71,18 +71,18 @@ export const bubbleOffset = ({ touch }: GestureState): number =>
 const offsetFor = (travel: number) =>
   travel <= UNDAMPED_SWIPE_PX
     ? Math.max(0, travel)
-    : Math.min(MAX_SWIPE_PX, UNDAMPED_SWIPE_PX + (travel - UNDAMPED_SWIPE_PX) * SWIPE_DAMPING);
+    : Math.min(MAX_BUBBLE_SWIPE_PX, UNDAMPED_SWIPE_PX + (travel - UNDAMPED_SWIPE_PX) * SWIPE_DAMPING);
 
 function move(state: GestureState, touch: Touch, x: number, y: number): Step {
   const [right, down] = [x - touch.startX, y - touch.startY];
   let { mode } = touch;
   if (mode === 'undecided') {
-    if (Math.max(Math.abs(right), Math.abs(down)) < MIN_DRAG_PX) return { state };
+    if (Math.max(Math.abs(right), Math.abs(down)) < MIN_SWIPE_OR_SCROLL_PX) return { state };
     mode = Math.abs(down) >= Math.abs(right) ? 'scroll' : 'swipe';
   }
   if (mode !== 'swipe') return { state: { ...state, touch: { ...touch, mode }, lastTap: null } };
   const dx = offsetFor(right * touch.direction);
-  const willReply = dx >= SWIPE_TO_REPLY_PX || (touch.willReply && dx >= CANCEL_REPLY_PX);
+  const willReply = dx >= SWIPE_TO_REPLY_PX || (touch.willReply && dx >= CANCEL_REPLY_BELOW_SWIPE_PX);
   return {
     state: { ...state, touch: { ...touch, mode, dx, willReply }, lastTap: null },
     action: willReply && !touch.willReply ? 'tick' : undefined,
@@ -98,7 +98,7 @@ function end(state: GestureState, event: GestureEvent & { type: 'end' }): Step {
   if (lastTap?.msgId !== event.msgId || event.at - lastTap.at >= DOUBLE_TAP_MS)
     return { state: { ...rest, lastTap: { msgId: event.msgId, at: event.at } } };
   return {
-    state: { ...rest, lastTap: null, ignoreDoubleClickUntil: event.at + IGNORE_DOUBLE_CLICK_MS },
+    state: { ...rest, lastTap: null, ignoreDoubleClickUntil: event.at + IGNORE_DBLCLICK_AFTER_DOUBLE_TAP_MS },
     action: 'react',
   };
 }

@@ -7,17 +7,17 @@ import { flushSync } from 'react-dom';
 import type { ChatMessage, MessageId } from '../../foundation/records';
 
 /** How many messages are rendered when a thread opens. They fill the screen of a phone. */
-const INITIAL_MESSAGE_ROWS = 24;
-const MESSAGE_ROWS_PER_STEP = 5;
+const INITIALLY_RENDERED_MESSAGES = 24;
+const MESSAGES_RENDERED_PER_STEP = 5;
 /** More rows are rendered as soon as there are fewer than this many screens of rendered rows above or below the reader. */
-const RENDERED_SCREENS_AHEAD = 2;
+const MIN_RENDERED_SCREENS_AHEAD = 2;
 /** Rows that are more than this many screens away from the reader are removed from the page. */
-const KEEP_ROWS_WITHIN_SCREENS = 5;
+const KEEP_MESSAGES_WITHIN_SCREENS = 5;
 /**
  * Rows are usually removed while the reader scrolls. But if arriving messages have filled this many screens above or below the reader, far
  * rows are removed without scrolling.
  */
-const MAX_RENDERED_SCREENS_PER_SIDE = 8;
+const MAX_MESSAGE_SCREENS_ABOVE_OR_BELOW = 8;
 /**
  * When this file measures distances in screens, a screen is at least this high. The phone's keyboard may leave almost no space for the
  * message list, but only for a while.
@@ -31,7 +31,7 @@ const MIN_ASSUMED_SCREEN_HEIGHT_PX = 400;
 type Range = { from: MessageId; to?: MessageId };
 type Messages = readonly ChatMessage[];
 
-const newest = (messages: Messages): Range => ({ from: messages.at(-INITIAL_MESSAGE_ROWS)?.id ?? 0 });
+const newest = (messages: Messages): Range => ({ from: messages.at(-INITIALLY_RENDERED_MESSAGES)?.id ?? 0 });
 
 const rangeOf = (messages: Messages, first: number, end: number): Range => ({
   from: first > 0 ? messages[first]!.id : 0,
@@ -39,7 +39,7 @@ const rangeOf = (messages: Messages, first: number, end: number): Range => ({
 });
 
 const around = (messages: Messages, index: number) =>
-  rangeOf(messages, index - INITIAL_MESSAGE_ROWS, index + INITIAL_MESSAGE_ROWS);
+  rangeOf(messages, index - INITIALLY_RENDERED_MESSAGES, index + INITIALLY_RENDERED_MESSAGES);
 
 /** The index of the message with this id. If that message was deleted, the index of the next one. */
 function indexOfId(messages: Messages, wanted: MessageId): number {
@@ -138,15 +138,18 @@ export function useDrawnMessages(
     }
 
     const above = list.scrollHeight - clientHeight + scrollTop;
-    const needsOlder = first > 0 && above < RENDERED_SCREENS_AHEAD * screen;
+    const needsOlder = first > 0 && above < MIN_RENDERED_SCREENS_AHEAD * screen;
     const below = -scrollTop - roomBelow;
-    const needsNewer = end < messages.length && below < RENDERED_SCREENS_AHEAD * screen;
+    const needsNewer = end < messages.length && below < MIN_RENDERED_SCREENS_AHEAD * screen;
     const needsMore = needsOlder || needsNewer;
-    if (!needsMore && Math.max(above, below) < MAX_RENDERED_SCREENS_PER_SIDE * screen) return;
+    if (!needsMore && Math.max(above, below) < MAX_MESSAGE_SCREENS_ABOVE_OR_BELOW * screen) return;
     const rows = rowsIn(list);
     const view = list.getBoundingClientRect();
-    const farAbove = countFar(rows, ({ bottom }) => bottom < view.top - KEEP_ROWS_WITHIN_SCREENS * screen);
-    const farBelow = countFar(rows.toReversed(), ({ top }) => top > view.bottom + KEEP_ROWS_WITHIN_SCREENS * screen);
+    const farAbove = countFar(rows, ({ bottom }) => bottom < view.top - KEEP_MESSAGES_WITHIN_SCREENS * screen);
+    const farBelow = countFar(
+      rows.toReversed(),
+      ({ top }) => top > view.bottom + KEEP_MESSAGES_WITHIN_SCREENS * screen,
+    );
     // Remove far rows in the same step in which new ones are added, because the browser has to lay out the whole list after each step.
     if (!needsMore && !farAbove && !farBelow) return;
 
@@ -157,8 +160,8 @@ export function useDrawnMessages(
         row.getBoundingClientRect().bottom - before.getBoundingClientRect().bottom,
       );
     }
-    const nextFirst = first + farAbove - (needsOlder ? MESSAGE_ROWS_PER_STEP : 0);
-    draw(rangeOf(messages, nextFirst, end - farBelow + (needsNewer ? MESSAGE_ROWS_PER_STEP : 0)));
+    const nextFirst = first + farAbove - (needsOlder ? MESSAGES_RENDERED_PER_STEP : 0);
+    draw(rangeOf(messages, nextFirst, end - farBelow + (needsNewer ? MESSAGES_RENDERED_PER_STEP : 0)));
   }, [scroller, heights]);
 
   /** Checks whether more rows are needed, but at most once per animation frame. */

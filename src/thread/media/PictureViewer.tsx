@@ -23,9 +23,9 @@ import {
 } from './viewerGesture';
 
 /** For this long after the picture has opened, no tap closes it, because the tap may be the second half of a double tap. */
-const IGNORE_TAPS_AFTER_OPENING_MS = 450;
+const IGNORE_TAPS_AFTER_OPENING_PICTURE_MS = 450;
 const SHOW_SAVED_MARK_MS = 2_000;
-const BACKDROP_OPACITY = 0.96;
+const PICTURE_VIEWER_BACKDROP_OPACITY = 0.96;
 
 /** An attachment, the message that contains it, and the conversation of that message. */
 export type MediaOfMessage = { did: Did; message: ChatMessage; media: AnyMedia };
@@ -55,7 +55,7 @@ function Viewer({ media }: { media: AnyMedia }) {
   return (
     <div
       className={styles.viewer}
-      style={{ backgroundColor: `rgb(0 0 0 / ${BACKDROP_OPACITY * backdropFade(state)})` }}
+      style={{ backgroundColor: `rgb(0 0 0 / ${PICTURE_VIEWER_BACKDROP_OPACITY * backdropFade(state)})` }}
     >
       <div
         ref={room.ref}
@@ -171,7 +171,7 @@ function useGestures() {
       const step = viewerGesture(latest.current, event);
       latest.current = step.state;
       draw();
-      if (step.closes && performance.now() - openedAt > IGNORE_TAPS_AFTER_OPENING_MS) close();
+      if (step.closes && performance.now() - openedAt > IGNORE_TAPS_AFTER_OPENING_PICTURE_MS) close();
     },
     [close, openedAt],
   );

@@ -7,9 +7,9 @@ import type { BubbleProps } from './FileCard';
 import styles from './VoiceBubble.module.css';
 import { estimatedSeconds, formatVoiceTime, waveformBars } from './waveform';
 
-const PLAYBACK_RATES = [1, 1.5, 2];
-const ARROW_KEY_SEEK_S = 5;
-const SEEK_PAST_END_S = 1e7;
+const VOICE_NOTE_PLAYBACK_RATES = [1, 1.5, 2];
+const ARROW_KEY_SEEK_SECONDS = 5;
+const SECONDS_BEYOND_ANY_RECORDING = 1e7;
 
 /** The voice note that is playing. It is paused when the user starts another one. */
 let playingAudio: HTMLAudioElement | undefined;
@@ -140,7 +140,8 @@ function usePlayer(bytes: number, onForeign: () => void) {
     },
 
     nextRate() {
-      const next = PLAYBACK_RATES[(PLAYBACK_RATES.indexOf(rate) + 1) % PLAYBACK_RATES.length]!;
+      const next =
+        VOICE_NOTE_PLAYBACK_RATES[(VOICE_NOTE_PLAYBACK_RATES.indexOf(rate) + 1) % VOICE_NOTE_PLAYBACK_RATES.length]!;
       setRate(next);
       if (element.current) element.current.playbackRate = next;
     },
@@ -150,7 +151,7 @@ function usePlayer(bytes: number, onForeign: () => void) {
      * to button.
      */
     onTrackKey(event: KeyboardEvent) {
-      const step = { ArrowLeft: -ARROW_KEY_SEEK_S, ArrowRight: ARROW_KEY_SEEK_S }[event.key];
+      const step = { ArrowLeft: -ARROW_KEY_SEEK_SECONDS, ArrowRight: ARROW_KEY_SEEK_SECONDS }[event.key];
       if (!step) return;
       event.preventDefault();
       event.stopPropagation();
@@ -162,7 +163,7 @@ function usePlayer(bytes: number, onForeign: () => void) {
       onLoadedMetadata() {
         if (element.current?.duration !== Number.POSITIVE_INFINITY || measuring.current === 'over') return;
         measuring.current = 'now';
-        element.current.currentTime = SEEK_PAST_END_S;
+        element.current.currentTime = SECONDS_BEYOND_ANY_RECORDING;
       },
       onDurationChange() {
         const { duration = 0 } = element.current ?? {};

@@ -63,7 +63,7 @@ const splitWords = (text: string, rules: MentionRules): RichToken[] =>
  * Finds code: text between triple backquotes, or between single backquotes within one line. A single backquote inside a word is an
  * apostrophe, so the pattern also has to match the character before it. Safari before version 16.4 could not do this by lookbehind.
  */
-const CODE_PATTERN = /```(?:\r?\n)?([\s\S]+?)(?:\r?\n)?```|(^|[^\w`])`([^`\n]+)`(?![\w`])/g;
+const CODE_IN_MESSAGE_PATTERN = /```(?:\r?\n)?([\s\S]+?)(?:\r?\n)?```|(^|[^\w`])`([^`\n]+)`(?![\w`])/g;
 
 /**
  * A message is split into at most this many links, mentions and other parts. The rest is shown as plain text, because thousands of elements
@@ -75,7 +75,7 @@ export function splitRichText(text: string, mentions: MentionRules): RichToken[]
   const tokens: RichToken[] = [];
   let end = 0;
   for (const { 0: match, 1: block, 2: before = '', 3: inline, index } of text.includes('`')
-    ? text.matchAll(CODE_PATTERN)
+    ? text.matchAll(CODE_IN_MESSAGE_PATTERN)
     : []) {
     const start = index + before.length;
     if (start > end) tokens.push(...splitWords(text.slice(end, start), mentions));

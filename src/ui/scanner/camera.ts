@@ -18,7 +18,7 @@ const CAMERA_CONSTRAINTS: readonly (MediaTrackConstraints | true)[] = [
   true,
 ];
 
-const PERMISSION_ERRORS = ['NotAllowedError', 'PermissionDeniedError'];
+const CAMERA_PERMISSION_ERRORS = ['NotAllowedError', 'PermissionDeniedError'];
 const nameOf = (error: unknown): string => (error instanceof Error ? error.name : '');
 
 /**
@@ -36,14 +36,14 @@ export async function openScanCamera(signal: AbortSignal): Promise<MediaStream> 
     } catch (error) {
       problem = error;
       // If the user has refused access to the camera, do not try the other settings, because the browser would ask again.
-      if (signal.aborted || PERMISSION_ERRORS.includes(nameOf(error))) break;
+      if (signal.aborted || CAMERA_PERMISSION_ERRORS.includes(nameOf(error))) break;
     }
   }
   throw problem;
 }
 
 const ERROR_TEXTS: readonly (readonly [names: readonly string[], key: TextKey])[] = [
-  [PERMISSION_ERRORS, 'scanner.cameraDenied'],
+  [CAMERA_PERMISSION_ERRORS, 'scanner.cameraDenied'],
   [['NotFoundError', 'DevicesNotFoundError'], 'scanner.cameraMissing'],
   [['NotReadableError', 'TrackStartError'], 'scanner.cameraBusy'],
 ];

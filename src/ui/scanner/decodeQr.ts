@@ -49,13 +49,13 @@ function decodePart(source: CanvasImageSource, { x, y, width, height, w, h }: Pa
   }
 }
 
-const MAX_VIDEO_FRAME_PX = 800;
+const MAX_SCANNED_VIDEO_FRAME_SIDE_PX = 800;
 
 /** Reads the QR code in the current video frame. Null if there is none. */
 export async function decodeQrFromVideo(video: HTMLVideoElement): Promise<string | null> {
   const { videoWidth: width, videoHeight: height } = video;
   if (video.readyState < HTMLMediaElement.HAVE_CURRENT_DATA || !width) return null;
-  return (await detect(video)) || decodePart(video, fit(0, 0, width, height, MAX_VIDEO_FRAME_PX)) || null;
+  return (await detect(video)) || decodePart(video, fit(0, 0, width, height, MAX_SCANNED_VIDEO_FRAME_SIDE_PX)) || null;
 }
 
 /**
