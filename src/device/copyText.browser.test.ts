@@ -17,7 +17,7 @@ function watchCopyCommand(succeeds: boolean) {
   return copied;
 }
 
-test('text is copied by the clipboard API, or by the old copy command if the browser refuses the API', async () => {
+test('text is copied by the clipboard API, or by `document.execCommand` if the browser refuses the API', async () => {
   const write = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue();
   const commanded = watchCopyCommand(true);
   await copyText('one');

@@ -25,7 +25,7 @@ export type DeviceSetting<T> = {
    * the result is false.
    */
   store(value: T): boolean;
-  /** Calls `tell` with each new value, no matter which tab has set it. Returns a function to unsubscribe. */
+  /** Resets the setting to its initial value, as if the user had never chosen one. */
   reset(): void;
   /** Calls `tell` with each new value, whichever tab sets it. Returns a function to unsubscribe. */
   subscribe(tell: (value: T) => void): () => void;

@@ -72,7 +72,10 @@ function read<K extends string>(
   }
 }
 
-/** With "strict" durability, a completed write survives even a power cut, but takes some milliseconds longer. */
+/**
+ * Creates a key-value store. With "strict" durability, even a power cut cannot undo a completed write, but each write takes some
+ * milliseconds longer.
+ */
 export function createKv<K extends string = KvRecordKey>(
   open: () => Promise<IDBDatabase>,
   durability: IDBTransactionDurability = 'default',

@@ -34,7 +34,7 @@ const shell = {
 beforeAll(() => stubPage());
 afterAll(() => vi.unstubAllGlobals());
 
-test('the page recognises the phone app by its bridge or by its address', () => {
+test('the page knows by its address, or by the global object of the phone app, that it runs in that app', () => {
   const addresses = {
     'https://halvex.example/': false,
     'https://localhost/': true,

@@ -10,7 +10,7 @@ type Row = readonly [owner: string, atSignOut: 'clear' | 'tell and clear' | 'kee
 /** For names that the app no longer uses, but that older builds may have stored. Signing out still deletes their data. */
 const UNUSED_NAME_CLEARED_AT_SIGN_OUT = ['nobody', 'clear'] as const;
 
-/** Keys in local storage. */
+/** The keys under which the app stores data in local storage. */
 export const LOCAL_KEYS = {
   halvex_locale_v1: ['device: interface language', 'keep'],
   hv_theme_mode: ['device: light or dark', 'keep'],

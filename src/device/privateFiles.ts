@@ -39,7 +39,7 @@ export function privateFiles(directory: DirectoryName) {
   /** Keeps the opened directory for the next calls, because a screen may ask for dozens of photos at once. */
   let lastOpened: ReturnType<typeof open> | undefined;
 
-  /** Returns a reference to the file. Its bytes are only read when they are used. */
+  /** Finds a file by its name. The content of the file is only read when it is used. */
   async function find(name: string): Promise<Blob | null> {
     try {
       lastOpened ??= open(false);

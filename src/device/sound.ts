@@ -37,7 +37,7 @@ export type Tone = {
   afterSeconds?: number;
   seconds: number;
   peak: number;
-  /** How long the tone takes to reach its peak volume. Without this, it starts at full volume. */
+  /** How long the tone takes to reach its full volume. By default, it begins at full volume. */
   riseSeconds?: number;
   wave?: OscillatorType;
 };

@@ -439,7 +439,7 @@ test('the search in a chat goes from match to match, and from the last one back 
   await expect.element(page.getByRole('search')).not.toBeInTheDocument();
 });
 
-test('banners show how many messages have disappeared, and warn about a changed group history only in that group', async () => {
+test('a banner shows how many messages have disappeared, and another warns in a group if the gateway has changed the group’s history', async () => {
   const at = Date.now();
   const { store, services } = open({
     [GROUP]: [message(at - 2, 'gone soon', { expireAt: at + 5_000 }), message(at - 1, 'later', { expireAt: at + 2e6 })],

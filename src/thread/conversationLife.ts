@@ -1,4 +1,4 @@
-/** Removes disappearing messages when they expire, and cleans up after all messages that are removed. */
+/** Removes disappearing messages when their time is over, and deletes the files of all messages that are removed. */
 import type { App } from '../foundation/app';
 import type { Life } from '../foundation/features';
 import { cleanUpRemovedMessages } from './cleanUpRemovedMessages';

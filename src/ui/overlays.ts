@@ -12,7 +12,7 @@ export type ConfirmOptions = {
   /** Whether the action that the user is asked about cannot be undone. */
   danger?: boolean;
   /**
-   * Buttons for things that the user may want to do first, such as a backup before they delete something. Each of them also answers the
+   * Buttons for things that the user may want to do first, such as making a backup before they sign out. Each of them also answers the
    * question with no.
    */
   first?: readonly { label: string; onPress(): void }[];

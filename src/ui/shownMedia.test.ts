@@ -89,7 +89,7 @@ test('a photo that could not be loaded is tried again after the next login, and 
   expect(statusOf('lost')).toBe('ready');
 });
 
-test('a sent photo keeps its object URL after the upload, and videos are not loaded to be shown in the chat', async () => {
+test('a photo that the user sends is not loaded again after its upload, and videos are not loaded before the user opens them', async () => {
   const { shown, begun, end } = harness();
   const own: PendingMediaDescriptor = {
     ...{ type: 'pending_media_v1', id: 5, mime: 'image/jpeg', size: 1, name: 'a', state: 'queued' },
@@ -106,7 +106,7 @@ test('a sent photo keeps its object URL after the upload, and videos are not loa
   expect([begun, shown.viewOf(photo('new')).status]).toEqual([['own 5'], 'ready']);
 });
 
-test('if the upload of a sent photo ends before the photo was shown, the photo is loaded by its new reference', async () => {
+test('if a photo that the user sends is uploaded before it could be loaded from the device, it is loaded from the gateway', async () => {
   const { shown, begun, end, statusOf } = harness();
   const own: PendingMediaDescriptor = {
     ...{ type: 'pending_media_v1', id: 5, mime: 'image/jpeg', size: 1, name: 'a', state: 'queued' },

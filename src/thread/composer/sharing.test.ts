@@ -47,7 +47,7 @@ function pressShareLocation(...answers: { after: number; code?: number }[]) {
 }
 const seconds = (count: number) => vi.advanceTimersByTimeAsync(count * 1_000);
 
-test('the user’s location is sent to the chat in which they pressed the button, and is a rough one if there is no exact one', async () => {
+test('the user’s location is sent to the chat in which they pressed the button, even if the device only finds a rough position', async () => {
   const { asked, events } = pressShareLocation({ after: 6, code: 3 }, { after: 4 });
   await seconds(9);
   expect(events).toEqual([]);
@@ -63,7 +63,7 @@ test("the app does not ask for the device's location until the user has agreed",
   expect([asked, events]).toEqual([[], []]);
 });
 
-test('a refused location request fails at once, and a request without an answer fails after 15 s and can be repeated', async () => {
+test('sharing the location fails at once if the device refuses, and after 15 s if the device does not answer; then the user can try again', async () => {
   const refused = pressShareLocation({ after: 0, code: 1 });
   await seconds(0);
   expect(refused).toEqual({ asked: [true], events: [LOCATION_FAILED_TEXT_KEY] });

@@ -253,7 +253,7 @@ test('new messages do not move the list if the reader has scrolled up, and a but
   await expect.poll(() => isInView(next(200, mine))).toBe(true);
 });
 
-test('a jump to a message ends exactly there, although rows are added on the way, and the reader can go back at once', async () => {
+test('a jump to an older message ends exactly there, although rows are added on the way, and a button leads back to the newest message', async () => {
   const { store } = open(many);
   const goal = many.at(-20)!;
   await expect.element(page.getByText('number 299.')).toBeVisible();

@@ -41,7 +41,7 @@ const rangeOf = (messages: Messages, first: number, end: number): Range => ({
 const around = (messages: Messages, index: number) =>
   rangeOf(messages, index - INITIALLY_RENDERED_MESSAGES, index + INITIALLY_RENDERED_MESSAGES);
 
-/** The index of the message with this id. If that message was deleted, the index of the next one. */
+/** The index of the message with the id `wanted`. If that message was deleted, the index of the next one. */
 function indexOfId(messages: Messages, wanted: MessageId): number {
   const index = messages.findIndex(({ id }) => id === wanted);
   return index < 0 ? messages.findIndex(({ id }) => id > wanted) : index;

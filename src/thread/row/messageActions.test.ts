@@ -199,7 +199,7 @@ test.each(changes)(
 );
 
 test.each(['recall', 'edit'] as const)(
-  'a message changes on this device only after the signal to the other person was created (%s)',
+  'a message that the user edits or unsends changes on this device only after the signal to the other person was created: %s',
   async (change) => {
     const { sendRecall, sendEdit, unsend, rewrite, control, store, row } = harness([own()]);
     const before = row();
@@ -282,7 +282,7 @@ test("a forwarded message contains its text and its author's name, but not its q
   expect([send.mock.calls.length, toast.mock.lastCall]).toEqual([3, ['Still uploading, so not forwarded: 1']]);
 });
 
-test('a failed forward shows its error in the open chat, or as a toast if another chat is open', async () => {
+test('if a message cannot be forwarded, the error appears in the chat it comes from, or as a toast if the user has left that chat', async () => {
   const cases: [
     target: string,
     isReady: boolean,
@@ -362,7 +362,7 @@ test('a message that is unsent while it waits in the outbox no longer counts as 
   expect(selectWaitingCount(store.get())).toBe(0);
 });
 
-test('a jump finds a message by its local or shared id, and says so if the message no longer exists', async () => {
+test('the user can jump to a message by its id on this device or the id from its author, and is told if the message no longer exists', async () => {
   const { jumpToMessage, store, toast } = harness([message(T + 5, 'late', { claimedId: T })]);
   for (const target of [{ msgId: T, author: BEA }, T + 5]) {
     store.set('focusMsgId', null);
