@@ -1,12 +1,12 @@
 /** The longest time between the two presses of a double click. */
-const MAX_DOUBLE_CLICK_MS = 500;
+const MAX_DOUBLE_CLICK_INTERVAL_MS = 500;
 /** The greatest distance between the two presses of a double click. */
 const MAX_DOUBLE_CLICK_DISTANCE_PX = 32;
 /**
  * To find the controls around a press, this file looks at points at these distances from it, in px to each side. The steps between the
  * points are smaller than any control, so none is missed.
  */
-const NEARBY_CONTROL_OFFSETS_PX = [-MAX_DOUBLE_CLICK_DISTANCE_PX, -16, 0, 16, MAX_DOUBLE_CLICK_DISTANCE_PX];
+const SEARCH_OFFSETS_AROUND_PRESS_PX = [-MAX_DOUBLE_CLICK_DISTANCE_PX, -16, 0, 16, MAX_DOUBLE_CLICK_DISTANCE_PX];
 
 /**
  * Elements that react to a press. If the user presses something else, such as the background of a dialog, the pressed element itself is
@@ -38,8 +38,8 @@ function nameOf(control: Element): string {
 
 function lookAround({ clientX, clientY }: PointerEvent): Press['around'] {
   const around = new Map<Element, Place>();
-  for (const x of NEARBY_CONTROL_OFFSETS_PX)
-    for (const y of NEARBY_CONTROL_OFFSETS_PX) {
+  for (const x of SEARCH_OFFSETS_AROUND_PRESS_PX)
+    for (const y of SEARCH_OFFSETS_AROUND_PRESS_PX) {
       const hit = document.elementFromPoint(clientX + x, clientY + y);
       const control = hit && controlOf(hit);
       if (control && !around.has(control))
@@ -60,7 +60,7 @@ const distance = (a: Point, b: Point) => Math.hypot(a.clientX - b.clientX, a.cli
  */
 const effectiveEvent = ({ click, event }: Press) => (click && !click.defaultPrevented ? click : event);
 
-const isSoon = (next: Event, former: Event) => next.timeStamp - former.timeStamp < MAX_DOUBLE_CLICK_MS;
+const isSoon = (next: Event, former: Event) => next.timeStamp - former.timeStamp < MAX_DOUBLE_CLICK_INTERVAL_MS;
 
 /**
  * Whether the user meant the second press of a double click, so that it must not be ignored. That is so if it is too far from the first

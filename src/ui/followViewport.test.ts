@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { followViewport } from './followViewport';
 
-const IPHONE = 'Mozilla/5.0 (iPhone; CPU iPhone OS 18_5 like Mac OS X)';
+const IPHONE_USER_AGENT = 'Mozilla/5.0 (iPhone; CPU iPhone OS 18_5 like Mac OS X)';
 
 /** A fake page that is 400 px wide, on a screen of 400 × 800 px. `told` contains the CSS variables that `followViewport` has set. */
 function openPage(windowHeight: number, navigator: object = {}) {
@@ -45,7 +45,7 @@ test('the app fills the part of the page that the keyboard leaves free, and othe
 });
 
 test('opened from an iPhone’s home screen, the app reaches under the status bar and down to the keyboard', () => {
-  const { page, seen, told } = openPage(753, { userAgent: IPHONE, standalone: true });
+  const { page, seen, told } = openPage(753, { userAgent: IPHONE_USER_AGENT, standalone: true });
   const heights = () => px(told, 'app-height', 'ios-standalone-top', 'seen-bottom');
   expect(heights()).toEqual(['800px', '47px', undefined]);
 
@@ -66,6 +66,10 @@ test('opened from an iPhone’s home screen, the app reaches under the status ba
 });
 
 test('in a browser tab, and on devices other than iPhones and iPads, the page is as high as its window', () => {
-  for (const navigator of [{ userAgent: IPHONE }, { standalone: true }, { platform: 'MacIntel', standalone: true }])
+  for (const navigator of [
+    { userAgent: IPHONE_USER_AGENT },
+    { standalone: true },
+    { platform: 'MacIntel', standalone: true },
+  ])
     expect(openPage(753, navigator).told.size).toBe(0);
 });

@@ -14,7 +14,7 @@ type Props = { contact: Contact; onPick(label: string): void; onClose(): void };
 
 /** "@ai" in a group asks the assistant, unless a member of the group is called "ai". */
 const ASSISTANT_MENTION_NAME = 'ai';
-const MENTION_AVATAR_PX = 28;
+const MENTION_LIST_AVATAR_SIZE_PX = 28;
 
 /** The list of names after "@" in a group: everyone, each member, and the assistant. */
 export function MentionPopover({ contact, onPick, onClose }: Props) {
@@ -58,7 +58,7 @@ export function MentionPopover({ contact, onPick, onClose }: Props) {
         title={t('group.mentionAllDesc')}
         onClick={pick(t('group.mentionAll'))}
       >
-        <Avatar name={t('group.mentionAll')} emoji="👥" size={MENTION_AVATAR_PX} />
+        <Avatar name={t('group.mentionAll')} emoji="👥" size={MENTION_LIST_AVATAR_SIZE_PX} />
         <span className={styles.name}>{t('group.mentionAll')}</span>
       </button>
       {members.map(({ contact, call }) => (
@@ -70,7 +70,7 @@ export function MentionPopover({ contact, onPick, onClose }: Props) {
           className={styles.option}
           onClick={pick(call)}
         >
-          <ContactAvatar contact={contact} size={MENTION_AVATAR_PX} />
+          <ContactAvatar contact={contact} size={MENTION_LIST_AVATAR_SIZE_PX} />
           <span className={styles.name}>{contactDisplayName(contact)}</span>
         </button>
       ))}
@@ -82,7 +82,7 @@ export function MentionPopover({ contact, onPick, onClose }: Props) {
           className={styles.option}
           onClick={pick(ASSISTANT_MENTION_NAME)}
         >
-          <Avatar name={t('ai.name')} emoji="🤖" size={MENTION_AVATAR_PX} />
+          <Avatar name={t('ai.name')} emoji="🤖" size={MENTION_LIST_AVATAR_SIZE_PX} />
           <span>
             {t('ai.name')}
             <small className={styles.hint}>{t('ai.readByAll')}</small>

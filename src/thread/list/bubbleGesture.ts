@@ -14,8 +14,8 @@ const IGNORE_DBLCLICK_AFTER_DOUBLE_TAP_MS = 450;
 /** If a finger has moved this far, the touch is a scroll or a swipe, not a tap. */
 const MIN_SWIPE_OR_SCROLL_PX = 10;
 /** Up to this distance, a swiped bubble follows the finger exactly. Beyond it, the bubble moves more slowly than the finger. */
-const UNDAMPED_SWIPE_PX = 28;
-const SWIPE_DAMPING = 0.28;
+const MAX_UNDAMPED_SWIPE_PX = 28;
+const DAMPED_SWIPE_SPEED_RATIO = 0.28;
 const MAX_BUBBLE_SWIPE_PX = 44;
 const SHOW_REPLY_ICON_AFTER_SWIPE_PX = 22;
 /**
@@ -69,9 +69,12 @@ export const bubbleOffset = ({ touch }: GestureState): number =>
   touch?.mode === 'swipe' ? touch.dx * touch.direction : 0;
 
 const offsetFor = (travel: number) =>
-  travel <= UNDAMPED_SWIPE_PX
+  travel <= MAX_UNDAMPED_SWIPE_PX
     ? Math.max(0, travel)
-    : Math.min(MAX_BUBBLE_SWIPE_PX, UNDAMPED_SWIPE_PX + (travel - UNDAMPED_SWIPE_PX) * SWIPE_DAMPING);
+    : Math.min(
+        MAX_BUBBLE_SWIPE_PX,
+        MAX_UNDAMPED_SWIPE_PX + (travel - MAX_UNDAMPED_SWIPE_PX) * DAMPED_SWIPE_SPEED_RATIO,
+      );
 
 function move(state: GestureState, touch: Touch, x: number, y: number): Step {
   const [right, down] = [x - touch.startX, y - touch.startY];

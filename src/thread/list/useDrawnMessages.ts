@@ -12,7 +12,7 @@ const MESSAGES_RENDERED_PER_STEP = 5;
 /** More rows are rendered as soon as there are fewer than this many screens of rendered rows above or below the reader. */
 const MIN_RENDERED_SCREENS_AHEAD = 2;
 /** Rows that are more than this many screens away from the reader are removed from the page. */
-const KEEP_MESSAGES_WITHIN_SCREENS = 5;
+const KEEP_MESSAGES_RENDERED_WITHIN_SCREENS = 5;
 /**
  * Rows are usually removed while the reader scrolls. But if arriving messages have filled this many screens above or below the reader, far
  * rows are removed without scrolling.
@@ -145,10 +145,10 @@ export function useDrawnMessages(
     if (!needsMore && Math.max(above, below) < MAX_MESSAGE_SCREENS_ABOVE_OR_BELOW * screen) return;
     const rows = rowsIn(list);
     const view = list.getBoundingClientRect();
-    const farAbove = countFar(rows, ({ bottom }) => bottom < view.top - KEEP_MESSAGES_WITHIN_SCREENS * screen);
+    const farAbove = countFar(rows, ({ bottom }) => bottom < view.top - KEEP_MESSAGES_RENDERED_WITHIN_SCREENS * screen);
     const farBelow = countFar(
       rows.toReversed(),
-      ({ top }) => top > view.bottom + KEEP_MESSAGES_WITHIN_SCREENS * screen,
+      ({ top }) => top > view.bottom + KEEP_MESSAGES_RENDERED_WITHIN_SCREENS * screen,
     );
     // Remove far rows in the same step in which new ones are added, because the browser has to lay out the whole list after each step.
     if (!needsMore && !farAbove && !farBelow) return;

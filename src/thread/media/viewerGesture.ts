@@ -21,7 +21,7 @@ const PICTURE_MOVE_PER_PULLED_PX = 0.8;
  * While the user pulls the picture down, the dark backdrop gets more transparent. At this distance it would be invisible, but at least 40%
  * of its opacity always stay.
  */
-const BACKDROP_FADE_DISTANCE_PX = 320;
+const PULL_UNTIL_BACKDROP_INVISIBLE_PX = 320;
 
 export type Point = { x: number; y: number };
 
@@ -67,7 +67,7 @@ export const isTurned = ({ rotation }: ViewerState): boolean => rotation % 360 !
 
 /** How opaque the dark backdrop is while the user pulls the picture down, from 1 (not pulled) to 0.4. */
 export const backdropFade = (state: ViewerState): number =>
-  isZoomed(state) ? 1 : Math.max(0.4, 1 - state.position.y / BACKDROP_FADE_DISTANCE_PX);
+  isZoomed(state) ? 1 : Math.max(0.4, 1 - state.position.y / PULL_UNTIL_BACKDROP_INVISIBLE_PX);
 
 function start(state: ViewerState, { points, at, room }: ViewerEvent & { type: 'start' }): ViewerState {
   if (points.length > 1) {

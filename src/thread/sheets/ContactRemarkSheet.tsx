@@ -16,7 +16,7 @@ import { BottomSheet, Button, SettingsRow, TextField, useCloseLayer, useCopy } f
 import styles from './ContactRemarkSheet.module.css';
 
 const MAX_SHOWN_ACCOUNT_CODE_LENGTH = 10;
-const MAX_CONTACT_REMARK_LENGTH = 40;
+const MAX_OWN_NAME_FOR_CONTACT_LENGTH = 40;
 const SHOW_COPIED_MARK_MS = 1_200;
 
 /**
@@ -84,7 +84,7 @@ function RemarkForm({ id, contact }: { id: string; contact: Contact }) {
         placeholder={t('remark.placeholder')}
         value={remark}
         onChange={setRemark}
-        maxLength={MAX_CONTACT_REMARK_LENGTH}
+        maxLength={MAX_OWN_NAME_FOR_CONTACT_LENGTH}
         autoFocus
       />
     </form>
