@@ -6,7 +6,7 @@ import { nativeBridge } from './nativeBridge';
 
 /**
  * `execCommand` copies the text that is selected on the page, so this adds a text field for a moment. The field is added next to the
- * focused element: if a dialog is open, it would not let a field outside it have the focus.
+ * focused element, because an open dialog does not let fields outside it have the focus.
  */
 function copyByCommand(text: string): boolean {
   const before = document.activeElement;

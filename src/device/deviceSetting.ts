@@ -41,7 +41,10 @@ export function onSettingRefused(tell: () => void): () => void {
   return () => void unstoredListeners.delete(tell);
 }
 
-/** For settings that are not stored by `createDeviceSetting`: reports that local storage refused one. */
+/**
+ * Reports that local storage has refused to store a setting. For settings that are not made by `createDeviceSetting`, which reports this
+ * itself.
+ */
 export function reportSettingRefused(): void {
   for (const tell of [...unstoredListeners]) tell();
 }

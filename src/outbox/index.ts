@@ -16,8 +16,8 @@ declare module '../foundation/texts/catalogs' {
 const OUTBOX_RETRY_INTERVAL_MS = 15_000;
 
 /**
- * Shows the messages that have not reached the gateway yet. The app sends them automatically; the user can also send them again at once, or
- * delete them.
+ * Shows the messages that have not reached the gateway yet. The app sends them automatically; the user can also send them at once, or
+ * cancel them.
  */
 export const outbox = {
   texts: () => import('./texts').then(({ outboxTexts }) => ({ outbox: outboxTexts })),

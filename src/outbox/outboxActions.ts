@@ -1,4 +1,4 @@
-/** What the user can do with messages that wait to be sent: send them now, or stop them. */
+/** What the user can do with messages that wait to be sent: send them now, or cancel them. */
 import type { App } from '../foundation/app';
 import { setOutgoingStatus } from '../messaging/conversations';
 import type { WaitingMessage } from '../messaging/selectWaitingCount';

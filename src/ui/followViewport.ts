@@ -82,8 +82,8 @@ export function followViewport(page: Page = window): () => void {
     followKeyboard();
   }
   /**
-   * To make a text field visible, browsers scroll even a page that is not higher than the window, and never scroll it back. So this does
-   * it.
+   * To make a text field visible, browsers scroll even a page that is not higher than the window, and never scroll it back. So scroll it
+   * back here.
    */
   function settle() {
     if (page.scrollX || page.scrollY) page.scrollTo(0, 0);

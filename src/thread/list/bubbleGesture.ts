@@ -19,7 +19,8 @@ const DAMPED_SWIPE_SPEED_RATIO = 0.28;
 const MAX_BUBBLE_SWIPE_PX = 44;
 const SHOW_REPLY_ICON_AFTER_SWIPE_PX = 22;
 /**
- * If the user swipes a bubble farther than this and releases it, a reply begins, unless they have moved it back below `CANCEL_REPLY_BELOW_SWIPE_PX`.
+ * If the user swipes a bubble farther than this and releases it, a reply begins, unless they have moved it back below
+ * `CANCEL_REPLY_BELOW_SWIPE_PX`.
  */
 const SWIPE_TO_REPLY_PX = 36;
 const CANCEL_REPLY_BELOW_SWIPE_PX = 30;

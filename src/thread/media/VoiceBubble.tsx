@@ -175,8 +175,8 @@ function usePlayer(bytes: number, onForeign: () => void) {
       },
       onError() {
         if (measuring.current !== 'now') {
-          // If the device has no loudspeaker, Firefox reports an error, but continues to play. So only if the player has stopped, the
-          // browser cannot play this recording.
+          // If the device has no loudspeaker, Firefox reports an error, but continues to play. So the recording only counts as unplayable
+          // if the player has stopped.
           setTimeout(() => element.current?.paused && onForeign());
           return;
         }

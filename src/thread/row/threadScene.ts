@@ -68,7 +68,7 @@ const looksSame = (a: readonly Contact[], b: readonly Contact[]) =>
 
 /**
  * The list of contacts for the message rows. Contacts often change, for example when the user pins or archives a chat. But this list only
- * changes if something that the rows show has changed, so that they are not rendered again for nothing.
+ * changes if something that the rows show has changed. Otherwise the rows would be rendered again for nothing.
  */
 function useShownContacts(): readonly Contact[] {
   const contacts = useApp(selectNamed);

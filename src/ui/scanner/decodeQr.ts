@@ -59,8 +59,8 @@ export async function decodeQrFromVideo(video: HTMLVideoElement): Promise<string
 }
 
 /**
- * In which sizes, and which parts of it, a picture is searched for a QR code. Most codes are found in the first try, which is fast, and
- * small ones only in the last.
+ * The copies of a picture in which the library looks for a QR code: the whole picture in several sizes, and its middle. Most codes are
+ * found in the first copy, which is small and fast to search, and small codes only in the last.
  */
 function partsOf(width: number, height: number): Part[] {
   const [first, ...others] = [1000, 1500, 600, 4000]
