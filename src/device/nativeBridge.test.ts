@@ -55,7 +55,7 @@ test('the page knows by its address, or by the global object of the phone app, t
   vi.stubGlobal('Capacitor', undefined);
 });
 
-test('on the web, calls to native plugins fail and listeners get no events', async () => {
+test('in a browser, calls to native plugins fail and listeners get no events', async () => {
   await expect(nativeBridge.call('App', 'getInfo')).rejects.toThrow('App needs the native shell');
   nativeBridge.listen('App', 'resume', () => {})();
 });

@@ -338,7 +338,7 @@ test('typing "@" in a group opens a list of its members, which can be used by mo
 
 const SILENT_WAV_BASE64 = 'UklGRjQAAABXQVZFZm10IBAAAAABAAEAQB8AAEAfAAABAAgAZGF0YRAAAACAgICAgICAgICAgICAgICA';
 
-test('every kind of message passes the accessibility checks in both themes, also in selection mode', async () => {
+test('every kind of message passes the accessibility checks in both themes, also while the user selects messages', async () => {
   await page.viewport(420, 6_000);
   const { store, services } = open({ [BEA]: withPerson, [GROUP]: inGroup });
   const canvas = Object.assign(document.createElement('canvas'), { width: 96, height: 128 });

@@ -11,7 +11,7 @@ import type { RedPacketBody, RedPacketClaimBody } from '../../protocol/structure
 
 const RED_PACKETS_STORAGE_KEY = 'quor_red_packets_v1';
 const MIN_RED_PACKET_SHARE = 0.01;
-/** If no more than this amount remains in a red packet, it comes from rounding, and counts as zero. */
+/** If no more than this amount remains in a red packet (a gift of money), it comes from rounding, and counts as zero. */
 const RED_PACKET_ROUNDING_TOLERANCE = 0.0001;
 
 declare module '../../foundation/windowEvents' {
@@ -26,7 +26,7 @@ export type RedPacketClaim = {
   claimerName: string;
   amount: number;
   timestamp: number;
-  /** Whether this is the largest share of the red packet. False as long as there are unclaimed shares. */
+  /** Whether this is the largest share of the red packet (a gift of money). False as long as there are unclaimed shares. */
   isLuckyStar: boolean;
 };
 export type RedPacketRecord = {
@@ -81,7 +81,7 @@ const readAll = (): Map<string, RedPacketRecord> =>
 
 const getRedPacket = (packetId: string): RedPacketRecord | null => readAll().get(packetId) ?? null;
 
-/** Stores a red packet. Throws if the device has no room for it. */
+/** Stores a red packet (a gift of money). Throws if the device has no room for it. */
 function saveRedPacket(record: RedPacketRecord): void {
   const packets = readAll().set(record.packetId, record);
   if (!writeLocalJson(RED_PACKETS_STORAGE_KEY, Object.fromEntries(packets))) throw new Error('Red packet not stored');
@@ -155,7 +155,7 @@ export const RedPacketStore = {
   },
 
   /**
-   * Always refuses to create a red packet, because the app has no wallet. If the input is invalid, the refusal names that as its reason.
+   * Always refuses to create a red packet (a gift of money), because the app has no wallet. If the input is invalid, the refusal names that as its reason.
    */
   createRedPacket({ type, totalAmount, totalCount, exclusiveDid }: NewRedPacket): Refusal {
     const count = type === 'exclusive' ? 1 : totalCount;

@@ -94,7 +94,7 @@ test('a message about money only says what its sender claims, and has no button 
   expect(document.querySelectorAll('[data-bubble] :is(a, button)')).toHaveLength(1);
 });
 
-test('a known red packet keeps its amount, even if a later message claims another one', async () => {
+test('a red packet (gift of money) keeps its stored amount, even if a later message claims another one', async () => {
   RedPacketStore.initFromStructuredPacket(parseStructuredBody(RED_PACKET) as RedPacketBody);
   show(RED_PACKET.replace('88.8', '9999'));
   await expect.element(page.getByText('Lucky red packet · 88.8 USDT')).toBeVisible();

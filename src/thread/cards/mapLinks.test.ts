@@ -31,7 +31,7 @@ test.each([
   expect(maps.some(({ id }) => id === 'apple')).toBe(hasApple);
 });
 
-test('a link to a map app is valid even if the place has a broken or no name, or is close to 0° N 0° E', () => {
+test('a link to a map app is valid even if the place has no name, a name that was cut inside an emoji, or coordinates close to zero', () => {
   const [amap] = mapLinks({ lat: 1e-7, lon: -1e-5, label: `${'x'.repeat(79)}\ud83d&lat=5` }, 'Destination', LINUX_PC);
   expect(amap?.app).toContain(`poiname=${'x'.repeat(79)}&lat=0&lon=-0.00001&`);
   expect(mapLinks({ lat: 1, lon: 2, label: ' ' }, 'Destination', LINUX_PC)[0]?.app).toContain('poiname=Destination&');

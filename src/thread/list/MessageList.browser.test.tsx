@@ -420,7 +420,7 @@ test("the arrow keys move through the messages and their buttons, and Enter open
   expect(calls.at(-1)).toEqual(['reEdit', 'hello']);
 });
 
-test('in selection mode, a click on a message selects it, even on a link', async () => {
+test('while the user selects messages, a click anywhere in a message selects it, even a click on a link', async () => {
   const both = [message(NOON, 'https://example.com/'), message(NOON + 5 * MINUTE_MS, 'text')];
   const { calls } = open(both, {}, { selectedMsgIds: new Set() });
   await page.getByRole('checkbox').first().click();

@@ -221,7 +221,7 @@ test.each(['recall', 'edit'] as const)(
   },
 );
 
-test('the later of two edits wins, even if the clock was set back between them', async () => {
+test('if a message is edited twice, the second edit counts, even if the clock was set back between them', async () => {
   const { sendEdit, world, row } = harness([own()]);
   await sendEdit(BEA, T, 'at six');
   world.time -= 500;
@@ -263,7 +263,7 @@ test('a user who asked the assistant in a group can unsend its answer there', as
   expect(control.mock.calls.map(([to]) => to)).toEqual([GROUP]);
 });
 
-test("a forwarded message contains its text and its author's name, but not its quote", async () => {
+test("a forwarded message contains its text and its author's name, but not the message that it quoted", async () => {
   const reply = { id: 1, senderDid: ME, senderName: 'Me', text: 'x' };
   const { handleForwardTo, send, toast } = harness([]);
   await handleForwardTo(CAL, [
