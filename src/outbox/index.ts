@@ -28,8 +28,8 @@ export const outbox = {
         every(OUTBOX_RETRY_INTERVAL_MS, () => {
           void services.messageOutbox.wakeWhenDue();
           services.messageOutbox.failLost().catch(() => undefined);
-          // The tab that began to upload an attachment may have been closed. So each open tab regularly continues uploads that no other tab
-          // is doing.
+          // The tab that began to upload an attachment may have been closed. So every open tab regularly continues unfinished uploads, but
+          // only one tab at a time.
           void services.mediaOutbox.flush();
           if (store.get().myWaitingPhoto) void services.profilePhoto.sendWaiting();
         }),
