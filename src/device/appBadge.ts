@@ -1,6 +1,6 @@
 /**
- * Shows the number of unread messages on the app's icon, or removes the mark if there are none. Call this after every chat that was read,
- * even if the number is the same, because a push may have marked the icon meanwhile.
+ * Shows the number of unread messages on the app's icon, or removes the number if it is zero. Call this whenever the user has read a chat,
+ * even if the number has not changed, because a push may have changed the icon meanwhile.
  */
 export function showBadge(count: number): void {
   const { navigator } = globalThis;

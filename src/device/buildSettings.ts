@@ -3,13 +3,13 @@ const env: Partial<Record<string, string>> = import.meta.env ?? {};
 
 export const buildSettings = {
   /**
-   * The gateway that the phone app uses, as an https origin without a path. Without this setting, the app uses the page's own origin.
-   * Attachments that are missing elsewhere are also requested from this gateway.
+   * The address of the gateway that the phone app uses, without a path. If this is empty, the app uses the address from which its page was
+   * loaded. If an attachment cannot be loaded from the user's own gateway, the app also tries this one.
    */
   prodGatewayOrigin: (env.VITE_PROD_GATEWAY_ORIGIN ?? '').replace(/\/+$/, ''),
-  /** Whether the phone app gets its pushes through Google's service. */
+  /** Whether the Android app receives push notifications through Google's push service. */
   enableFcm: env.VITE_ENABLE_FCM === 'true',
-  /** The address of the Android package, unless the record of the newest version names another one. */
+  /** Where the Android app downloads its next version, if the gateway's description of that version does not contain an address. */
   updatePackageUrl: env.VITE_UPDATE_PACKAGE_URL ?? '',
   /** Cloud services that may answer the assistant's questions after the user has stored an API key for them. */
   deepseekOrigin: env.VITE_DEEPSEEK_ORIGIN || 'https://api.deepseek.com',
@@ -17,8 +17,8 @@ export const buildSettings = {
   geminiOrigin: env.VITE_GEMINI_ORIGIN || 'https://generativelanguage.googleapis.com',
   geminiModel: env.VITE_GEMINI_MODEL || 'gemini-flash-latest',
   /**
-   * A revoked API key of the assistant, in base64, and the beginning of other revoked keys. If the user has stored such a key, the app
-   * deletes it.
+   * API keys of the assistant that were revoked: one complete key in base64, and the first characters of others. If the user has stored
+   * such a key, the app deletes it.
    */
   retiredAssistantKey: env.VITE_RETIRED_ASSISTANT_KEY ?? '',
   retiredAssistantKeyPrefix: env.VITE_RETIRED_ASSISTANT_KEY_PREFIX ?? '',

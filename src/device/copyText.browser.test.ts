@@ -7,7 +7,7 @@ const refuse = async () => {
   throw new DOMException('no', 'NotAllowedError');
 };
 
-/** Records the texts that the old copy command is asked to copy. */
+/** Replaces `document.execCommand('copy')`, and records the texts that it is asked to copy. */
 function watchCopyCommand(succeeds: boolean) {
   const copied: string[] = [];
   vi.spyOn(document, 'execCommand').mockImplementation(() => {
@@ -17,7 +17,7 @@ function watchCopyCommand(succeeds: boolean) {
   return copied;
 }
 
-test('text is copied by the clipboard API, or by the old copy command if the browser refuses the API', async () => {
+test('text is copied by the clipboard API, or by `document.execCommand` if the browser refuses the API', async () => {
   const write = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue();
   const commanded = watchCopyCommand(true);
   await copyText('one');

@@ -1,9 +1,12 @@
-/** Access to the clipboard: first the phone's, then the browser's, and then the old copy command, which works in more browsers. */
+/**
+ * Access to the clipboard. Tries the phone app's clipboard first, then the browser's clipboard API, and then
+ * `document.execCommand('copy')`, which works in more browsers.
+ */
 import { nativeBridge } from './nativeBridge';
 
 /**
- * The old copy command copies a selected field of the page. The field is added next to the focused element, because an open dialog would
- * take the focus away from a field outside it.
+ * `execCommand` copies the text that is selected on the page, so this adds a text field for a moment. The field is added next to the
+ * focused element, because an open dialog does not let fields outside it have the focus.
  */
 function copyByCommand(text: string): boolean {
   const before = document.activeElement;
@@ -22,7 +25,7 @@ function copyByCommand(text: string): boolean {
   }
 }
 
-/** Copies a text to the clipboard. Fails with the error "empty" or "copy_failed". */
+/** Copies a text to the clipboard. Throws the error "empty" if there is no text, and "copy_failed" if the browser refuses. */
 export async function copyText(text: string | null | undefined): Promise<void> {
   if (!text) throw new Error('empty');
   const ways = [
@@ -37,7 +40,7 @@ export async function copyText(text: string | null | undefined): Promise<void> {
       await copy();
       return;
     } catch {
-      // If one way to copy fails, try the next one.
+      // This way to copy failed, so try the next one.
     }
   }
   throw new Error('copy_failed');

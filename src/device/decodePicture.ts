@@ -1,8 +1,8 @@
 import { mustBeReadable } from './mustBeReadable';
 
 /**
- * Decodes a photo or picture and turns it upright. Null if the file is not a picture. The second attempt uses an image element, which
- * supports more formats in some browsers.
+ * Decodes a picture file, and rotates a photo as its camera was held. Null if the file is not a picture. The second attempt uses an image
+ * element, which supports more formats in some browsers.
  */
 export async function decodePicture(file: Blob): Promise<ImageBitmap | HTMLImageElement | null> {
   await mustBeReadable(file);

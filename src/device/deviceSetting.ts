@@ -6,7 +6,10 @@ import { readLocal, removeLocal, writeLocal } from './localStore';
 import type { LocalKey } from './persistedNames';
 
 export type SettingFormat<T> = {
-  /** Parses the stored text. If the text is invalid, this returns undefined or throws, and the initial value is used. */
+  /**
+   * Converts the stored text to the setting's value. If the text is invalid, this returns undefined or throws, and the initial value is
+   * used.
+   */
   read(text: string): T | undefined;
   write(value: T): string;
   /** The value of the setting until the user chooses one. */
@@ -17,7 +20,10 @@ export type DeviceSetting<T> = {
   key: LocalKey;
   get(): T;
   set(value: T): void;
-  /** Sets a value that must outlive the page. If it cannot be stored, nothing changes, and the result is false. */
+  /**
+   * Sets a value that must not be lost when the page is closed. If local storage refuses the value, the setting keeps its former value, and
+   * the result is false.
+   */
   store(value: T): boolean;
   /** Resets the setting to its initial value, as if the user had never chosen one. */
   reset(): void;
@@ -27,20 +33,25 @@ export type DeviceSetting<T> = {
 
 const unstoredListeners = new Set<() => void>();
 
-/** Calls `tell` when storage refuses a setting, which is then lost when the page is closed. Returns a function to unsubscribe. */
+/**
+ * Calls `tell` when local storage refuses a setting. The setting is then lost when the page is closed. Returns a function to unsubscribe.
+ */
 export function onSettingRefused(tell: () => void): () => void {
   unstoredListeners.add(tell);
   return () => void unstoredListeners.delete(tell);
 }
 
-/** Reports that storage refused a setting which is not stored by `createDeviceSetting`. */
+/**
+ * Reports that local storage has refused to store a setting. For settings that are not made by `createDeviceSetting`, which reports this
+ * itself.
+ */
 export function reportSettingRefused(): void {
   for (const tell of [...unstoredListeners]) tell();
 }
 
 export function createDeviceSetting<T>(key: LocalKey, { read, write, initial }: SettingFormat<T>): DeviceSetting<T> {
   const followers = new Set<() => void>();
-  /** The current setting as text, if local storage refused to store it. */
+  /** The setting's current value as text, if local storage refused to store it. */
   let refusedText: string | null = null;
   let last: { text: string; value: T } | undefined;
 
@@ -55,7 +66,7 @@ export function createDeviceSetting<T>(key: LocalKey, { read, write, initial }: 
   function get(): T {
     const text = refusedText ?? readLocal(key);
     if (text === null) return initial();
-    // React compares by identity, so an unchanged value must be the same object.
+    // While the setting does not change, always return the same object. React would take a new object for a new value.
     if (last?.text !== text) last = { text, value: parse(text) };
     return last.value;
   }

@@ -28,7 +28,7 @@ test.each<[what: string, { key: string; get(): unknown }, stored: string | null,
 ])('reading a device setting from local storage: %s', (_what, { key, get }, stored, value) => {
   if (stored !== null) localStorage.setItem(key, stored);
   expect(get()).toEqual(value);
-  // React needs the same object for an unchanged setting.
+  // While a setting does not change, it must be the same object, because React would take a new object for a new value.
   expect(get()).toBe(get());
 });
 

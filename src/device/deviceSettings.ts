@@ -5,7 +5,7 @@
 import { createDeviceSetting } from './deviceSetting';
 import type { LocalKey } from './persistedNames';
 
-/** A setting with a fixed list of options. The first option holds until the user chooses, unless `initial` says otherwise. */
+/** A setting with a fixed list of options. The first option is the initial value, unless `initial` names another one. */
 const oneOf = <const T extends string>(key: LocalKey, options: readonly T[], initial = (): T => options[0]!) =>
   createDeviceSetting<T>(key, {
     read: (text) => options.find((option) => option === text),
@@ -37,7 +37,7 @@ export const deviceSettings = {
   // `public/boot-i18n.js` also reads the theme and the language from local storage, before the app has loaded.
   theme: oneOf('hv_theme_mode', ['dark', 'light', 'system']),
   locale: oneOf('halvex_locale_v1', ['zh', 'en'], browserLocale),
-  /** Whether the user has seen the introduction. Any stored text that is not empty means yes. */
+  /** Whether the user has seen the introduction to the app. Any stored text that is not empty means yes. */
   isWelcomed: createDeviceSetting<boolean>('halvex_onboarding_done', {
     read: Boolean,
     write: (isWelcomed) => (isWelcomed ? 'true' : ''),
@@ -51,7 +51,7 @@ export const deviceSettings = {
     write: JSON.stringify,
     initial: () => null,
   }),
-  /** How much of a message its notification shows. */
+  /** How much of a message is shown in its notification. */
   notificationPrivacy: oneOf('halvex_notification_privacy_mode_v1', ['hide_content', 'full', 'stealth']),
   /** Whether the phone's background service should run. */
   keepAlive: onOff('halvex_keep_alive_enabled_v1', true),
@@ -60,9 +60,9 @@ export const deviceSettings = {
   /** The text size and the background of chats. */
   chatFont: oneOf('halvex_chat_font_v1', ['md', 'sm', 'lg']),
   chatWallpaper: oneOf('halvex_chat_wallpaper_v1', ['default', 'dusk', 'slate', 'mist', 'dots']),
-  /** Hides the app in screenshots and printouts, as far as the device can. */
+  /** Whether the app hides its content in screenshots and printouts, as far as the device allows this. */
   screenProtection: onOff('halvex_screen_protection_enabled_v1', false, ['false', 'true']),
-  /** Whether the Me tab also shows tools for developers. This is not a security barrier. */
+  /** Whether the Me tab also shows tools for developers. This setting does not protect anything: every user can switch it on. */
   geekMode: onOff('halvex_geek_mode', false, ['false', 'true']),
 };
 

@@ -1,7 +1,7 @@
 /**
- * Stores a megabyte of random bytes in the database, as a reserve for the day when the disk is full. Browsers then refuse every write, even
- * one that makes a record smaller, but still delete records. So the first refused write deletes this reserve. Then the app can start, and
- * the user can clean up.
+ * Keeps a megabyte of random bytes in the database, as a reserve for the time when the disk is full. On a full disk, browsers refuse every
+ * write, even one that makes a record smaller, but they still delete records. So when the first write is refused, this reserve is deleted.
+ * That leaves enough space to start the app and let the user clean up.
  */
 import { openAppDb } from './idb';
 import type { KvKey } from './persistedNames';
@@ -9,14 +9,14 @@ import { createTabChannel, tellTabs } from './tabChannel';
 
 const DISK_RESERVE_RECORD_KEY: KvKey = 'halvex_ballast_v1';
 /**
- * The key of a second reserve, which is stored together with the first one and then deleted. If the disk has no room for both, neither is
- * kept, because the next record would need the space.
+ * The database key of a second megabyte, which is stored together with the reserve and deleted right afterwards. It makes sure that the
+ * disk still has free space beside the reserve. If the disk has no room for both, neither is stored.
  */
 const SECOND_DISK_RESERVE_RECORD_KEY = `${DISK_RESERVE_RECORD_KEY}:spare`;
 const DISK_RESERVE_BYTES = 1_048_576;
-const DISK_FULL_CHANNEL = 'halvex-ballast-v1';
+const DISK_FULL_CHANNEL_NAME = 'halvex-ballast-v1';
 
-/** Random bytes, because browsers compress what they store. */
+/** The disk reserve has to consist of random bytes, because browsers compress what they store. */
 function randomBytes(): Uint8Array {
   const most = 65_536;
   const bytes = new Uint8Array(DISK_RESERVE_BYTES);
@@ -33,7 +33,7 @@ async function change(work: (store: IDBObjectStore) => void): Promise<void> {
   });
 }
 
-/** Stores the disk reserve unless it exists. False if the disk has no room for it. */
+/** Stores the disk reserve if it is missing. Returns false if the disk has no room for it. */
 export async function keepDiskReserve(): Promise<boolean> {
   try {
     await change((store) => {
@@ -56,8 +56,8 @@ export async function freeDiskReserve(): Promise<void> {
   await change((store) =>
     store.delete(IDBKeyRange.bound(DISK_RESERVE_RECORD_KEY, SECOND_DISK_RESERVE_RECORD_KEY)),
   ).catch(() => undefined);
-  tellTabs(DISK_FULL_CHANNEL, null);
+  tellTabs(DISK_FULL_CHANNEL_NAME, null);
 }
 
 /** Calls `tell` whenever the disk refuses a write of any tab or worker. Returns a function to unsubscribe. */
-export const onDiskFull = (tell: () => void): (() => void) => createTabChannel(DISK_FULL_CHANNEL).join(tell);
+export const onDiskFull = (tell: () => void): (() => void) => createTabChannel(DISK_FULL_CHANNEL_NAME).join(tell);

@@ -1,14 +1,14 @@
 import { type LocalName, readLocalJson, writeLocalJson } from './localStore';
 
 /**
- * Local storage has no transactions, so two tabs can overwrite each other's changes. For this long after a change, a tab repeats the change
- * if another tab has overwritten it.
+ * Local storage has no transactions, so two tabs can overwrite each other's changes. For this long after a tab has changed a value, it
+ * checks whether another tab has overwritten the change, and then makes the change again.
  */
 const WATCH_STORAGE_FOR_OVERWRITES_MS = 3_000;
 
 /**
- * Changes a stored JSON value, and changes it again if another tab overwrites it. `edit` must return the same object if there is nothing to
- * change. False if storage refuses the new value.
+ * Changes a JSON value in local storage, and changes it again if another tab overwrites it. If there is nothing to change, `edit` must
+ * return the object that it was given. Returns false if local storage refuses the new value.
  */
 export function editLocalJson(key: LocalName, edit: (stored: unknown) => unknown): boolean {
   function apply(): boolean {
@@ -16,7 +16,8 @@ export function editLocalJson(key: LocalName, edit: (stored: unknown) => unknown
     const next = edit(stored);
     return next === stored || writeLocalJson(key, next);
   }
-  // If the event has no new value, the key was deleted, for example by signing out. Then nothing may be written again.
+  // If the `storage` event has no new value, another tab has deleted the key, for example by signing out. Then do not store the value
+  // again.
   const onStorage = (event: StorageEvent) => event.key === key && event.newValue !== null && apply();
   if (!apply()) return false;
   globalThis.addEventListener?.('storage', onStorage);

@@ -1,4 +1,4 @@
-/** A short vibration and tone as feedback for a tap. Does nothing on devices that have neither. */
+/** Vibrates briefly and plays a short tone as feedback for a tap. Does nothing on devices that can do neither. */
 import { playTone, withSound } from './sound';
 
 const HAPTIC_PATTERNS = {

@@ -16,14 +16,16 @@ export function onIdbUpgraded(tell: () => void): () => void {
   return () => void listeners.delete(tell);
 }
 
-/** Closes a connection and removes it from the registry. Also calls its `onClosed`, because `close()` fires no event. */
+/** Closes a database connection and removes it from the list of open ones. Also calls its `onClosed`, because `close()` fires no event. */
 function drop(name: string, connection: Connection): void {
   if (!connections.get(name)?.delete(connection)) return;
   connection.db.close();
   connection.onClosed?.();
 }
 
-/** `onClosed` is called once when the connection is closed, by this page or by the browser. The connection cannot be used after that. */
+/**
+ * `onClosed` is called once, when this page or the browser has closed the database connection. The connection cannot be used after that.
+ */
 export function registerIdbConnection(name: DatabaseName, db: IDBDatabase, onClosed?: () => void): void {
   const connection = { db, onClosed };
   const open = connections.get(name) ?? new Set();
@@ -31,22 +33,25 @@ export function registerIdbConnection(name: DatabaseName, db: IDBDatabase, onClo
   db.onclose = () => drop(name, connection);
   db.onversionchange = ({ newVersion }) => {
     drop(name, connection);
-    // If the event names no new version, the database is being deleted, not upgraded.
+    // If the `versionchange` event has no new version, the database is being deleted, not upgraded.
     if (!newVersion) return;
     isUpgraded = true;
     for (const tell of listeners) tell();
   };
 }
 
-/** Closes the connections of one database, or of all databases if there is no `name`. They can be opened again afterwards. */
+/**
+ * Closes this page's connections to the database `name`, or to all databases if there is no `name`. The databases can be opened again
+ * afterwards.
+ */
 export function closeIdbConnections(name?: DatabaseName): void {
   for (const [key, open] of name ? [[name, connections.get(name) ?? []] as const] : connections)
     for (const connection of [...open]) drop(key, connection);
 }
 
 /**
- * Opens a database, even if a newer build has already upgraded it. Upgrades only add object stores. So a tab with an older build can still
- * save its data, and the host of a gateway can go back to an older build.
+ * Opens a database, even if a newer build of the app has already upgraded it. This works because upgrades only add object stores. So a tab
+ * that still runs the older build can save its data, and the host of a gateway can go back to an older build.
  */
 export function openIdb(
   name: DatabaseName,
@@ -76,7 +81,8 @@ export function openIdb(
         try {
           upgrade?.(request.result);
         } catch (error) {
-          // Without this abort, the database would get its new version number, but not its object stores, and every later open would fail.
+          // If creating the object stores fails, abort the upgrade. Otherwise the database would have its new version number without its
+          // new object stores, and every later attempt to open it would fail.
           upgradeError = error;
           request.transaction?.abort();
         }
@@ -99,16 +105,16 @@ export function openIdb(
 }
 
 /**
- * If deleting a database takes longer than this, `onHeldOpen` is called. Another page may be frozen, and not close its connection when
- * asked to.
+ * If deleting a database takes longer than this, `onHeldOpen` is called. The reason may be another tab that the browser has frozen, so that
+ * it does not close its connection.
  */
-const SLOW_DATABASE_DELETION_MS = 3_000;
+const REPORT_SLOW_DATABASE_DELETION_AFTER_MS = 3_000;
 
-/** Deletes a database. Never fails. `onHeldOpen` is called if that takes long, because another page may have the database open. */
+/** Deletes a database. Never fails. Calls `onHeldOpen` if this takes long, because another tab may still have the database open. */
 export function deleteIdbDatabase(name: DatabaseName, onHeldOpen?: () => void): Promise<void> {
   closeIdbConnections(name);
   return new Promise((resolve) => {
-    const timer = onHeldOpen && setTimeout(onHeldOpen, SLOW_DATABASE_DELETION_MS);
+    const timer = onHeldOpen && setTimeout(onHeldOpen, REPORT_SLOW_DATABASE_DELETION_AFTER_MS);
     const done = () => {
       clearTimeout(timer);
       resolve();
@@ -124,7 +130,10 @@ export function deleteIdbDatabase(name: DatabaseName, onHeldOpen?: () => void): 
   });
 }
 
-/** Returns a function that gives all callers the same connection. If that connection was closed, the next call opens a new one. */
+/**
+ * Returns a function that opens a database once, and gives all callers the same connection. If that connection was closed, the next call
+ * opens a new one.
+ */
 export function sharedIdb(
   name: DatabaseName,
   version: number,
@@ -149,10 +158,13 @@ export const createStores =
     for (const store of stores) if (!db.objectStoreNames.contains(store)) db.createObjectStore(store);
   };
 
-/** Raise this version number when records that all tabs share get a new format. Tabs with the former build then load the new build. */
+/** Increase this version number when records that all tabs use get a new format. Tabs that run the former build then load the new build. */
 const APP_DB_VERSION = 1;
-/** Opens the database of the key-value store. */
+/** Opens the database that contains the app's key-value store. */
 export const openAppDb = sharedIdb('halvex-app-v1', APP_DB_VERSION, createStores('kv'));
 
-/** Opens the database from which the service worker takes names, mute flags and the language for its notifications. The page writes it. */
+/**
+ * Opens the database in which the page stores what the service worker needs for notifications: names, the app's language, and which chats
+ * are muted.
+ */
 export const openSwContactsDb = sharedIdb('halvex-sw-contacts-v1', 3, createStores('names', 'muted', 'prefs'));

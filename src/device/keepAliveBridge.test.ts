@@ -29,7 +29,7 @@ test('in a browser, all functions for the phone’s background service return ha
   ).toEqual([false, true, true, null, false, false, null, undefined, undefined]);
 });
 
-test('the background service starts again after a sign-out, but not after the user switched it off', async () => {
+test('the phone’s background service starts again after a sign-out, but not after the user switched it off', async () => {
   const phone = createFakeNativeBridge();
   const service = createKeepAliveBridge(phone);
   const starts = async () => {

@@ -1,6 +1,6 @@
 /**
- * The phone's background service. It has its own connection to the gateway, rings for calls, and keeps running despite the phone's battery
- * saving. If there is no such service, or the phone refuses, every function returns a default, and none fails.
+ * The phone's background service. It has its own connection to the gateway, rings for calls, and keeps running when the phone saves
+ * battery. If the device has no such service, or the phone refuses a request, the functions here return a default value and never fail.
  */
 import { deviceSettings } from './deviceSettings';
 import { readLocal, writeLocal } from './localStore';
@@ -69,7 +69,7 @@ export function createKeepAliveBridge(native: NativeBridge) {
     return (native.call('KeepAlive', operation, ...(args as never)) as Promise<Answer<O>>).catch(() => undefined);
   }
 
-  /** Calls an operation of the background service that has no result. Returns whether it succeeded, and logs any error. */
+  /** Calls an operation of the background service that returns no result. Returns whether the call succeeded, and logs any error. */
   async function command<O extends Operation>(operation: O, ...args: Args<O>): Promise<boolean> {
     if (!native.isNative()) return false;
     try {
@@ -106,18 +106,20 @@ export function createKeepAliveBridge(native: NativeBridge) {
     start: () => switchTo(true),
     /** Stops the background service because the user switched it off. It stays off until they switch it on again. */
     stop: () => switchTo(false),
-    /** Stops the service at sign-out without changing the user's setting, so it starts again for the next account. */
+    /**
+     * Stops the background service at sign-out without changing the user's setting, so that the service starts again for the next account.
+     */
     stopForSignOut: () => command('stop'),
-    /** Starts the service unless the user switched it off. */
+    /** Starts the background service, unless the user has switched it off. */
     async resumeIfEnabled(): Promise<void> {
       if (deviceSettings.keepAlive.get()) await switchTo(true);
     },
 
-    /** Gives the service the credentials for its login at the gateway. */
+    /** Gives the background service the credentials with which it logs in at the gateway. */
     syncCredentials,
     async clearCredentials(): Promise<void> {
       if (!native.isNative()) return;
-      // If the phone app cannot delete the credentials, replace them by empty ones.
+      // If the phone app cannot delete the credentials of the background service, replace them by empty ones.
       await native
         .call('KeepAlive', 'clearCredentials')
         .catch(() => syncCredentials({ gatewayUrl: '', clientPublicKey: '' }));

@@ -32,7 +32,7 @@ test('the shared database connection is opened again after this tab closed the c
   expect(await openAppDb()).not.toBe(second);
 });
 
-test('after a newer build has upgraded a database, older tabs are told so and can still use the database', async () => {
+test('when a newer build of the app upgrades a database, tabs with the older build are told so and can still use the database', async () => {
   const told = vi.fn();
   onTestFinished(onIdbUpgraded(told));
   await kv.put('halvex_groups_v1', 1);
@@ -56,7 +56,7 @@ test('after the upgrade of a database has failed, the next attempt to open the d
   expect(await kv.get('halvex_groups_v1')).toBe(1);
 });
 
-test('while another connection blocks a database, opening the database times out, and deleting it reports the delay', async () => {
+test('while another tab keeps a database open, upgrading the database times out, and deleting the database reports the delay', async () => {
   const holder = await new Promise<IDBDatabase>((resolve) => {
     const request = indexedDB.open('halvex-app-v1', 1);
     request.onsuccess = () => resolve(request.result);
@@ -99,7 +99,7 @@ test('a record that does not fit on a full disk is stored after the disk reserve
   await vi.waitFor(() => expect(told).toHaveBeenCalledOnce(), 60_000);
 });
 
-test('a flush writes earlier changes to the disk, stores nothing itself, and does not fail on a full disk', async () => {
+test('flushing the key-value store takes earlier changes to the disk, adds no record, and does not fail on a full disk', async () => {
   const transaction = vi.spyOn(IDBDatabase.prototype, 'transaction');
   onTestFinished(() => transaction.mockRestore());
   await kv.put('halvex_groups_v1', 1);

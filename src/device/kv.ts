@@ -1,54 +1,62 @@
 /**
- * The app's key-value store. Each kind of data has one record, or one record for each thread or contact, whose key has a suffix. Change
- * records by `update`, which reads and writes in one transaction, so that two tabs never overwrite each other's changes.
+ * The app's key-value store. Each kind of data has one record, or one record for each thread or contact: its key then ends with the id of
+ * that thread or contact. Change records by `update`, which reads and writes in one transaction, so that two tabs never overwrite each
+ * other's changes.
  */
 import { freeDiskReserve } from './diskReserve';
 import { openAppDb } from './idb';
 import type { KvKey } from './persistedNames';
 
 export type KvRecordKey = KvKey | `${KvKey}:${string}`;
-/** Either a list of keys, or all keys with a prefix. */
+/** Which records to read or delete: those with the listed keys, or all whose key begins with `prefix`. */
 export type KvSelection<K extends string = KvRecordKey> = readonly K[] | { prefix: K };
 export type KvRecords<K extends string = KvRecordKey> = ReadonlyMap<K, unknown>;
 export type KvChanges<K extends string = KvRecordKey> = Iterable<readonly [K, unknown]>;
 
-/** `K` is the type of the keys. By default these are the keys of the app's own database. */
+/** A key-value store. `K` is the type of its keys; by default, these are the keys of the app's own database. */
 export type Kv<K extends string = KvRecordKey> = {
-  /** Reads a record. Null if it does not exist. Check the value, because another build may have stored it. */
+  /**
+   * Reads a record. Null if it does not exist. The caller has to check the value's type, because an older or newer build of the app may
+   * have stored it.
+   */
   get(key: K): Promise<unknown>;
-  /** Reads several records one by one, so that the page can draw in between. */
+  /** Reads several records one after another, so that the page can redraw between two of them. */
   getMany(selection: KvSelection<K>): Promise<KvRecords<K>>;
-  /** Reads all records with a prefix in one step. Only for small records, because the page cannot draw meanwhile. */
+  /**
+   * Reads all records whose key begins with `prefix` in one step. Use this only for small records, because the page cannot redraw until all
+   * are read.
+   */
   getSmall(prefix: K): Promise<KvRecords<K>>;
   getKeys(prefix: K): Promise<readonly K[]>;
-  /** Writes a record without reading the old one. */
+  /** Writes a record without reading its former value. */
   put(key: K, value: unknown): Promise<void>;
   delete(selection: K | KvSelection<K>): Promise<void>;
   /**
-   * `change` gets the stored value, or null, and returns the new one. Null deletes the record, and undefined leaves it alone. `change` must
-   * be synchronous, and is called again if the disk was full at first. If it throws, nothing is written, and the call fails with that
-   * error.
+   * Changes a record. `change` gets its stored value, or null if there is none, and returns the new value. If it returns null, the record
+   * is deleted, and if it returns undefined, the record stays as it is. `change` must be synchronous, and is called again if the disk was
+   * full at first. If it throws, nothing is written, and `update` fails with that error.
    */
   update<T>(key: K, change: (stored: unknown) => T): Promise<T>;
   /**
-   * Updates several records in one transaction. `change` gets those that exist, and returns the records to write, or null to delete one.
+   * Updates several records in one transaction. `change` gets those records that exist, and returns the records to write. The value null
+   * deletes a record.
    */
   updateMany(keys: readonly K[], change: (stored: KvRecords<K>) => KvChanges<K>): Promise<void>;
-  /** Resolves once all earlier writes would survive a power cut. Never fails. */
+  /** Resolves when all earlier writes are safely on the disk, so that even a power cut could not undo them. Never fails. */
   flush(): Promise<void>;
 };
 
 const isPrefix = <K extends string>(selection: KvSelection<K>): selection is { prefix: K } => 'prefix' in selection;
 const rangeOf = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uffff`);
 
-/** Reads records and passes them to `then`, while the transaction is still open. */
+/** Reads records and passes them to `then` while the database transaction is still open. */
 function read<K extends string>(
   store: IDBObjectStore,
   selection: KvSelection<K>,
   then: (records: Map<K, unknown>) => void,
 ): void {
   if (isPrefix(selection)) {
-    // Read the keys first and then each record, so that the page can draw between two large records.
+    // Read the keys first and then each record, so that the page can redraw between two large records.
     const keys = store.getAllKeys(rangeOf(selection.prefix));
     keys.onsuccess = () => read(store, keys.result as K[], then);
     return;
@@ -64,12 +72,18 @@ function read<K extends string>(
   }
 }
 
-/** With "strict" durability, a completed write survives even a power cut, but takes some milliseconds longer. */
+/**
+ * Creates a key-value store. With "strict" durability, even a power cut cannot undo a completed write, but each write takes some
+ * milliseconds longer.
+ */
 export function createKv<K extends string = KvRecordKey>(
   open: () => Promise<IDBDatabase>,
   durability: IDBTransactionDurability = 'default',
 ): Kv<K> {
-  /** Reads records and runs `work` in one transaction. Waits until the transaction has ended, because nothing is stored before that. */
+  /**
+   * Reads records and runs `work` on them in one transaction. Resolves when the transaction has ended, because nothing is stored before
+   * that.
+   */
   async function transactOnce(
     mode: IDBTransactionMode,
     selection: KvSelection<K>,
@@ -77,7 +91,7 @@ export function createKv<K extends string = KvRecordKey>(
     options: IDBTransactionOptions = { durability },
   ): Promise<void> {
     const begin = async () => (await open()).transaction('kv', mode, options);
-    // The connection may be closed while this call waits for it. The second attempt opens a new one.
+    // The database connection may be closed just before this transaction begins. The second attempt opens a new connection.
     const transaction = await begin().catch((error) => {
       if (error?.name !== 'InvalidStateError') throw error;
       return begin();
@@ -161,16 +175,17 @@ export function createKv<K extends string = KvRecordKey>(
         for (const [key, value] of change(records)) write(store, key, value);
       }),
     async flush() {
-      // Browsers write changes to the disk in their order. So a change with strict durability also takes all earlier ones to the disk.
+      // Browsers write changes to the disk in the order in which they were made. So when this write with "strict" durability is on the
+      // disk, all earlier writes are, too.
       const touch = (_: unknown, store: IDBObjectStore) => {
         store.put(0, '');
         store.delete('');
       };
-      // On a full disk this write fails, but earlier writes are stored.
+      // On a full disk, only this additional write fails. The earlier writes are stored.
       await transactOnce('readwrite', [], touch, { durability: 'strict' }).catch(() => undefined);
     },
   };
 }
 
-/** The app's own key-value store. Services take it as a dependency of type `Kv`. */
+/** The key-value store in the app's own database. Services get it as a dependency of type `Kv`, so that tests can replace it. */
 export const kv: Kv = createKv(openAppDb);

@@ -1,9 +1,10 @@
 /**
- * Local storage, limited to the keys in `persistedNames`. If storage is missing, full or forbidden, reading gives null and writing false.
+ * Access to local storage, but only to the keys that are listed in `persistedNames`. If local storage is missing, full or forbidden,
+ * reading returns null and writing returns false.
  */
 import type { LocalKey } from './persistedNames';
 
-/** A key from `persistedNames`, or such a key with a suffix. */
+/** A key that is listed in `persistedNames`, or such a key followed by a suffix. */
 export type LocalName = LocalKey | `${LocalKey}:${string}` | `${'halvex_device_roster_v1'}_${string}`;
 
 export function readLocal(key: LocalName): string | null {
@@ -27,11 +28,11 @@ export function removeLocal(key: LocalName): void {
   try {
     localStorage.removeItem(key);
   } catch {
-    // Storage is missing or forbidden, so nothing was stored.
+    // Local storage is missing or forbidden, so it contains nothing to remove.
   }
 }
 
-/** Reads a stored JSON value. Null if it is missing or invalid. The caller has to check its type. */
+/** Reads a JSON value from local storage. Null if it is missing or invalid. The caller has to check its type. */
 export function readLocalJson(key: LocalName): unknown {
   try {
     return JSON.parse(readLocal(key) ?? 'null');
@@ -42,7 +43,7 @@ export function readLocalJson(key: LocalName): unknown {
 
 export const writeLocalJson = (key: LocalName, value: unknown): boolean => writeLocal(key, JSON.stringify(value));
 
-/** All stored keys that begin with `start`. */
+/** All keys in local storage that begin with `start`. */
 export function localNames(start: LocalName): LocalName[] {
   try {
     const names = Array.from({ length: localStorage.length }, (_, i) => localStorage.key(i) ?? '');

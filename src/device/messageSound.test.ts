@@ -3,7 +3,10 @@ import { deviceSettings } from './deviceSettings';
 import { playMessageSound } from './messageSound';
 import { stubPage } from './testing/stubPage';
 
-/** The frequencies of all tones that a fake loudspeaker has played. As in a browser, it stays silent until the user touches the page. */
+/**
+ * The frequencies of all tones that the fake loudspeaker of this test has played. As in a browser, it stays silent until the user touches
+ * the page.
+ */
 const heard: number[] = [];
 let isAwake = false;
 let touch = () => {};

@@ -1,9 +1,9 @@
-/** The sound and vibration for an arriving message. */
+/** Plays a sound and vibrates when a message arrives. */
 import { deviceSettings } from './deviceSettings';
 import { Haptics } from './haptics';
 import { playTone, withSound } from './sound';
 
-/** Messages that arrive together make only one sound. */
+/** The shortest time between two message sounds, so that several messages that arrive together make only one sound. */
 const MIN_MESSAGE_SOUND_INTERVAL_MS = 1_100;
 let lastAt = Number.NEGATIVE_INFINITY;
 

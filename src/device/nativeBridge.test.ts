@@ -2,7 +2,10 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { isNativeShell, nativeBridge } from './nativeBridge';
 import { stubPage } from './testing/stubPage';
 
-/** Records the calls that reach a fake Android app. `shell` is the global object that this app creates in the page. */
+/**
+ * Pretends that the page runs in the Android app, and records the calls that the page makes to it. `shell` is the global object that the
+ * real app creates in the page.
+ */
 const asked: unknown[][] = [];
 let send: ((data: unknown) => void) | undefined;
 const shell = {
@@ -31,7 +34,7 @@ const shell = {
 beforeAll(() => stubPage());
 afterAll(() => vi.unstubAllGlobals());
 
-test('the page recognises the phone app by its bridge or by its address', () => {
+test('the page knows by its address, or by the global object of the phone app, that it runs in that app', () => {
   const addresses = {
     'https://halvex.example/': false,
     'https://localhost/': true,
@@ -52,7 +55,7 @@ test('the page recognises the phone app by its bridge or by its address', () => 
   vi.stubGlobal('Capacitor', undefined);
 });
 
-test('on the web, calls to native plugins fail and listeners get no events', async () => {
+test('in a browser, calls to native plugins fail and listeners get no events', async () => {
   await expect(nativeBridge.call('App', 'getInfo')).rejects.toThrow('App needs the native shell');
   nativeBridge.listen('App', 'resume', () => {})();
 });

@@ -1,13 +1,16 @@
 /**
- * The app's only access to the phone. It knows whether the page runs in the phone app, calls native plugins and listens to their events. On
- * the web, every call fails and there are no events.
+ * The only way from the page to the phone. Tells whether the page runs in the phone app, calls the phone app's native plugins, and listens
+ * to their events. In a browser, every call fails and there are no events.
  */
 import type { AppPlugin } from '@capacitor/app';
 import type { ClipboardPlugin } from '@capacitor/clipboard';
 import type { LocalNotificationsPlugin } from '@capacitor/local-notifications';
 import type { SharePlugin } from '@capacitor/share';
 
-/** Native plugins, by the names under which the phone app registers them. Code that needs another plugin adds it by declaration merging. */
+/**
+ * Native plugins, by the names under which the phone app registers them. A file that needs another plugin adds it to this type by
+ * declaration merging.
+ */
 export interface NativePlugins {
   App: AppPlugin;
   Clipboard: ClipboardPlugin;
@@ -26,7 +29,7 @@ export type Phone = 'android' | 'ios';
 
 export type NativeBridge = {
   isNative(): boolean;
-  /** The phone's system; null on the web. */
+  /** The phone's operating system. Null if the page runs in a browser, not in the phone app. */
   phone(): Phone | null;
   /**
    * Calls an operation of a plugin. Fails outside the phone app. If the phone app lacks the operation, the error has the code
@@ -38,8 +41,8 @@ export type NativeBridge = {
     ...args: Args<NativePlugins[N][M]>
   ): Promise<Answer<NativePlugins[N][M]>>;
   /**
-   * Calls `handler` for each event of a plugin. Returns a function to unsubscribe, which works even while the phone app is still
-   * registering the listener.
+   * Calls `handler` for each event of a native plugin. Returns a function to unsubscribe. It can be called even before the phone app has
+   * finished subscribing.
    */
   listen<T>(plugin: keyof NativePlugins, event: string, handler: (data: T) => void): () => void;
 };
@@ -48,7 +51,10 @@ export type NativeBridge = {
 type ShellGlobal = { isNativePlatform?(): boolean; getPlatform?(): string };
 const shell = () => (globalThis as { Capacitor?: ShellGlobal }).Capacitor;
 
-/** The phone app serves the page at a local address. So the page can recognise the phone app even if its bridge does not answer. */
+/**
+ * The local address at which the phone app serves the page. It shows that the page runs in the phone app, even if the global object of that
+ * app does not work.
+ */
 const isShellAddress = ({ protocol, hostname, port }: Location) =>
   protocol === 'https:' && /^(localhost|127\.0\.0\.1)$/.test(hostname) && /^(|80|443)$/.test(port);
 
@@ -56,12 +62,15 @@ export function isNativeShell(): boolean {
   try {
     if (shell()?.isNativePlatform?.() || /^(android|ios)$/.test(shell()?.getPlatform?.() ?? '')) return true;
   } catch {
-    // If the phone app's bridge fails, the address of the page shows whether it runs in the phone app.
+    // If the phone app's global object does not work, the page's address shows whether the page runs in the phone app.
   }
   return globalThis.location !== undefined && isShellAddress(location);
 }
 
-/** If the bridge does not answer, this is Android, because only the Android app has an https address. */
+/**
+ * If the phone app's global object does not work, the page's address also shows the operating system: only the Android app has an https
+ * address.
+ */
 const phone = (): Phone | null => (isNativeShell() ? (shell()?.getPlatform?.() === 'ios' ? 'ios' : 'android') : null);
 
 type Plugin = { [operation: string]: (...args: unknown[]) => Promise<never> } & {
@@ -69,7 +78,10 @@ type Plugin = { [operation: string]: (...args: unknown[]) => Promise<never> } & 
 };
 const plugins = new Map<string, Plugin>();
 
-/** Returns the plugin inside an object. A plugin has a method for every name, even for "then", so `await` would take it for a promise. */
+/**
+ * Returns the native plugin inside an object, because `await` must not see the plugin itself. A plugin seems to have a method of every
+ * name, even "then", so `await` would take it for a promise.
+ */
 async function load(name: string): Promise<{ plugin: Plugin }> {
   if (!isNativeShell()) throw new Error(`${name} needs the native shell`);
   const { registerPlugin } = await import('@capacitor/core');
@@ -92,7 +104,7 @@ export const nativeBridge: NativeBridge = {
         if (active) handler(data);
       }),
     );
-    // Outside the phone app or without the plugin there are no events, so an error here does not matter.
+    // In a browser, or without this plugin, there are no events, so subscribing may fail.
     listener.catch(() => {});
     return () => {
       active = false;

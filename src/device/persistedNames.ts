@@ -1,15 +1,16 @@
 /**
- * Every name under which this app stores data on the device, with the folder that owns the data, and with what signing out does to it.
- * Signing out deletes data by this table, so data under a name that is missing here would survive. The vault, which is locked, and settings
- * of the device are kept. Data marked 'keep for them' is kept until the same account comes back, and deleted before another account is
- * installed. 'tell and clear' is for changes that other people have yet to hear of: the user is told what would be lost (`shell/unheard`).
+ * Every name under which this app stores data on the device, with the source folder that uses the data, and with what happens to the data
+ * when the user signs out. Signing out deletes data by this table, so data under a name that is missing here would stay on the device.
+ * 'clear' data is deleted. The encrypted vault and the settings of the device are kept. 'keep for them' data is kept until the same account
+ * signs in again, and deleted before another account is installed. 'tell and clear' data contains changes that other people have not
+ * received yet: before it is deleted, the user is told what would be lost (`shell/unheard`).
  */
 type Row = readonly [owner: string, atSignOut: 'clear' | 'tell and clear' | 'keep' | 'keep for them'];
 
-/** Marks names that are no longer in use. Signing out still deletes their data. */
+/** For names that the app no longer uses, but that older builds may have stored. Signing out still deletes their data. */
 const UNUSED_NAME_CLEARED_AT_SIGN_OUT = ['nobody', 'clear'] as const;
 
-/** Keys in local storage. */
+/** The keys under which the app stores data in local storage. */
 export const LOCAL_KEYS = {
   halvex_locale_v1: ['device: interface language', 'keep'],
   hv_theme_mode: ['device: light or dark', 'keep'],
@@ -109,12 +110,12 @@ export const LOCAL_KEYS = {
   'halvex-sw-contacts-v1': UNUSED_NAME_CLEARED_AT_SIGN_OUT,
 } as const satisfies Record<string, Row>;
 
-/** Signing out also deletes all local-storage keys with these prefixes. */
+/** Signing out also deletes every key in local storage that begins with one of these prefixes. */
 export const CLEARED_LOCAL_PREFIXES = ['halvex_daemon_tokens_'] as const;
-/** Local-storage keys with these prefixes are also kept until the same account comes back. */
+/** Signing out keeps every key in local storage that begins with one of these prefixes, until the same account signs in again. */
 export const KEPT_FOR_ACCOUNT_PREFIXES = ['halvex_device_roster_v1_'] as const;
 
-/** Keys in session storage, which each tab has for itself. */
+/** Keys in session storage. Each tab has its own session storage. */
 export const SESSION_KEYS = {
   halvex_boot_reload_v1: ['foundation: reloaded once after a failed start', 'keep'],
   halvex_app_unlock_v1: ['vault: app lock was opened', 'clear'],
@@ -122,7 +123,7 @@ export const SESSION_KEYS = {
   halvex_unlocked_session_v2: UNUSED_NAME_CLEARED_AT_SIGN_OUT,
 } as const satisfies Record<string, Row>;
 
-/** IndexedDB databases. */
+/** The names of all IndexedDB databases of this app. */
 export const DATABASES = {
   'halvex-app-v1': ['device: the key-value store below', 'clear'],
   'halvex-crypto-v2': ['crypto: identity, peers and sessions, encrypted', 'clear'],
@@ -133,7 +134,10 @@ export const DATABASES = {
   'keyval-store': UNUSED_NAME_CLEARED_AT_SIGN_OUT,
 } as const satisfies Record<string, Row>;
 
-/** Records of the key-value store. Some keys also have one record for each thread or contact, under the key and a suffix. */
+/**
+ * Keys of the records in the key-value store. Some kinds of data also have one record for each thread or contact: its key is the one listed
+ * here, followed by a suffix.
+ */
 export const KV_KEYS = {
   halvex_ballast_v1: ['device: room for the day when the disk is full', 'clear'],
   halvex_history_v1: ['messaging: conversations, one record per thread', 'clear'],
@@ -164,7 +168,7 @@ export const KV_KEYS = {
   halvex_assistant_key_v1: ['assistant: key of a cloud service, sealed', 'clear'],
 } as const satisfies Record<string, Row>;
 
-/** Directories in the browser's private file system. */
+/** Directories that the app creates in the browser's private file system. */
 export const DIRECTORIES = {
   'media-cache': ['messaging: pictures, recordings and files that were shown or sent', 'clear'],
 } as const satisfies Record<string, Row>;
@@ -176,7 +180,7 @@ export type KvKey = keyof typeof KV_KEYS;
 export type DirectoryName = keyof typeof DIRECTORIES;
 
 type ToldIn<T extends Record<string, Row>> = { [K in keyof T]: T[K][1] extends 'tell and clear' ? K : never }[keyof T];
-/** Keys of the key-value store that may hold changes which have not reached the gateway yet. */
+/** Keys of the key-value store whose records may contain changes that have not reached the gateway yet. */
 export type WaitingKvKey = ToldIn<typeof KV_KEYS>;
 export type WaitingKey = WaitingKvKey | ToldIn<typeof LOCAL_KEYS>;
 
@@ -188,5 +192,5 @@ export const SIGN_OUT_LOCAL_KEYS: readonly LocalKey[] = clearedIn(LOCAL_KEYS);
 export const SIGN_OUT_SESSION_KEYS: readonly SessionKey[] = clearedIn(SESSION_KEYS);
 export const SIGN_OUT_DATABASES: readonly DatabaseName[] = clearedIn(DATABASES);
 export const SIGN_OUT_DIRECTORIES: readonly DirectoryName[] = clearedIn(DIRECTORIES);
-/** Local-storage keys that are kept until the same account comes back. */
+/** Keys in local storage that signing out keeps until the same account signs in again. */
 export const KEPT_FOR_ACCOUNT_KEYS: readonly LocalKey[] = namesIn(LOCAL_KEYS, 'keep for them');

@@ -1,6 +1,6 @@
 /**
- * Files in the browser's private file system, for content that is too large for a database record. Some browsers have no such files, or let
- * pages only read them.
+ * Reads and writes files in the browser's private file system, for content that is too large for a database record. Some browsers have no
+ * such file system, or only let pages read from it.
  */
 import type { DirectoryName } from './persistedNames';
 
@@ -8,7 +8,10 @@ export type PrivateFiles = ReturnType<typeof privateFiles>;
 
 const root = async () => navigator.storage.getDirectory();
 
-/** If a page was closed while it wrote a file, the browser refuses to delete the file for a moment, so deleting is retried. */
+/**
+ * If a page was closed while it wrote a file, the browser refuses to delete the file for a moment. So deleting is tried again after these
+ * pauses.
+ */
 const FILE_DELETION_RETRY_DELAYS_MS = [0, 100, 300, 900];
 
 async function removeEntry(
@@ -27,24 +30,24 @@ async function removeEntry(
 }
 
 /**
- * Reads and writes the files of one directory. A file never changes after it was written, so a name always means the same content. No
- * function fails: a file that could not be stored has to be downloaded again.
+ * Reads and writes the files of one directory. A file never changes after it was written, so a file name always stands for the same
+ * content. None of these functions fails: if a file cannot be stored, the app downloads it again when it is needed.
  */
 export function privateFiles(directory: DirectoryName) {
   const open = async (create: boolean) => (await root()).getDirectoryHandle(directory, { create });
   const lockOf = (name: string) => `${directory}/${name}`;
-  /** The opened directory is kept, because dozens of photos may be looked up at once. */
+  /** Keeps the opened directory for the next calls, because a screen may ask for dozens of photos at once. */
   let lastOpened: ReturnType<typeof open> | undefined;
 
-  /** Returns a reference to the file. Its bytes are only read when they are used. */
+  /** Finds a file by its name. The content of the file is only read when it is used. */
   async function find(name: string): Promise<Blob | null> {
     try {
       lastOpened ??= open(false);
       const file = await (await (await lastOpened).getFileHandle(name)).getFile();
-      // An empty file is still being written, or its page was closed before the file was complete.
+      // If the file is empty, another tab is still writing it, or was closed before the file was complete.
       return file.size ? file : null;
     } catch {
-      // The directory may have been deleted and created again, so open it anew for the next file.
+      // The directory may have been deleted and created again. So forget it here, and open it again for the next file.
       lastOpened = undefined;
       return null;
     }
@@ -53,7 +56,7 @@ export function privateFiles(directory: DirectoryName) {
   async function write(name: string, content: Blob): Promise<void> {
     const file = await (await open(true)).getFileHandle(name, { create: true });
     const writer = await file.createWritable();
-    // Discard an incomplete file, so that only complete ones can be found.
+    // Delete an incomplete file, so that every file in the directory is complete.
     await writer.write(content).catch(async (error) => {
       await writer.abort().catch(() => undefined);
       throw error;
@@ -64,7 +67,10 @@ export function privateFiles(directory: DirectoryName) {
   return {
     find,
 
-    /** Stores a file. False if that failed. An existing file is not written again, because tabs that are reading it would fail. */
+    /**
+     * Stores a file. Returns false if that failed. If the file exists already, it is not written again, because tabs that are reading it
+     * would get an error.
+     */
     write: (name: string, content: Blob): Promise<boolean> =>
       Promise.resolve()
         .then(() =>
@@ -75,7 +81,10 @@ export function privateFiles(directory: DirectoryName) {
         )
         .catch(() => false),
 
-    /** Deletes a file, once no tab is writing it any more. Otherwise the file would appear after it was deleted, and stay for good. */
+    /**
+     * Deletes a file, but first waits until no tab is writing it. Otherwise the write would end after the deletion, and the file would stay
+     * on the device forever.
+     */
     remove: (name: string): Promise<void> =>
       Promise.resolve()
         .then(() => navigator.locks.request(lockOf(name), () => removeEntry(() => open(false), name)))

@@ -1,32 +1,38 @@
 /**
- * The page's side of the service worker: installs it, sends it messages, and has it store the current build. On the local machine and in
- * the phone app, which contains all files, there is no service worker.
+ * How the page uses its service worker: installs it, sends it messages, and tells it to store the files of the current build. There is no
+ * service worker if the gateway runs on the developer's own machine, or in the phone app, which contains all files.
  */
 import { isNativeShell } from './nativeBridge';
 import { isCallTag, type ToWorker } from './workerMessages';
 
 export const SW_SCRIPT_PATH = '/sw-v56.js';
 
-/** How long to wait for the service worker. If it does not start, `navigator.serviceWorker.ready` never resolves. */
+/** How long to wait until the service worker has started. If it never starts, `navigator.serviceWorker.ready` never resolves. */
 const SERVICE_WORKER_START_TIMEOUT_MS = 3_000;
-/** The service worker stores the build only after this time, because the starting app needs the connection and the processor. */
-const STORE_BUILD_DELAY_MS = 2_000;
 /**
- * While the service worker stores a build, it reports its progress several times a second. If there is no report for this long, storing has
- * failed.
+ * How long after the page has loaded the service worker is told to store the build's files. Before that, the starting app needs the network
+ * and the processor.
+ */
+const DELAY_BEFORE_STORING_BUILD_FILES_MS = 2_000;
+/**
+ * While the service worker stores the files of a build, it reports its progress several times a second. If there is no report for this
+ * long, storing has failed.
  */
 const STORE_BUILD_PROGRESS_TIMEOUT_MS = 20_000;
-/** After this time, a new service worker is asked to store its build even if it is not active yet. */
+/** How long to wait until a new service worker is active. After that, it is told to store its build even if it is not active yet. */
 const SERVICE_WORKER_ACTIVATION_TIMEOUT_MS = 3_000;
-/** How long to look for a new build after it was announced. */
+/** How long the app tries to find and store a new build after the gateway has announced that there is one. */
 const FIND_NEW_BUILD_TIMEOUT_MS = 30_000;
-/** How long the first attempt to reload the page may take. Each further attempt may take twice as long as the one before. */
+/**
+ * How long the first attempt to reload the page with a new build may take. Each further attempt may take twice as long as the one before.
+ */
 const FIRST_PAGE_RELOAD_TIMEOUT_MS = 5_000;
 /**
- * The pause before the app looks for the new build again. It doubles each time, because many people may be waiting for the same gateway.
+ * If the new build was not found, the app looks for it again after this pause. The pause doubles each time, because many people may be
+ * updating from the same gateway at once.
  */
-const FIRST_FIND_BUILD_RETRY_DELAY_MS = 500;
-const REPEAT_SKIP_WAITING_INTERVAL_MS = 200;
+const FIRST_RETRY_DELAY_FOR_FINDING_NEW_BUILD_MS = 500;
+const SKIP_WAITING_MESSAGE_INTERVAL_MS = 200;
 
 const workers = (): ServiceWorkerContainer | undefined => globalThis.navigator?.serviceWorker;
 
@@ -62,7 +68,7 @@ export async function readyWorker(): Promise<ServiceWorkerRegistration | null> {
 /** Sends a message to the service worker that controls this page, if there is one. */
 export const tellWorker = (message: ToWorker): void => workers()?.controller?.postMessage(message);
 
-/** Closes the notifications whose tag passes `isMeant`, whether a page or a push caused them. */
+/** Closes all notifications for whose tag `isMeant` returns true, no matter whether a page or the service worker has shown them. */
 export async function closeNotifications(isMeant: (tag: string) => boolean = () => true): Promise<void> {
   for (const registration of (await workers()?.getRegistrations()) ?? [])
     for (const notification of (await registration.getNotifications?.()) ?? [])
@@ -82,8 +88,10 @@ export function setupServiceWorker(): void {
     removeWorkers().catch(() => undefined);
     return;
   }
-  // Whenever a worker takes control of this page, it stores the build, so that the app can start offline.
-  const keepBuild = () => setTimeout(tellWorker, STORE_BUILD_DELAY_MS, { type: 'STORE_BUILD' } satisfies ToWorker);
+  // Whenever a new service worker takes control of this page, it is told to store the files of its build, so that the app can start
+  // offline.
+  const keepBuild = () =>
+    setTimeout(tellWorker, DELAY_BEFORE_STORING_BUILD_FILES_MS, { type: 'STORE_BUILD' } satisfies ToWorker);
   container.addEventListener('controllerchange', keepBuild);
   const install = () => {
     keepBuild();
@@ -99,18 +107,18 @@ export function setupServiceWorker(): void {
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 /**
- * Resolves when the worker is active or was discarded, or after `limitMs`. While the page sends requests to the former worker, the browser
- * can keep the new one waiting for minutes. So the new one is told to skip waiting again and again.
+ * Waits until a new service worker is active or was discarded, but at most `limitMs`. While the page sends requests to the former service
+ * worker, the browser can delay the new one for minutes. So this sends the message "SKIP_WAITING" to the new one again and again.
  */
 export async function workerSettled(worker: ServiceWorker, limitMs: number): Promise<void> {
   const until = performance.now() + limitMs;
   while (worker.state !== 'activated' && worker.state !== 'redundant' && performance.now() < until) {
     if (worker.state === 'installed') worker.postMessage({ type: 'SKIP_WAITING' } satisfies ToWorker);
-    await pause(REPEAT_SKIP_WAITING_INTERVAL_MS);
+    await pause(SKIP_WAITING_MESSAGE_INTERVAL_MS);
   }
 }
 
-/** Has the worker store its build. Undefined if the worker stops reporting its progress. */
+/** Tells the service worker to store the files of its build, and returns its last answer. Undefined if it stops reporting its progress. */
 function storeBuild(worker: ServiceWorker, onShare: (share: number) => void) {
   const { port1, port2 } = new MessageChannel();
   return new Promise<{ ok: boolean; build?: string } | undefined>((resolve) => {
@@ -131,9 +139,9 @@ function storeBuild(worker: ServiceWorker, onShare: (share: number) => void) {
 }
 
 /**
- * Stores the newest build completely on this device, so that reloading the page shows it. False if that fails; the present build then still
- * starts, also offline. `build` is the name of the expected build: if there are several gateways, one of them may still have the former
- * build. `onShare` gets the progress, from 0 to 1.
+ * Stores all files of the newest build on this device, so that reloading the page shows that build. Returns false if this fails; the
+ * current build then still starts, even offline. `build` is the name of the expected build: if there are several gateways, one of them may
+ * still offer the former build. `onShare` gets the progress, from 0 to 1.
  */
 export async function fetchNewBuild(build: string, onShare: (share: number) => void): Promise<boolean> {
   const until = performance.now() + FIND_NEW_BUILD_TIMEOUT_MS;
@@ -142,13 +150,13 @@ export async function fetchNewBuild(build: string, onShare: (share: number) => v
   try {
     const registration = await workers()?.getRegistration();
     if (!registration) return (await fetch('/', { cache: 'no-store' })).ok;
-    for (let pauseMs = FIRST_FIND_BUILD_RETRY_DELAY_MS; performance.now() < until; pauseMs *= 2) {
+    for (let pauseMs = FIRST_RETRY_DELAY_FOR_FINDING_NEW_BUILD_MS; performance.now() < until; pauseMs *= 2) {
       await Promise.race([registration.update(), tooLate]);
       const { installing, waiting, active } = registration;
       const newest = installing ?? waiting ?? active;
       if (!newest) return false;
       await workerSettled(newest, SERVICE_WORKER_ACTIVATION_TIMEOUT_MS);
-      // An even newer service worker has replaced this one, so look for the newest one again.
+      // An even newer service worker has replaced this one, so start again with the newest.
       if (newest.state === 'redundant') continue;
       const stored = await storeBuild(newest, onShare);
       if (stored?.ok && (!build || stored.build === build)) return true;
@@ -159,11 +167,12 @@ export async function fetchNewBuild(build: string, onShare: (share: number) => v
 }
 
 /**
- * Reloads the page with an address that no cache knows, so that it shows the stored build. If a new service worker takes over at that
- * moment, the browser may lose the request, so the request is repeated until this page is gone.
+ * Reloads the page, so that it shows the build that was stored. The address gets a new parameter, so that no cache answers with the former
+ * build. If a new service worker takes control of the page at that moment, the browser may lose the request. So this repeats the request
+ * until the page is gone.
  */
 export async function reloadWithNewBuild(): Promise<void> {
-  // Wait longer after each attempt, because the connection may be slow.
+  // Wait longer after each attempt, because the page may just be loading slowly.
   for (let timeoutMs = FIRST_PAGE_RELOAD_TIMEOUT_MS; ; timeoutMs *= 2) {
     const url = new URL(location.href);
     url.searchParams.set('_hv_upd', String(Date.now()));

@@ -1,4 +1,7 @@
-/** Session storage: it belongs to one tab and survives reloads. If it is missing or forbidden, reading gives null and writing false. */
+/**
+ * Access to session storage, which belongs to one tab and survives reloads. If session storage is missing or forbidden, reading returns
+ * null and writing returns false.
+ */
 import type { SessionKey } from './persistedNames';
 
 export function readSession(key: SessionKey): string | null {
@@ -22,6 +25,6 @@ export function removeSession(key: SessionKey): void {
   try {
     sessionStorage.removeItem(key);
   } catch {
-    // Storage is missing or forbidden, so nothing was stored.
+    // Session storage is missing or forbidden, so it contains nothing to remove.
   }
 }

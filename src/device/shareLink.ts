@@ -1,4 +1,6 @@
-/** Opens the share sheet of the phone or browser with a link. If there is none, copies the link. */
+/**
+ * Lets the user share a link through the share sheet of the phone or browser. If there is no share sheet, copies the link to the clipboard.
+ */
 import { copyText } from './copyText';
 import { nativeBridge } from './nativeBridge';
 

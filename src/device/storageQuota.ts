@@ -23,8 +23,8 @@ export const StorageQuota = {
   },
 
   /**
-   * How many bytes would be freed by deleting the account's data. The app's own files are not deleted, but are included here in browsers
-   * that do not report them separately.
+   * How many bytes would be freed by deleting the account's data. Some browsers do not report the size of the app's own program files
+   * separately. There, the result includes those files, although they would not be deleted.
    */
   async clearableBytes(): Promise<number> {
     type Details = { usage?: number; usageDetails?: { indexedDB?: number; fileSystem?: number } };
@@ -34,9 +34,9 @@ export const StorageQuota = {
   },
 
   /**
-   * Whether `bytes` more can be stored. To find out, this creates a file of that length, which fails if there is no room. The quota that
-   * browsers report is only used if they have no private files: some report the same quota on every device, so that websites cannot use it
-   * to recognise people.
+   * Whether the browser has room for `bytes` more. To find out, this creates an empty file of that length in the browser's private file
+   * system, which fails if there is no room. Only browsers without such files are asked for their quota, because some browsers report the
+   * same quota on every device, so that websites cannot recognise people by it.
    */
   async hasRoomFor(bytes: number): Promise<boolean> {
     try {

@@ -1,16 +1,16 @@
 /**
- * The name of a channel. Raise its version number when the messages get a new format, because a tab with the former build would misread
- * them.
+ * The name of a channel between tabs, which ends with a version number. Increase that number when the messages get a new format, because a
+ * tab that still runs the former build would misread them.
  */
 type Name = `halvex-${string}-v${number}`;
 
-/** A channel for messages between the tabs of this browser and their workers. A sender does not get its own messages. */
+/** A channel for messages between the tabs of this browser and their workers. A tab does not receive its own messages. */
 export type TabChannel<T> = {
-  /** Sends a message to the other tabs. Does nothing before `join`, or after leaving the channel. */
+  /** Sends a message to the other tabs. Does nothing before this tab has joined the channel, or after it has left. */
   post(message: T): void;
   /**
-   * Calls `hear` with each message from another tab. If that tab has the former build, the message may lack newer fields. Returns a
-   * function that leaves the channel.
+   * Joins the channel, and calls `hear` with each message from another tab. If that tab still runs the former build of the app, the message
+   * may lack newer fields. Returns a function that leaves the channel.
    */
   join(hear: (message: T) => void): () => void;
 };
@@ -32,7 +32,7 @@ export function createTabChannel<T>(name: Name | (() => `${Name}:${string}`)): T
   };
 }
 
-/** Sends a single message without keeping a channel open. */
+/** Sends a single message to the other tabs without keeping the channel open. */
 export function tellTabs(name: Name, message: unknown): void {
   const channel = new BroadcastChannel(name);
   channel.postMessage(message);

@@ -1,11 +1,11 @@
 /**
- * A number that no other open tab of this browser has, for example to make unique ids. It is 0 in the first tab, and in every tab until
- * `takeTabNumber` has found a free one.
+ * A number that no other open tab of this browser has. The app uses it, for example, to make ids that are unique among the tabs. It is 0 in
+ * the first tab, and in every tab until `takeTabNumber` has found a free number.
  */
 let number = 0;
 export const tabNumber = (): number => number;
 
-/** Takes the lowest free number, beginning at `lowest`, and keeps it until the page is closed. */
+/** Finds the lowest number that no other open tab has, beginning at `lowest`. This tab keeps the number until it is closed. */
 export function takeTabNumber(lowest = 0): void {
   const take = (lock: Lock | null) => {
     if (!lock) return takeTabNumber(lowest + 1);

@@ -1,17 +1,17 @@
-/** Messages between pages and the service worker, and the tags by which it finds its notifications. */
+/** The messages that pages and the service worker send each other, and the tags by which both find the app's notifications. */
 
-/** The content of a push, as the gateway sends it. Any field may be missing. */
+/** The content of a push notification, as the gateway sends it. Any field may be missing. */
 export type PushPayload = {
-  /** The id by which the service worker asks the gateway what the push is about. */
+  /** The id of the push. With this id, the service worker asks the gateway what the push is about. */
   w?: unknown;
-  /** How many pushes about the same event came before this one. */
+  /** How many push notifications about the same event the gateway has sent before this one. */
   p?: unknown;
   c?: unknown;
   call?: unknown;
   is_call?: unknown;
   m?: unknown;
   call_mode?: unknown;
-  /** The encrypted message, if the gateway includes it. */
+  /** The encrypted message that caused this push, if the gateway includes it. */
   envelope?: unknown;
   relayed_at?: unknown;
 };
@@ -20,8 +20,8 @@ export type ToWorker =
   | { type: 'SKIP_WAITING' }
   | { type: 'CLEAR_CACHE' }
   /**
-   * Has the service worker store its build. On the message port that comes with the message, it reports its progress as `{ share }`, from 0
-   * to 1. Its last answer is `{ ok, build }`: whether reloading the page shows that build, and the build's name.
+   * Tells the service worker to store the files of its build. It reports its progress as `{ share }`, from 0 to 1, on the message port that
+   * comes with this message. Its last answer is `{ ok, build }`: whether reloading the page would show that build, and the build's name.
    */
   | { type: 'STORE_BUILD' }
   | { type: 'CANCEL_CALL_NOTIFICATIONS' }
@@ -31,11 +31,11 @@ export type ToWorker =
 
 export type FromWorker =
   | { type: 'INBOX_DRAINED'; items: PushPayload[] }
-  /** Tells an open page about a push. The page confirms this on the message port that comes with the message. */
+  /** Tells an open page that a push notification has arrived. The page confirms this on the message port that comes with the message. */
   | { type: 'PUSH_WAKE_SYNC'; wakeId: string | null }
   /**
-   * Asks each open page whether it has the call with this person. The leading tab does, and answers on the message port that comes with the
-   * message.
+   * Sent to all open pages when the user has tapped the notification of a call, to find the page that handles the call with this person.
+   * Only the leading tab does, and answers on the message port that comes with the message.
    */
   | { type: 'OPEN_CALL'; chatWith: string }
   | { type: 'OPEN_CHAT' | 'DECLINE_CALL'; chatWith: string };
@@ -43,7 +43,7 @@ export type FromWorker =
 export const MESSAGE_NOTIFICATION_TAG = 'halvex-msg';
 export const CALL_NOTIFICATION_TAG_PREFIX = 'halvex-call-';
 
-/** The tag of a conversation's notification. A newer notification with the same tag replaces it. */
+/** The tag of the notification about new messages in a conversation. A newer notification with the same tag replaces the older one. */
 export const messageTag = (thread: string): string => `${MESSAGE_NOTIFICATION_TAG}-${thread.trim().toLowerCase()}`;
 export const callTag = (caller: string): string => CALL_NOTIFICATION_TAG_PREFIX + caller.trim().toLowerCase();
 export const isMessageTag = (tag: string): boolean =>

@@ -7,10 +7,10 @@ import { openSheet } from '../foundation/sheets';
 import { selectWaitingCount } from '../messaging/selectWaitingCount';
 import styles from './OutboxBanner.module.css';
 
-/** The banner only appears after this time, because most messages are sent sooner. */
+/** The banner about waiting messages only appears after this time, because most messages are sent sooner. */
 const OUTBOX_BANNER_DELAY_MS = 3_000;
 
-/** Shows how many messages wait to be sent. A tap opens the list of them. */
+/** A banner with the number of messages that wait to be sent. A tap on it opens their list. */
 export function OutboxBanner() {
   const t = useT();
   const store = useStore();

@@ -15,7 +15,10 @@ declare module '../foundation/texts/catalogs' {
 
 const OUTBOX_RETRY_INTERVAL_MS = 15_000;
 
-/** Messages that have yet to reach the gateway. They are sent automatically; the user can also retry or delete them. */
+/**
+ * Shows the messages that have not reached the gateway yet. The app sends them automatically; the user can also send them at once, or
+ * cancel them.
+ */
 export const outbox = {
   texts: () => import('./texts').then(({ outboxTexts }) => ({ outbox: outboxTexts })),
   life:
@@ -25,7 +28,8 @@ export const outbox = {
         every(OUTBOX_RETRY_INTERVAL_MS, () => {
           void services.messageOutbox.wakeWhenDue();
           services.messageOutbox.failLost().catch(() => undefined);
-          // The tab that began to upload a file may have been closed, so any open tab continues the upload.
+          // The tab that began to upload an attachment may have been closed. So every open tab regularly continues unfinished uploads, but
+          // only one tab at a time.
           void services.mediaOutbox.flush();
           if (store.get().myWaitingPhoto) void services.profilePhoto.sendWaiting();
         }),

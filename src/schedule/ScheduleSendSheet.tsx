@@ -13,12 +13,12 @@ import { inHalfAnHour, isTonight, localTimeText, type Preset, SEND_TIME_PRESETS,
 
 type Props = { did: Did; draftText: string };
 
-/** Asks when to send the text that is in the composer. */
+/** A sheet in which the user chooses when the text in the composer is sent. */
 export function ScheduleSendSheet({ did, draftText, onClose }: Props & { onClose(): void }) {
   const t = useT();
   const [preset, setPreset] = useState<Preset>('30m');
   const [customText, setCustomText] = useState(() => inHalfAnHour(Date.now()));
-  // Redraws each minute, because the preset "tonight" becomes "tomorrow" in the evening.
+  // Redraws the sheet each minute, because its choice "tonight" becomes "tomorrow" in the evening.
   useNow('minute');
   const drawnAt = Date.now();
   const labels: Record<Preset, TextKey> = {
@@ -95,7 +95,8 @@ function Confirm({ did, draftText, preset, customText, drawnAt }: Props & Chosen
     }
     Haptics.trigger('success');
     toast(t('scheduleSend.scheduledToast'));
-    // Clears the draft of the conversation for which the text was written, even if the user has opened another conversation meanwhile.
+    // Clears the scheduled text from the draft of the conversation for which it was written, even if the user has opened another
+    // conversation meanwhile.
     takeDraft(store, did, draftText);
     close();
   }

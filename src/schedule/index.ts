@@ -8,9 +8,9 @@ import type { scheduleSendTexts } from './texts';
 
 declare module '../foundation/sheets' {
   interface Sheets {
-    /** Asks when to send the text that is in the composer. */
+    /** A sheet in which the user chooses when the text in the composer is sent. */
     scheduleSend: { did: Did; draftText: string };
-    /** The scheduled messages of a conversation. */
+    /** A sheet with the scheduled messages of a conversation. */
     scheduledQueue: { did: Did };
   }
 }
@@ -20,7 +20,7 @@ declare module '../foundation/texts/catalogs' {
   }
 }
 
-/** Scheduled messages: written now, sent later. */
+/** Scheduled messages: the user writes them now, and the app sends them at a chosen time. */
 export const schedule = {
   texts: () => import('./texts').then(({ scheduleSendTexts }) => ({ scheduleSend: scheduleSendTexts })),
   sessionServices: async () => {

@@ -1,6 +1,6 @@
 /**
- * Sends scheduled messages when they are due. Browsers delay the timers of hidden pages, so this also looks for due messages when the page
- * becomes visible.
+ * Sends scheduled messages when their time has come. Browsers delay the timers of hidden pages, so this also looks for due messages when
+ * the user returns to the page.
  */
 import type { App } from '../foundation/app';
 

@@ -10,13 +10,13 @@ const cases: [now: string, preset: Preset, customText: string, sendAt: string][]
   ['2026-01-31T08:00', 'custom', '', '2026-01-31T08:30'],
 ];
 test.each(cases)(
-  'at %s, the preset "%s" (custom time: "%s") sends the message at %s',
+  'a message that is scheduled at %s with the choice "%s" (custom time: "%s") is sent at %s',
   (now, preset, customText, sendAt) => {
     expect(sendTimeOf(preset, customText, new Date(now).getTime())).toBe(new Date(sendAt).getTime());
   },
 );
 
-test('from 19:00 on, the preset "tonight" becomes "tomorrow", and the suggested custom time is always half an hour from now', () => {
+test('from 19:00 on, a message can be scheduled for "tomorrow" instead of "tonight", and the suggested custom time is always half an hour from now', () => {
   expect([18, 19].map((hour) => isTonight(new Date(2026, 0, 1, hour, 59).getTime()))).toEqual([true, false]);
   expect(inHalfAnHour(new Date(2026, 0, 31, 23, 35).getTime())).toBe('2026-02-01T00:05');
 });

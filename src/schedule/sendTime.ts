@@ -1,4 +1,4 @@
-/** Calculates when a scheduled message is sent, by the device's own clock. */
+/** Calculates when a scheduled message is sent. All times are by the device's own clock. */
 export const SEND_TIME_PRESETS = ['30m', '1h', 'smart', 'custom'] as const;
 export type Preset = (typeof SEND_TIME_PRESETS)[number];
 
@@ -11,10 +11,10 @@ const at = (now: number, days: number, hours: number): number => {
   return date.setHours(hours, 0, 0, 0);
 };
 
-/** Whether the preset "smart" means tonight. In the evening it means tomorrow morning. */
+/** Whether the choice "smart" means tonight. From 19:00 on, it means tomorrow morning. */
 export const isTonight = (now: number): boolean => new Date(now).getHours() < EVENING_BEGINS_AT_HOUR;
 
-/** A local time in the format of a date and time field, such as "2026-01-31T19:30". */
+/** Formats a local time for an input field for date and time, such as "2026-01-31T19:30". */
 export const localTimeText = (ms: number): string => {
   const date = new Date(ms);
   const two = (value: number) => String(value).padStart(2, '0');
@@ -24,7 +24,10 @@ export const localTimeText = (ms: number): string => {
 
 export const inHalfAnHour = (now: number): string => localTimeText(now + HALF_AN_HOUR_MS);
 
-/** When clocks are set back, one hour occurs twice. If the first occurrence of the chosen time is over, the second one is meant. */
+/**
+ * When the clocks are set back in autumn, one hour occurs twice. If the user chooses a time in that hour, and its first occurrence is over,
+ * the second one is meant.
+ */
 function timeOf(customText: string, now: number): number {
   const first = new Date(customText).getTime();
   const second = first + 2 * HALF_AN_HOUR_MS;
@@ -32,8 +35,8 @@ function timeOf(customText: string, now: number): number {
 }
 
 /**
- * When to send a message. `customText` is the time that the user chose for the preset "custom". If it is empty or invalid, the message is
- * sent in half an hour.
+ * When to send a scheduled message. If the user chose "custom", `customText` is the date and time that they entered. If that is empty or
+ * invalid, the message is sent in half an hour.
  */
 export function sendTimeOf(preset: Preset, customText: string, now: number): number {
   switch (preset) {

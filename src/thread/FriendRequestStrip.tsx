@@ -8,8 +8,8 @@ import { Button } from '../ui';
 import styles from './FriendRequestStrip.module.css';
 
 /**
- * Shows an open friend request above the messages. If it came from the other person, there are buttons to answer it. If the user sent it,
- * this says that there is no answer yet.
+ * Shows an unanswered friend request above the messages. If the other person sent it, there are buttons to answer it. If the user sent it,
+ * a text says that there is no answer yet.
  */
 export function FriendRequestStrip({ did }: { did: Did }) {
   const t = useT();

@@ -9,7 +9,7 @@ import styles from './MultiSelectBar.module.css';
 
 type Props = { did: Did; msgIds: ReadonlySet<MessageId> };
 
-/** Replaces the composer while the user selects messages. */
+/** The bar with which the user forwards or deletes the selected messages. It takes the place of the composer. */
 export function MultiSelectBar({ did, msgIds }: Props) {
   const t = useT();
   const store = useStore();

@@ -9,7 +9,8 @@ import { hasNamesake } from '../messaging/contacts/namesakes';
 import { Banner } from '../ui';
 
 /**
- * Warns that another person has the same name as this contact. The user can tell the two apart by giving one of them a name of their own.
+ * Warns that another person has the same name as this contact. To tell the two apart, the user can give one of them a name of their own
+ * choice.
  */
 export function NamesakeBanner({ contact }: { contact: Contact }) {
   const t = useT();

@@ -47,7 +47,7 @@ export function ThreadBanners({ contact }: { contact: Contact }) {
   );
 }
 
-/** Says that messages are missing here, and that the friend's or member's app will send them again. */
+/** Says that some messages of this friend or group member are missing, and that the sender's app will send them again. */
 function MissingMessagesBanner({ contact }: { contact: Contact }) {
   const t = useT();
   const contacts = useApp(selectNamed);
@@ -62,8 +62,8 @@ function MissingMessagesBanner({ contact }: { contact: Contact }) {
 }
 
 /**
- * Says that the connection to the gateway is lost. This appears after a short delay, because most connections are back by then. It covers
- * the messages instead of moving them.
+ * Says that the connection to the gateway is lost. The text appears after a short delay, because most connections are restored by then. It
+ * covers the messages instead of moving them down.
  */
 function ConnectionHint() {
   const t = useT();
@@ -87,7 +87,10 @@ function ConnectionHint() {
 function SessionResetBanner({ contact }: { contact: Contact }) {
   const t = useT();
   const store = useStore();
-  /** Removes `needsSafetyCheck`, which causes this warning, from all messages, so that the warning does not come back. */
+  /**
+   * Closes the warning that the encryption with this contact was set up anew. The warning is shown while any message has
+   * `needsSafetyCheck`, so this removes the field from all of them.
+   */
   const dismiss = () =>
     store.set('conversations', (all) =>
       updateMessages(all, contact.did, (messages) =>
@@ -109,7 +112,8 @@ function SessionResetBanner({ contact }: { contact: Contact }) {
 }
 
 /**
- * The notice that a group shows to its members. After the user has closed it, it stays hidden until its text changes or the page reloads.
+ * The notice that a group's owner or admins have written for its members. After the user has closed it, it stays hidden until its text
+ * changes or the page is reloaded.
  */
 function NoticeBanner({ contact: { did } }: { contact: Contact }) {
   const t = useT();

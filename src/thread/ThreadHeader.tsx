@@ -104,7 +104,7 @@ export const ThreadHeader = memo(function ThreadHeader({ did, query, onQuery }: 
   );
 });
 
-/** The timer of disappearing messages. In a group only the owner and admins can change it. */
+/** The button for the timer after which messages disappear. In a group, only the owner and admins can change it. */
 function Timer({ contact, seconds }: { contact: Contact; seconds: number }) {
   const t = useT();
   const store = useStore();
@@ -156,7 +156,7 @@ function useStatusLine(contact: Contact): ReactNode {
   }
 }
 
-/** Says whether the contact is online, or when they were last. In a wide header, "last seen" stands before the time. */
+/** Says whether the contact is online, or when they were online for the last time. In a wide header, "last seen" stands before the time. */
 function Presence({ state }: { state: PresenceState | undefined }) {
   const t = useT();
   const when = presenceLabel(state);

@@ -23,7 +23,7 @@ let root: Root;
 beforeEach(async () => {
   setLocale('en');
   localStorage.clear();
-  // Removes messages that the previous test was still sending.
+  // Removes messages that the previous test had not finished sending.
   await kv.delete(MESSAGE_OUTBOX_KEY);
   const element = document.createElement('div');
   element.id = 'root';
@@ -53,7 +53,7 @@ const hikers = {
   muteAll: false,
 };
 
-/** An own message that was sent five seconds ago. */
+/** A message that the user sent five seconds ago. */
 function mine(text: string): ChatMessage {
   const id = Date.now() - 5_000;
   return message(id, encodeRichMessage({ body: text, id }), { isSelf: true, status: 'sent' });
@@ -65,7 +65,7 @@ function open(conversations: AppState['conversations'] = {}, did: Did = BEA) {
   root.render(<LiveThreadScreen thread={thread} />);
   const rows = (of: Did) => thread.store.get().conversations[of] ?? [];
   const bodies = (of: Did) => rows(of).map(({ text }) => decodeEnvelope(text).body);
-  /** The messages and edits that were sent, without profiles, typing signals and receipts. */
+  /** The messages and edits that the app has sent, without profiles, typing signals and receipts. */
   const said = () =>
     thread.sent
       .filter(({ text }) => !/"k":"(profile|typing|receipt)"/.test(text))
@@ -191,7 +191,7 @@ test('after the user has edited a message, the edit is sent, and their unfinishe
 
 test('if a group mutes the user while they record a voice note, the recording continues, and the note is kept without being sent', async () => {
   const { store, rows } = open({}, GROUP);
-  // Voice notes are only sent once the stored messages have loaded.
+  // The app only sends voice notes after it has loaded the stored messages.
   store.set('storedStateLoaded', true);
   store.set('groups', [hikers]);
   await expect.element(button('Hold to talk')).toBeVisible();
@@ -328,17 +328,17 @@ test('typing "@" in a group opens a list of its members, which can be used by mo
   await type('{Tab}{ArrowRight}{Enter}');
   await expect.element(field).toHaveValue('mail @Cal @Bea ');
   await expect.element(field).toHaveFocus();
-  // An Enter that chooses a name in the mention list does not send the message.
+  // Pressing Enter to choose a name in the mention list does not also send the message.
   await type('@{Enter}{ArrowRight}{Enter}');
   await expect.element(field).toHaveValue('mail @Cal @Bea @Bea ');
-  // Holding Enter opens the mention list, but does not choose "everyone" in it.
+  // If the user holds Enter down, it opens the mention list, but does not also choose its first entry, "everyone".
   await type('@{Enter>6/}');
   await expect.element(field).toHaveValue('mail @Cal @Bea @Bea @');
 });
 
 const SILENT_WAV_BASE64 = 'UklGRjQAAABXQVZFZm10IBAAAAABAAEAQB8AAEAfAAABAAgAZGF0YRAAAACAgICAgICAgICAgICAgICA';
 
-test('every kind of message passes the accessibility checks in both themes, also in selection mode', async () => {
+test('every kind of message passes the accessibility checks in both themes, also while the user selects messages', async () => {
   await page.viewport(420, 6_000);
   const { store, services } = open({ [BEA]: withPerson, [GROUP]: inGroup });
   const canvas = Object.assign(document.createElement('canvas'), { width: 96, height: 128 });
@@ -439,7 +439,7 @@ test('the search in a chat goes from match to match, and from the last one back 
   await expect.element(page.getByRole('search')).not.toBeInTheDocument();
 });
 
-test('banners show how many messages have disappeared, and warn about a changed group history only in that group', async () => {
+test('a banner shows how many messages have disappeared, and another warns in a group if the gateway has changed the group’s history', async () => {
   const at = Date.now();
   const { store, services } = open({
     [GROUP]: [message(at - 2, 'gone soon', { expireAt: at + 5_000 }), message(at - 1, 'later', { expireAt: at + 2e6 })],

@@ -17,7 +17,7 @@ import { useFileDrop } from './useFileDrop';
 
 export function ThreadView() {
   const did = useApp((state) => state.activeContactDid);
-  // The React key resets the search and the selection when another thread opens.
+  // The React key makes sure that the search and the selection of messages end when the user opens another thread.
   return did ? <OpenThread key={normalizeDid(did)} did={did} /> : null;
 }
 

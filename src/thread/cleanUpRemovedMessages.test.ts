@@ -33,9 +33,9 @@ test('a photo is deleted from the device with the last message that contains it,
         photo(T + 2, 'unsent'),
         photo(T + 3, 'moved', { isSelf: true }),
         photo(T + 4, 'deleted'),
-        // The same photo is also in an album, so deleting this message keeps the file.
+        // The user has also posted this photo for all friends, so its file stays when this message is deleted.
         photo(T + 5, 'POSTED'),
-        // The same photo is also Bea's avatar, so the file stays when this message disappears.
+        // The same photo is also Bea's profile picture, so its file stays when this message disappears.
         photo(T + 6, 'avatar', { expireAt: T + 9 }),
       ],
       [CAL]: [photo(T + 4, 'forwarded')],
@@ -44,7 +44,7 @@ test('a photo is deleted from the device with the last message that contains it,
   const mediaCache = {
     remove: async (...media: { cid: string }[]) => void removed.push(...media.map(({ cid }) => cid)),
   };
-  /** Loads what another tab has stored, and this tab has not read yet. */
+  /** Loads messages that another tab has stored and this tab has not read yet. */
   let read = () => {};
   const stateSaver = {
     async caughtUp() {
@@ -63,14 +63,14 @@ test('a photo is deleted from the device with the last message that contains it,
     return removed.splice(0);
   };
 
-  // The device's own clock may be wrong. Until the gateway confirms the time, a disappearing message is hidden, but its file stays.
+  // The device's own clock may be wrong. So until the gateway confirms the time, a disappearing message is only hidden, and its file stays.
   sweepExpired(store, T + 10, false);
   expect(await news()).toEqual([]);
   sweepExpired(store, T + 10, true);
   expect(await news()).toEqual(['brief']);
 
   const source = { threadDid: BEA, isSelf: false, rowId: T + 20 };
-  // Only the sender can unsend a message.
+  // Cal tries to unsend Bea's message, but only the sender of a message can do that.
   for (const [actorDid, gone] of [
     [CAL, []],
     [BEA, ['unsent']],
@@ -89,7 +89,7 @@ test('a photo is deleted from the device with the last message that contains it,
   stop();
 });
 
-test('an event reports how many messages have expired, and does not count messages that the user deleted', async () => {
+test('the app reports how many disappearing messages have expired, without those that the user deleted', async () => {
   const told = vi.fn();
   vi.stubGlobal('dispatchEvent', (event: CustomEvent) => told(event.type, event.detail));
   const brief = { expireAt: T + 9 };

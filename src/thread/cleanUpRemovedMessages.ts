@@ -1,6 +1,6 @@
 /**
- * When messages are removed from a conversation for any reason, also by another tab, this deletes their files and outbox entries. It does
- * not run when the whole account is removed.
+ * When messages are removed from a conversation for any reason, even by another tab, this deletes their files and outbox entries. It does
+ * not run when the whole account is removed from the device.
  */
 import type { App } from '../foundation/app';
 import { sharedNow } from '../foundation/clock';
@@ -16,7 +16,8 @@ export function cleanUpRemovedMessages({ store, services }: App): () => void {
     const [old, now] = [last, store.get()];
     if (now.conversations === old.conversations && now.overdue === old.overdue) return;
     last = now;
-    // Messages in `overdue` are hidden, but not deleted yet, so their files stay.
+    // `overdue` contains messages that are hidden because their time seems to be over, but that are not deleted yet. Treat them as still
+    // there, so that their files stay.
     const [before, after] = [old, now].map(({ conversations, overdue }) => withOverdue(conversations, overdue));
     const threads = Object.entries(before!)
       .filter(([did, messages]) => messages !== after![did])

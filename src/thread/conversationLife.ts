@@ -1,4 +1,4 @@
-/** Removes disappearing messages when they expire, and cleans up after all messages that are removed. */
+/** Removes disappearing messages when their time is over, and deletes the files of all messages that are removed. */
 import type { App } from '../foundation/app';
 import type { Life } from '../foundation/features';
 import { cleanUpRemovedMessages } from './cleanUpRemovedMessages';
@@ -6,6 +6,7 @@ import { sweepExpired } from './sweepExpired';
 import { unselectRemovedMessages } from './unselectRemovedMessages';
 
 export const conversationLife = (app: App): Life => ({
-  // The cleanup subscribes first, so that it also sees the messages that expired while the app was closed.
+  // `cleanUpRemovedMessages` has to start before `sweepExpired`, which begins by removing the messages that expired while the app was
+  // closed. Otherwise their files would stay on the device.
   start: () => [cleanUpRemovedMessages(app), unselectRemovedMessages(app), sweepExpired(app)],
 });

@@ -11,13 +11,13 @@ import type { chatActionsTexts, mapsTexts, remarkTexts } from './texts';
 declare module '../foundation/sheets' {
   interface Sheets {
     messageMenu: { did: Did; message: ChatMessage };
-    /** Asks to which conversation these messages are forwarded. */
+    /** A sheet in which the user chooses the conversation to which messages are forwarded. */
     forward: { did: Did; messages: readonly ChatMessage[] };
-    /** Shows who has read one of the user's own messages in a group. */
+    /** A sheet that shows who has read a message that the user sent to a group. */
     readReceipts: { did: Did; msgId: MessageId };
     remark: { did: Did };
     attach: { did: Did };
-    /** Asks before offering files that are too large for the gateway. */
+    /** A dialog that asks the user before it offers files that are too large for the gateway. */
     offerFiles: { did: Did; files: readonly File[] };
     picture: MediaOfMessage;
     gallery: { did: Did };
@@ -26,7 +26,7 @@ declare module '../foundation/sheets' {
 }
 declare module '../foundation/app' {
   interface AppState {
-    /** The search in the open conversation; null while there is none. */
+    /** In which conversation the user searches, and for which text; null while no search is open. */
     threadSearch: { did: Did; query: string } | null;
   }
 }

@@ -1,4 +1,6 @@
-/** Removes disappearing messages when they expire. While the page is hidden this pauses, and continues as soon as it is visible. */
+/**
+ * Removes disappearing messages when their time is over. This pauses while the page is hidden, and continues as soon as the user returns.
+ */
 
 import type { App } from '../foundation/app';
 import { sharedClock } from '../foundation/clock';
@@ -13,7 +15,7 @@ export function sweepExpired({ store, services }: App): () => void {
     deleteOverdue(store, sharedClock.isOver);
   }
   const tick = () => void (document.hidden || sweepNow());
-  // Removes the messages that expired while the app was closed.
+  // Remove the messages whose time ended while the app was closed.
   sweepNow();
   const timer = setInterval(tick, MESSAGE_EXPIRY_CHECK_INTERVAL_MS);
   document.addEventListener('visibilitychange', tick);

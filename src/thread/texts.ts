@@ -21,7 +21,7 @@ export const mapsTexts = {
   notOpened: ['未打开「{name}」App？点此在网页中查看', '{name} did not open? View it on the web'],
 } satisfies Rows;
 
-/** Texts for the user's own name for a contact. */
+/** Texts for the sheet in which the user gives a contact a name of their own choice. */
 export const remarkTexts = {
   title: ['联系人', 'Contact'],
   original: ['原昵称：{name}', 'Original name: {name}'],
@@ -30,7 +30,7 @@ export const remarkTexts = {
   placeholder: ['备注（留空则显示原昵称）', 'Remark (leave empty to use original name)'],
 } satisfies Rows;
 
-/** Texts of the sheet that offers everything to send besides text. */
+/** Texts of the sheet that offers everything that can be sent besides text. */
 export const chatActionsTexts = {
   sheetTitle: ['发送', 'Send'],
   image: ['图片', 'Photos'],

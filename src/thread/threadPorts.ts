@@ -1,4 +1,4 @@
-/** What other features add to an open conversation. If one is missing, its button or banner is not shown. */
+/** What other features add to an open conversation. If a feature is missing, its button or banner is not shown. */
 import type { ComponentType } from 'react';
 import type { Did, GroupId } from '../foundation/records';
 import type { CallMode } from '../protocol/controls/localNotices';
@@ -11,14 +11,15 @@ export type ThreadPorts = {
   openGroupInfo?(groupId: GroupId): void;
   openGroupNotice?(groupId: GroupId): void;
   /**
-   * Loads the log of a group to which a stranger added the user. If this log is very long, the app only loads it after the user has agreed.
+   * A stranger has added the user to a group with a very long log, which the app does not load by itself. This loads the log after the user
+   * has agreed.
    */
   loadLongGroup?(groupId: GroupId): void;
-  /** Asks the group's members for the key of messages that this device cannot decrypt yet. */
+  /** Asks a group's members for the keys of messages that this device cannot decrypt yet. */
   syncGroupKey?(groupId: GroupId): void;
-  /** Banners under the header, such as for a running meeting. */
+  /** Banners below the header of the conversation, for example about a running meeting. */
   Banners?: InThread;
-  /** Explains an empty chat whose older messages are on another device or in a backup. */
+  /** A text for an empty chat, which explains that its older messages are on another device or in a backup. */
   FormerChats?: ComponentType;
   /** A panel that floats over the messages of every conversation. */
   Panel?: ComponentType;

@@ -1,4 +1,7 @@
-/** When messages are removed, takes them out of the selection. If one of them was being edited, its new text becomes a draft. */
+/**
+ * When messages are removed while the user has selected them, they are no longer selected. When the user was editing a removed message, the
+ * new text becomes a draft.
+ */
 import type { App } from '../foundation/app';
 import type { Did, MessageId } from '../foundation/records';
 import { messagesOf } from '../messaging/conversations';

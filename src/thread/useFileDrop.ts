@@ -8,12 +8,15 @@ const MAX_FILES_PER_DRAG_AND_DROP = 5;
 
 const bringsFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files');
 
-/** Sends files that the user drops on the open conversation. */
+/** Sends files that the user drags into the open conversation. */
 export function useFileDrop(contact: Contact) {
   const { did } = contact;
   const t = useT();
   const { attachments } = useServices();
-  /** Over how many nested elements the dragged file is. Each of them sends its own `dragenter` and `dragleave` events. */
+  /**
+   * The number of nested elements under the dragged file. Each of them sends its own `dragenter` and `dragleave` events, so the file has
+   * only left the conversation when this is zero.
+   */
   const [depth, setDepth] = useState(0);
   const isOpen = useApp((state) => conversationKind(contact) !== 'assistant' && !readOnlyReasonOf(state, contact));
   if (!isOpen) return { isOver: false, handlers: {} };

@@ -2,13 +2,13 @@ import { type ReactNode, useLayoutEffect } from 'react';
 import { createPortal } from 'react-dom';
 import { useOverlayContext } from './useOverlayContext';
 
-/** The element that had the focus before the user moved the focus above the layers by F6. */
+/** The element that had the focus before the user pressed F6 to reach the content above the layers. */
 let before: Element | null = null;
 
 /**
- * Shows content that stays visible and usable while other layers open, such as a running call. It lies above every sheet, dialog and
- * full-screen layer, and below the lock screen. Each part of it is a `section` that can have the focus. F6 moves the focus to the next
- * section, or to its button with `data-first-stop`, and after the last section back to the page.
+ * Shows content that stays visible and usable while sheets, dialogs and full-screen layers open, such as the controls of a running call.
+ * Only the lock screen covers it. Each part of the content is a `section` that can have the focus. The key F6 moves the focus to the next
+ * section, or to the button with `data-first-stop` in it, and after the last section back to the page.
  */
 export function AboveLayers({ children }: { children: ReactNode }) {
   const { aboveLayers: above } = useOverlayContext();

@@ -5,17 +5,23 @@ import { classes } from './classes';
 import { PresenceDot } from './PresenceDot';
 
 export type AvatarProps = {
-  /** The name whose first letter the avatar shows. Without a `seed`, the name also chooses the avatar's colour. */
+  /**
+   * The name of the person or group, whose first letter the avatar shows. Without a `seed`, the name also decides which colour the avatar
+   * has.
+   */
   name: string;
-  /** A text that chooses the avatar's colour, such as a DID, so that the colour stays the same when the name changes. */
+  /** A text that decides which colour the avatar has. With a DID, the colour stays the same when the name changes. */
   seed?: string;
   emoji?: string | null;
-  /** The picture's address. If it is missing, or the picture cannot be loaded, the avatar shows the emoji or the letter. */
+  /**
+   * The address of the profile picture. If there is none, or it cannot be loaded, the avatar shows the emoji or the first letter of the
+   * name.
+   */
   src?: string | null;
   /** The avatar's width and height in px. */
   size?: number;
   online?: boolean;
-  /** Whether this is a group or channel, whose avatar is a rounded square instead of a circle. */
+  /** Whether the avatar belongs to a group or channel. It is then a rounded square instead of a circle. */
   group?: boolean;
 };
 
@@ -27,14 +33,14 @@ function hueOf(seed: string): number {
   return sum % AVATAR_COLOUR_COUNT;
 }
 
-/** The height of the letter, as a share of the avatar's height. */
+/** The height of the letter or emoji in an avatar, divided by the height of the avatar. */
 const LETTER_TO_AVATAR_HEIGHT_RATIO = 0.42;
 const EMOJI_TO_AVATAR_HEIGHT_RATIO = 0.52;
 
 /** The first letter of a name, without the "~" that marks the names of strangers. */
 export const avatarInitial = (name: string): string => charactersOf(name.trim().replace(/^~(?=.)/, ''))[0] ?? '?';
 
-/** Screen readers skip the picture, because the name stands next to it. */
+/** Screen readers skip the avatar, because the name stands next to it. */
 export function Avatar({ name, seed = name, emoji, src, size = 48, online, group }: AvatarProps) {
   const [broken, setBroken] = useState<string | null>(null);
   const picture = src && src !== broken ? src : null;

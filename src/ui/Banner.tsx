@@ -7,13 +7,13 @@ export type BannerTone = 'info' | 'success' | 'warning' | 'danger';
 
 export type BannerProps = {
   tone?: BannerTone;
-  /** An icon that replaces the usual one for the banner's tone. */
+  /** An icon to show instead of the usual one. By default, the banner's `tone` decides which icon it has. */
   icon?: ReactNode;
   title?: ReactNode;
   children?: ReactNode;
   action?: { label: string; onPress(): void };
   onClose?(): void;
-  /** For a banner that reaches from one edge of the screen to the other, and needs no rounded corners. */
+  /** Whether the banner reaches from one edge of the screen to the other. It then has no rounded corners. */
   wide?: boolean;
 };
 
@@ -24,7 +24,7 @@ const icons: Record<BannerTone, ReactNode> = {
   danger: <CircleAlert size={20} />,
 };
 
-/** A notice within the page. It pushes the content below it down and covers nothing. */
+/** A notice between other parts of the page. It moves the content below it down instead of covering it. */
 export function Banner({ tone = 'info', icon = icons[tone], title, children, action, onClose, wide }: BannerProps) {
   const t = useT();
   const button = action && (
@@ -32,7 +32,7 @@ export function Banner({ tone = 'info', icon = icons[tone], title, children, act
       {action.label}
     </button>
   );
-  // On a phone, there is no room for a button next to a title with a text.
+  // If the banner has both a title and a text, a phone has no room for the button beside them, so the button goes below.
   const isLong = Boolean(title && children);
   return (
     <div className={styles.banner} data-tone={tone} data-wide={wide} role={tone === 'danger' ? 'alert' : 'status'}>

@@ -11,37 +11,41 @@ import { CloseLayerContext, useLayer } from './useLayer';
 
 export type BottomSheetProps = {
   title: ReactNode;
-  /** A second line under the sheet's title. */
+  /** A second line of text under the sheet's title. */
   second?: ReactNode;
   /** Buttons to the right of the sheet's title, before the close button. */
   actions?: ReactNode;
   children: ReactNode;
-  /** The bottom of the sheet, which stays visible while the content scrolls. It is for the button that finishes the task. */
+  /** The bottom of the sheet, which stays visible while the user scrolls the content. Put the button that finishes the task here. */
   footer?: ReactNode;
-  /** Opens the sheet with its full height, for lists that are loaded or searched. */
+  /** Makes the sheet open at its full height. Use this for lists that get longer or shorter while they are loaded or searched. */
   tall?: boolean;
-  /** Leaves no margin around the sheet's content, for rows that reach the edges. */
+  /** Removes the margin around the sheet's content, so that rows reach the edges of the sheet. */
   flush?: boolean;
   /**
-   * Whether the sheet is a menu: a list of actions, each of which closes the sheet. In a wide window, a menu opens next to the button that
-   * was pressed.
+   * Whether the sheet is a menu: a list of actions, each of which also closes the sheet. In a wide window, a menu opens next to the button
+   * that the user pressed.
    */
   menu?: boolean;
-  /** Set this if the sheet has no buttons or fields. Its content can then get the focus, so that the keyboard can scroll it. */
+  /**
+   * Set this if the sheet has only text, and no buttons or fields. The text can then get the focus, so that the user can scroll it by
+   * keyboard.
+   */
   toRead?: boolean;
   /** Called after the sheet has closed by a swipe, Escape, Back, its close button or a tap outside it. */
   onClose(): void;
 };
 
 /**
- * A sheet that was pulled down by more than this closes when it is released. Half the height of a tall sheet would be too far for a thumb.
+ * If the user has pulled the sheet down by more than this when they release it, the sheet closes. The usual limit of half the height would
+ * be too far for a thumb if the sheet is tall.
  */
 const PULL_SHEET_TO_CLOSE_PX = 140;
 const pulledPx = (popup: HTMLElement) => Number.parseFloat(popup.style.getPropertyValue('--drawer-swipe-movement-y'));
 
 /**
- * A CSS grid that places a menu next to the button that opened it: below or above, and to the right or left, wherever there is more room.
- * If the menu would not fit, it moves closer to the button.
+ * Returns a CSS grid that places a menu next to the button that opened it: below or above the button, and to its right or left, wherever
+ * there is more room. If the menu is too large for that place, it covers the button.
  */
 function besideOpener({ left, right, top, bottom }: DOMRect) {
   const before = (px: number) => `minmax(0, ${px}px) max-content minmax(0, 1fr)`;
@@ -52,8 +56,8 @@ function besideOpener({ left, right, top, bottom }: DOMRect) {
 }
 
 /**
- * A sheet for choices and small tasks. It slides in from below, or opens in the middle of a wide window. It is open as long as it is
- * mounted.
+ * A sheet for choices and small tasks. It slides in from the bottom of the screen, or opens in the middle of a wide window. To close it,
+ * remove the component.
  */
 export function BottomSheet({
   title,

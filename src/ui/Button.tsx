@@ -4,13 +4,13 @@ import { classes } from './classes';
 import { Spinner } from './Spinner';
 
 export type ButtonProps = Omit<ButtonHTMLAttributes<HTMLButtonElement>, 'type'> & {
-  /** Use `primary` only once per screen, and `danger` for actions that cannot be undone. */
+  /** The kind of button. Use `primary` only once per screen, and `danger` for actions that cannot be undone. */
   variant?: 'primary' | 'plain' | 'danger';
-  /** Makes the button as wide as its container. */
+  /** Makes the button as wide as the element around it. */
   wide?: boolean;
   small?: boolean;
   icon?: ReactNode;
-  /** Says what the button is doing at the moment, such as "Saving…". Meanwhile, the button cannot be pressed. */
+  /** While the button's action is running: a text that says so, such as "Saving…". The button cannot be pressed again until then. */
   busy?: string | false | null;
   submit?: boolean;
   ref?: Ref<HTMLButtonElement>;
@@ -28,7 +28,7 @@ export function Button({
   children,
   ...rest
 }: ButtonProps) {
-  // A busy button is not `disabled`, because it would then lose the keyboard focus.
+  // While its action is running, the button ignores presses, but is not `disabled`, because it would then lose the keyboard focus.
   return (
     <button
       {...rest}

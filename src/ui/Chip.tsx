@@ -6,7 +6,7 @@ import styles from './Chip.module.css';
 export type ChipProps = {
   children: ReactNode;
   icon?: ReactNode;
-  /** Whether the chip is selected, if it filters or chooses something. Screen readers then say so. */
+  /** For a chip that filters a list or chooses something: whether it is selected. Screen readers then say so. */
   selected?: boolean;
   onPress?(): void;
   onRemove?(): void;

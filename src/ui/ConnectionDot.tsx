@@ -2,7 +2,7 @@ import styles from './ConnectionDot.module.css';
 
 export type ConnectionDotProps = {
   state: 'ok' | 'wait' | 'bad';
-  /** The state of the connection in words, for screen readers and on hover. */
+  /** The state of the connection in words. Screen readers read it, and it appears when the mouse is over the dot. */
   label: string;
 };
 

@@ -8,11 +8,11 @@ export type ContactAvatarProps = {
   contact: Contact;
   /** The avatar's width and height in px. */
   size?: number;
-  /** Whether to show that the contact is online. Only people can be online. */
+  /** Whether to show a dot while the contact is online. Only people can be online, not groups or channels. */
   online?: boolean;
 };
 
-/** The picture of a person, a group, a channel or the assistant. */
+/** The avatar of a person, a group, a channel or the assistant. */
 export function ContactAvatar({ contact, size, online }: ContactAvatarProps) {
   const { did, isGroup, isAi, avatarRef, avatarEmoji } = contact;
   const isChannel = isChannelDid(did);

@@ -3,14 +3,17 @@ import { classes } from './classes';
 
 export type CountBadgeProps = {
   count: number;
-  /** Draws the badge in grey, for a muted conversation. */
+  /** Draws the badge in grey instead of the usual colour, for a muted conversation. */
   muted?: boolean;
-  /** Says what is counted, for screen readers: "3 unread". Without it, they read only the number. */
+  /** A text for screen readers that says what is counted, such as "3 unread". Without this text, they read only the number. */
   label?: string;
   className?: string;
 };
 
-/** A number on a coloured badge. The badge is hidden if the number is zero, and shows "99+" for numbers above 99. */
+/**
+ * A number in a coloured circle, such as that of unread messages. It is hidden if the number is zero, and shows "99+" if the number is
+ * greater than 99.
+ */
 export function CountBadge({ count, muted, label, className }: CountBadgeProps) {
   if (count <= 0) return null;
   return (

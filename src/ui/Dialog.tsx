@@ -4,10 +4,10 @@ import styles from './Dialog.module.css';
 import { CloseLayerContext, useLayer } from './useLayer';
 
 export type DialogProps = {
-  /** A picture above the dialog's title. */
+  /** A picture or icon above the dialog's title. */
   head?: ReactNode;
   title: ReactNode;
-  /** One or two sentences under the title. Screen readers read them with the title. */
+  /** One or two sentences below the dialog's title. Screen readers read them together with the title. */
   text?: ReactNode;
   children?: ReactNode;
   /** The dialog's buttons. The one that the user will most likely press comes last. */
@@ -17,11 +17,11 @@ export type DialogProps = {
    * dialog in these ways.
    */
   onClose?(): void;
-  /** Whether the dialog asks a question that interrupts the user. */
+  /** Whether the dialog interrupts the user with a question that they have to answer. Screen readers then announce it as an alert. */
   alert?: boolean;
 };
 
-/** A short dialog in the middle of the screen. It is open as long as it is mounted. */
+/** A short dialog in the middle of the screen. To close it, remove the component. */
 export function Dialog({ head, title, text, children, actions, onClose, alert }: DialogProps) {
   const layer = useLayer('dialog', onClose);
   return (

@@ -5,7 +5,7 @@ export type EmptyStateProps = {
   icon?: ReactNode;
   title: ReactNode;
   text?: ReactNode;
-  /** One or two buttons for what the user can do next. */
+  /** One or two buttons with which the user can fill the empty screen, for example by adding a friend. */
   children?: ReactNode;
 };
 

@@ -2,10 +2,10 @@ import { type ReactNode, useId } from 'react';
 import { classes } from './classes';
 import styles from './Field.module.css';
 
-/** Properties that all text fields share. */
+/** Properties that all fields for typing text have. */
 export type FieldProps = {
   label: string;
-  /** Hides the field's label from everybody but screen readers, because the place of the field already says what it is for. */
+  /** Shows the field's label only to screen readers. Use this where everybody else can see from the place of the field what it is for. */
   hideLabel?: boolean;
   /** A small button to the right of the field's label. */
   beside?: { label: ReactNode; onPress(): void };
@@ -16,7 +16,7 @@ export type FieldProps = {
 type Props = FieldProps & {
   valid?: boolean;
   className?: string;
-  /** Draws the input itself, with the attributes that connect it to its label, hint and error. */
+  /** Draws the input element. It gets the attributes that connect it to the field's label, hint and error. */
   children(
     input: { id: string; className?: string; 'aria-invalid'?: true; 'aria-describedby'?: string },
     boxClassName?: string,

@@ -5,32 +5,35 @@ import styles from './FullScreenLayer.module.css';
 import { CloseLayerContext, useLayer } from './useLayer';
 
 export type FullScreenLayerProps = {
-  /** The layer's name for screen readers. */
+  /** The name of the layer that screen readers announce. */
   label: string;
   /**
    * Called after the user has closed the layer by Escape or Back. If `onClose` is missing, the user cannot close the layer in these ways.
    */
   onClose?(): void;
   /**
-   * Makes the layer as wide as the window and always dark, for pictures, the camera and calls. By default, a layer is as wide as the app's
-   * column.
+   * Makes the layer as wide as the window, and dark in every theme, for pictures, the camera and calls. By default, a layer is only as wide
+   * as the app's column.
    */
   stage?: boolean;
-  /** Makes the layer as wide as the window, in the theme of the app. */
+  /** Makes the layer as wide as the window, with the colours of the current theme. */
   wide?: boolean;
-  /** Makes the layer transparent. Its content then needs a background of its own. */
+  /** Makes the layer transparent. Its content then has to draw a background. */
   clear?: boolean;
-  /** Gives the focus to no button when the layer opens, so that the next key does not press one by accident. */
+  /**
+   * When the layer opens, none of its buttons gets the focus, so that a key that the user presses at that moment does not press a button by
+   * accident.
+   */
   unfocused?: boolean;
   /**
-   * Whether the layer opens without an action of the user. Then no button gets the focus, and for a moment taps go to what is below the
-   * layer.
+   * Whether the layer opens by itself, such as that of an incoming call. Then none of its buttons gets the focus, and for a moment taps
+   * still go to what is below the layer.
    */
   unasked?: boolean;
   children: ReactNode;
 };
 
-/** Covers the whole app, for example with a picture, the scanner or a call. It is open as long as it is mounted. */
+/** A layer that covers the whole app, for example with a picture, the QR scanner or a call. To close it, remove the component. */
 export function FullScreenLayer(props: FullScreenLayerProps) {
   const { label, onClose, stage, wide, clear, unasked, unfocused = unasked, children } = props;
   const layer = useLayer('fullScreen', onClose);

@@ -4,11 +4,11 @@ import styles from './Highlight.module.css';
 type HighlightProps = {
   text: string;
   query: string;
-  /** The longest text that is shown completely. Of a longer text, only the part around its first match is shown. */
+  /** The length of the longest text that is shown completely. If the text is longer, only the part around the first match is shown. */
   maxLength?: number;
 };
 
-/** Marks every occurrence of `query` in `text`, ignoring upper and lower case. */
+/** Shows a text in which every occurrence of `query` is highlighted. Upper and lower case count as equal. */
 export const Highlight = ({ text, query, maxLength = Number.POSITIVE_INFINITY }: HighlightProps) =>
   highlightSegments(text, query, maxLength).map((segment, index) =>
     segment.isMatch ? (

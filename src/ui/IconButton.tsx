@@ -3,14 +3,14 @@ import { classes } from './classes';
 import styles from './IconButton.module.css';
 
 export type IconButtonProps = Omit<ButtonHTMLAttributes<HTMLButtonElement>, 'type' | 'aria-label' | 'title'> & {
-  /** What the button does, for screen readers and on hover. */
+  /** What the button does. Screen readers read this text, and it appears when the mouse is over the button. */
   label: string;
-  /** A longer explanation, which is shown on hover instead of the label. */
+  /** A longer explanation that appears instead of the label when the mouse is over the button. */
   hint?: string;
   /** The button's icon, usually 22 px wide. */
   children: ReactNode;
   variant?: 'plain' | 'filled' | 'primary' | 'danger';
-  /** Whether the button is pressed, if it stays pressed until the next press, such as mute. */
+  /** For a button that stays pressed until the next press, such as "mute": whether it is pressed now. */
   pressed?: boolean;
   ref?: Ref<HTMLButtonElement>;
 };

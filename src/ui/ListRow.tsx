@@ -6,26 +6,32 @@ import { useLongPress } from './useLongPress';
 export type ListRowProps = {
   avatar?: ReactNode;
   title: ReactNode;
-  /** Small icons and tags after the row's title: muted, verified, group. */
+  /** Small icons and tags after the row's title, which say for example that a chat is muted or that a contact is verified. */
   marks?: ReactNode;
   /** The row's second line of text. If it is too long, its end is cut off. */
   second?: ReactNode;
-  /** The right end of the row, such as a time and a badge. Two elements in an array stand one above the other. */
+  /**
+   * What stands at the right end of the row, such as a time and a badge. If this is an array of two elements, they stand one above the
+   * other.
+   */
   right?: ReactNode;
   onPress?(): void;
-  /** Called after a long press, the right mouse button or the menu key. */
+  /** Called when the user opens the row's menu: by a long press, the right mouse button or the menu key. */
   onLongPress?(): void;
-  /** Whether the row is checked. If this is set, the row is a checkbox for screen readers, but `right` has to draw the check mark. */
+  /**
+   * Whether the row is checked. If this is set, screen readers announce the row as a checkbox. The visible check mark has to be passed as
+   * `right`.
+   */
   checked?: boolean;
-  /** Whether the page that this row opens is already open beside the list. */
+  /** Whether the page that this row opens is open at the moment, beside the list. */
   current?: boolean;
-  /** Further buttons at the end of the row, which are pressed separately. */
+  /** Buttons at the end of the row, which do something else than the row itself. */
   actions?: ReactNode;
-  /** Whether the row is a pinned conversation, which has another background. */
+  /** Whether the row is a pinned conversation. Its background then has another colour. */
   pinned?: boolean;
 };
 
-/** Whether a row is inside a `RowList`, which moves the keyboard focus between its rows. */
+/** Whether a row is inside a `RowList`, in which the arrow keys move the focus from row to row. */
 export const RowListContext = createContext(false);
 
 export function ListRow({

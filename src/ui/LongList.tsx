@@ -3,14 +3,14 @@ import { RowList } from './RowList';
 import { useSlices } from './useSlices';
 
 /**
- * How many rows are drawn at first, and how many more in each further step. A step begins when the last row is less than `ahead` px below
- * the visible part.
+ * How a long list is drawn in steps: `first` rows at once, and `more` rows whenever the last one is less than `ahead` px below the visible
+ * part of the list.
  */
 const LONG_LIST_DRAWING_STEPS = { first: 20, more: 40, ahead: 1_000 };
 
 type LongListProps<T> = { items: readonly T[]; children(item: T): ReactNode };
 
-/** Draws the beginning of a list, and more rows as the user scrolls near its end. So long lists are as fast as short ones. */
+/** A list that draws only its first rows, and more when the user scrolls near its end. So a long list appears as fast as a short one. */
 export function LongList<T>({ items, children }: LongListProps<T>) {
   const { drawn, hasMore, end } = useSlices<HTMLLIElement>(items.length, LONG_LIST_DRAWING_STEPS);
   if (!items.length) return null;

@@ -14,19 +14,22 @@ import { OverlayContext } from './useOverlayContext';
 
 export type OverlayRootProps = {
   overlays: Overlays;
-  /** The lock screen; missing while the app is not locked. Nothing below the lock screen can be used. */
+  /** The lock screen, while the app is locked; otherwise nothing. While there is a lock screen, nothing below it can be used. */
   lock?: ReactNode;
-  /** What is shown above the lock screen: the offline strip, toasts and the privacy shield. */
+  /**
+   * What is shown above everything else, even the lock screen: the notice that the app is offline, toasts, and the privacy shield, which
+   * covers the app while the user is in another app or window.
+   */
   above?: ReactNode;
   children: ReactNode;
 };
 
-/** Shows the questions that services ask by `confirm` and `prompt`. */
+/** Shows the dialogs for the questions that services ask the user by `confirm` and `prompt`. */
 export const QuestionHost = lazyScreen(() => import('./QuestionHost').then((module) => module.QuestionHost));
 
 function Questions({ questions }: { questions: Overlays['questions'] }) {
   const hasAny = useSyncExternalStore(questions.subscribe, () => questions.get().length > 0);
-  // Escape answers the question even before its dialog has loaded.
+  // Escape answers an open question with no, even if its dialog has not loaded yet.
   useEscape(() => {
     const question = questions.get().at(-1);
     if (!question) return;
@@ -36,7 +39,7 @@ function Questions({ questions }: { questions: Overlays['questions'] }) {
   return hasAny && <QuestionHost questions={questions} />;
 }
 
-/** The frame of the app: one column with the screens, and above them everything that opens. */
+/** The outermost element of the app. It contains one column with the screens, and above them all sheets, dialogs and other layers. */
 export function OverlayRoot({ overlays, lock, above, children }: OverlayRootProps) {
   const { layers } = overlays;
   const [container, setContainer] = useState<HTMLElement | null>(null);
@@ -47,7 +50,7 @@ export function OverlayRoot({ overlays, lock, above, children }: OverlayRootProp
   useEffect(() => {
     function onKeyDown(event: KeyboardEvent) {
       if (event.key === 'F6' && aboveLayers && !locked && goAboveLayers(aboveLayers)) event.preventDefault();
-      // While the user composes Chinese text, Escape belongs to the input method. Safari reports this only by the key code 229.
+      // While the user composes Chinese text, the Escape key belongs to the input method. In Safari, only the key code 229 shows this.
       if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing || event.keyCode === 229) return;
       if (layers.closeTop()) event.preventDefault();
     }
@@ -56,13 +59,15 @@ export function OverlayRoot({ overlays, lock, above, children }: OverlayRootProp
   }, [layers, aboveLayers, locked]);
 
   useEffect(() => waitForBack(layers), [layers]);
-  // These functions have to run before the page is painted for the first time.
+  // These three functions have to run before the browser draws the page for the first time: the first sets the height of the app, and the
+  // others must not miss a press.
   useLayoutEffect(() => followViewport(), []);
   useLayoutEffect(() => followPresses(), []);
   useLayoutEffect(() => followLastPress(), []);
   useEffect(() => markFailedStyles(), []);
 
-  // Remember which element has the focus before the lock screen is drawn, because the lock screen takes the focus at once.
+  // When the lock screen is drawn, it takes the focus at once. So remember before that which element has the focus, to give it back after
+  // unlocking.
   const before = useMemo(() => (locked ? document.activeElement : null), [locked]);
   useLayoutEffect(() => {
     if (!locked) return;
@@ -80,7 +85,7 @@ export function OverlayRoot({ overlays, lock, above, children }: OverlayRootProp
           {children}
           <div ref={setContainer} />
           <Questions questions={overlays.questions} />
-          {/* Modal layers hide all elements from screen readers, except live regions. So this element is a live region, although it announces nothing. */}
+          {/* A modal layer hides all other elements from screen readers, except live regions. So that screen readers still find this element, it is a live region, although it announces nothing. */}
           <div ref={setAboveLayers} className={styles.aboveLayers} aria-live="off" />
         </div>
         {locked && <div className={styles.lock}>{lock}</div>}

@@ -6,23 +6,23 @@ import styles from './PageHeader.module.css';
 
 export type PageHeaderProps = {
   title: ReactNode;
-  /** Small icons after the page's title. */
+  /** Small icons after the page's title, for example for a muted chat. */
   marks?: ReactNode;
-  /** A second line under the page's title. It may contain buttons. */
+  /** A second line of text under the page's title. It may contain buttons. */
   second?: ReactNode;
   avatar?: ReactNode;
   onBack?(): void;
-  /** Called when the user taps the title or avatar. */
+  /** Called when the user taps the title or the avatar in the page's header. */
   onPress?(): void;
-  /** Explains on hover what a tap on the title does. */
+  /** Says what a tap on the page's title does. The text appears when the mouse is over the title. */
   pressHint?: string;
   /** Icon buttons to the right of the page's title. */
   actions?: ReactNode;
-  /** Content below the header bar, such as a search field or banners. */
+  /** Content below the page's title and buttons, such as a search field or banners. */
   children?: ReactNode;
 };
 
-/** The top of a screen. Without `onBack`, it shows the large title of a tab. */
+/** The header of a screen. Without `onBack`, the screen is one of the app's tabs, and its header has a large title. */
 export function PageHeader({
   title,
   marks,

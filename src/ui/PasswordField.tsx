@@ -6,16 +6,16 @@ import { TextField, type TextFieldProps } from './TextField';
 
 export type PasswordFieldProps = Omit<TextFieldProps, 'type' | 'after' | 'before'> & {
   /**
-   * Whether the password can be read. For screens that show and hide several passwords at once: without `onShownChange`, the field has no
-   * button of its own to show the password.
+   * Whether the password is readable. By default, the field decides this itself, and has a button to show or hide the password. Set `shown`
+   * if one button shows and hides several passwords at once. Without `onShownChange`, the field then has no button of its own.
    */
   shown?: boolean;
   onShownChange?(shown: boolean): void;
 };
 
 /**
- * A password field. Its text is hidden until the user presses the button with the eye. Set `autoComplete` to "current-password" or
- * "new-password".
+ * A field for a password. Its text is hidden until the user presses the button with the eye. Set `autoComplete` to "current-password" or
+ * "new-password", so that password managers know what to fill in.
  */
 export function PasswordField({ shown, onShownChange, ...props }: PasswordFieldProps) {
   const t = useT();

@@ -7,11 +7,14 @@ export type PillTabsProps<T extends string> = {
   tabs: readonly { id: T; label: string; icon?: ReactNode; count?: number }[];
   active: T;
   onSelect(id: T): void;
-  /** Says what the tabs filter, for screen readers. */
+  /** A text for screen readers that says what the tabs filter. */
   label: string;
 };
 
-/** Tabs that filter the content below them. If there is too little room, they scroll sideways. The arrow keys move between them. */
+/**
+ * A row of tabs that filter the content below them. If the row is too narrow for them, it can be scrolled sideways. The arrow keys move
+ * from tab to tab.
+ */
 export function PillTabs<T extends string>({ tabs, active, onSelect, label }: PillTabsProps<T>) {
   function onKeyDown(event: KeyboardEvent) {
     const step = { ArrowRight: 1, ArrowLeft: -1 }[event.key];

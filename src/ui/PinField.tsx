@@ -5,14 +5,14 @@ import styles from './PinField.module.css';
 export type PinFieldProps = Omit<FieldProps, 'beside'> &
   Pick<ComponentProps<'input'>, 'autoFocus' | 'disabled' | 'ref' | 'onKeyDown'> & {
     value: string;
-    /** Called after each change with the whole PIN: digits only, and never more than `length`. */
+    /** Called after each change of the field, with the whole PIN: digits only, and never more than `length`. */
     onChange(pin: string): void;
     length?: number;
-    /** Called when the last digit has been typed. */
+    /** Called when the user has typed the last digit of the PIN. */
     onComplete?(pin: string): void;
   };
 
-/** A PIN field that hides the digits and draws a box for each of them. */
+/** A field for a PIN. It hides the typed digits, and shows a box for each of them. */
 export function PinField({
   label,
   hideLabel,
@@ -25,7 +25,7 @@ export function PinField({
   ...rest
 }: PinFieldProps) {
   function type(text: string) {
-    // Chinese keyboards may type full-width digits.
+    // Chinese keyboards may type full-width digits, so convert them to ordinary ones.
     const pin = text.normalize('NFKC').replace(/\D/g, '').slice(0, length);
     if (pin === value) return;
     onChange(pin);

@@ -2,7 +2,7 @@ import { useT } from '../foundation/LocaleProvider';
 import { classes } from './classes';
 import styles from './PresenceDot.module.css';
 
-/** The dot on the avatar of a person who is online. */
+/** The dot on an avatar that says that this person is online. */
 export function PresenceDot({ size, className }: { size: number; className?: string }) {
   const t = useT();
   return (

@@ -1,9 +1,9 @@
 import styles from './ProgressBar.module.css';
 
 export type ProgressBarProps = {
-  /** The progress from 0 to 1, or undefined while it is unknown. */
+  /** How much is done, from 0 to 1, or undefined if that is not known. */
   value?: number;
-  /** What is making progress, for screen readers. */
+  /** A text for screen readers that says what is in progress. */
   label: string;
 };
 

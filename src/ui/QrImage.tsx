@@ -5,22 +5,29 @@ import styles from './QrImage.module.css';
 
 export type QrImageProps = {
   value: string;
-  /** Says what the QR code is for, for screen readers. */
+  /** A text for screen readers that says what the QR code is for. */
   label: string;
-  /** The width and height of the QR code in px. It is smaller on narrow screens. */
+  /** The width and height of the QR code in px. On narrow screens, the code may be smaller. */
   size?: number;
-  /** Draws the QR code in a light colour on a dark background. Only our own scanner is sure to read such codes. */
+  /**
+   * Draws the QR code in a light colour on a dark background. Use this only for codes that this app scans, because other scanners may not
+   * be able to read them.
+   */
   glowing?: boolean;
 };
 
-/** The empty margin around a QR code, in squares of the code. Other scanners need four squares; our own needs only two. */
+/**
+ * How wide the empty margin around a QR code is, counted in squares of the code. Other scanners need four squares, but the scanner of this
+ * app needs only two.
+ */
 const QR_MARGIN_SQUARES = 4;
 const OWN_SCANNER_QR_MARGIN_SQUARES = 2;
 
 function draw(value: string, border: number): { modules: number; path: string } | null {
   let rows: boolean[][];
   try {
-    // Long contents get less error correction, so that the squares stay large enough for a phone's camera.
+    // The longer the content, the more squares a QR code has. So long contents get less error correction, to keep the squares large enough
+    // for a phone's camera.
     rows = encodeQR(value, 'raw', { ecc: value.length > 200 ? 'low' : 'medium', border });
   } catch {
     return null;
@@ -29,7 +36,7 @@ function draw(value: string, border: number): { modules: number; path: string } 
   return { modules: rows.length, path };
 }
 
-/** A QR code, dark on white in both themes, because many scanners read nothing else. */
+/** A QR code. By default, it is dark on white even in the dark theme, because many scanners can read nothing else. */
 export function QrImage({ value, label, size = 224, glowing = false }: QrImageProps) {
   const t = useT();
   const code = useMemo(

@@ -8,7 +8,7 @@ import styles from './QuestionHost.module.css';
 import { TextField } from './TextField';
 import { useCloseLayer } from './useLayer';
 
-/** Shows the questions that services ask by `confirm` and `prompt`. */
+/** Shows the dialogs for the questions that services ask the user by `confirm` and `prompt`. */
 export function QuestionHost({ questions }: { questions: Overlays['questions'] }) {
   const open = useSyncExternalStore(questions.subscribe, questions.get);
   return open.map((question) => (
@@ -68,7 +68,7 @@ function QuestionForm({ question: { options, hasField, answer } }: { question: Q
       ))}
       <div className={styles.answers}>
         <Button onClick={close}>{options.cancelLabel ?? t('common.cancel')}</Button>
-        {/* A button for something that cannot be undone does not get the focus, so that nobody presses it by accident with Enter. */}
+        {/* If the action cannot be undone, its button does not get the focus. Otherwise the user could press it by accident with Enter. */}
         <Button submit variant={options.danger ? 'danger' : 'primary'} autoFocus={!hasField && !options.danger}>
           {options.confirmLabel ?? t('common.confirm')}
         </Button>

@@ -3,7 +3,10 @@ import { RowListContext } from './ListRow';
 
 const rowsIn = (list: HTMLElement) => [...list.querySelectorAll<HTMLElement>('[data-row]')];
 
-/** A list of rows to choose from by keyboard. Tab goes to the list and past it, and the arrow keys move from row to row. */
+/**
+ * A list whose rows can be reached by keyboard. The Tab key moves the focus into the list and out of it again, and the arrow keys move it
+ * from row to row.
+ */
 export function RowList({ children }: { children: ReactNode }) {
   const last = useRef<HTMLElement>(null);
 
@@ -12,7 +15,8 @@ export function RowList({ children }: { children: ReactNode }) {
       last.current = target;
       return;
     }
-    // Pass the focus on to a row only if the user moves by keyboard. Some browsers also focus the list when the mouse presses a row.
+    // The list itself got the focus, so pass it on to a row. Only do this if the user pressed a key, because some browsers also focus the
+    // list when the user clicks a row.
     if (!target.matches(':focus-visible')) return;
     const rows = rowsIn(currentTarget);
     const stop =
@@ -22,7 +26,7 @@ export function RowList({ children }: { children: ReactNode }) {
     stop?.focus();
   }
 
-  /** Makes the list reachable by Tab again, after Shift+Tab has skipped it. */
+  /** `onKeyDown` may have made the list unreachable by the Tab key. When the focus has left the list, make it reachable again. */
   function onBlur({ currentTarget }: FocusEvent<HTMLElement>) {
     currentTarget.tabIndex = 0;
   }
@@ -30,7 +34,8 @@ export function RowList({ children }: { children: ReactNode }) {
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
     const { key, currentTarget: list } = event;
     if (key === 'Tab' && event.shiftKey) {
-      // Shift+Tab has to skip the list itself, because the list would return the focus to a row.
+      // The list passes its focus on to a row, so Shift+Tab could never move the focus out of the list. So make the list itself unreachable
+      // for this key press.
       list.tabIndex = -1;
       return;
     }
@@ -51,7 +56,7 @@ export function RowList({ children }: { children: ReactNode }) {
   );
 }
 
-/** Whether the user is moving through a list by keyboard. Then nothing else may take the focus. */
+/** Whether the user is moving through the rows of a list by keyboard. While they do, nothing else may take the focus. */
 export function isChoosingRow(): boolean {
   const row = document.activeElement;
   return Boolean(

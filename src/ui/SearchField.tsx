@@ -8,11 +8,11 @@ export type SearchFieldProps = Pick<
   TextFieldProps,
   'value' | 'onChange' | 'autoFocus' | 'onClick' | 'onKeyDown' | 'className'
 > & {
-  /** The name of the field, which is also its placeholder. */
+  /** What the user can search here. This text is also the placeholder of the field. */
   label: string;
 };
 
-/** A search field. Escape first empties it, and only the next Escape closes the layer around it. */
+/** A field for a search text. The first Escape clears the field, and only the next one closes the sheet or search around it. */
 export function SearchField({ label, value, onChange, onKeyDown, ...rest }: SearchFieldProps) {
   const t = useT();
   const input = useRef<HTMLInputElement>(null);

@@ -3,7 +3,7 @@ import styles from './Section.module.css';
 
 export type SectionProps = { title?: ReactNode; hint?: ReactNode; children: ReactNode };
 
-/** A card with rows that belong together, a heading above it and an explanation below. */
+/** A card with rows that belong together. It can have a heading above it and an explanation below it. */
 export const Section = ({ title, hint, children }: SectionProps) => (
   <section className={styles.section}>
     {title && <h2 className={styles.title}>{title}</h2>}

@@ -2,15 +2,17 @@ import { type KeyboardEvent, type ReactNode, useRef } from 'react';
 import styles from './SegmentedControl.module.css';
 
 export type SegmentedControlProps<T extends string> = {
-  /** The options to choose from. If any of them has a hint, they stand one below the other. */
+  /**
+   * The options from which the user can choose. If any option has a hint, the options stand one below the other instead of side by side.
+   */
   options: readonly { value: T; label: ReactNode; hint?: ReactNode }[];
   value: T;
   onChange(value: T): void;
-  /** Says what the user chooses here, for screen readers. */
+  /** A text for screen readers that says what the user chooses here. */
   label: string;
 };
 
-/** Buttons to choose one of a few short options. The arrow keys move between them. */
+/** A row of buttons from which the user chooses one of a few short options. The arrow keys move from option to option. */
 export function SegmentedControl<T extends string>({ options, value, onChange, label }: SegmentedControlProps<T>) {
   const group = useRef<HTMLDivElement>(null);
 

@@ -8,20 +8,20 @@ export type SettingsRowProps = {
   icon?: ReactNode;
   title: ReactNode;
   text?: ReactNode;
-  /** The current value of the setting, at the right end of the row. */
+  /** The current value of the setting, which is shown at the right end of the row. */
   value?: ReactNode;
   /**
-   * Called when the row is pressed. An arrow at the end of the row says that something opens; set `chevron` to false if the row does
-   * something else.
+   * Called when the user presses the row. By default, an arrow at the end of the row says that something opens. If the row does something
+   * else, set `chevron` to false.
    */
   onPress?(): void;
   chevron?: boolean;
-  /** Whether the content below the row is open, for a row that opens and closes it. */
+  /** For a row that opens and closes content below it: whether that content is open. */
   expanded?: boolean;
-  /** Turns the whole row into a switch, which is on while `checked` is true. */
+  /** Turns the whole row into a switch for the setting. The switch is on while `checked` is true. */
   toggle?: { checked: boolean; onChange(checked: boolean): void; disabled?: boolean };
   danger?: boolean;
-  /** Content below the row, such as a choice, a field or an explanation. */
+  /** Content below the row, such as a text field or an explanation. */
   children?: ReactNode;
 };
 

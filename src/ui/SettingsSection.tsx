@@ -6,12 +6,12 @@ import styles from './SettingsSection.module.css';
 
 export type SettingsSectionProps = Pick<SettingsRowProps, 'icon' | 'title' | 'value'> & {
   id: NonNullable<AppState['settingsSection']>;
-  /** An explanation above the section's other content. */
+  /** An explanation at the top of the section. */
   intro?: ReactNode;
   children?: ReactNode;
 };
 
-/** A row of the Me tab that opens its content below it, and closes the row that was open. */
+/** A row of the Me tab that opens and closes a section of settings below it. Only one section is open at a time. */
 export function SettingsSection({ id, intro, children, ...row }: SettingsSectionProps) {
   const store = useStore();
   const isOpen = useApp((state) => state.settingsSection === id);
@@ -19,8 +19,8 @@ export function SettingsSection({ id, intro, children, ...row }: SettingsSection
 
   const wasPressed = useRef(false);
 
-  // Scroll to the section that has opened, because another section that closes above it may move it out of view. If a button elsewhere
-  // opened the section, show it at the top, because its content may still grow.
+  // When this section opens, another one above it may close, which can move this one out of view. So scroll to this section. If it was not
+  // opened by its own row, show it at the top of the screen, because its content may still get longer.
   useEffect(() => {
     const section = body.current?.parentElement?.parentElement;
     if (isOpen) section?.scrollIntoView({ block: wasPressed.current ? 'nearest' : 'start' });

@@ -5,11 +5,11 @@ export type SheetTitleProps = {
   icon?: ReactNode;
   /** Whether the title is good news. Its icon is then green. */
   isGood?: boolean;
-  /** The title, and optionally a `Tag` after it. */
+  /** The text of the title, with an optional `Tag` after it. */
   children: ReactNode;
 };
 
-/** A title for sheets and dialogs that wraps if it is too long. A plain title is cut off. */
+/** A title for sheets and dialogs that continues on a second line if it is too long. An ordinary title would be cut off. */
 export const SheetTitle = ({ icon, isGood, children }: SheetTitleProps) => (
   <span className={styles.title} data-good={isGood || undefined}>
     {icon}

@@ -2,7 +2,8 @@ import { classes } from './classes';
 import styles from './Spinner.module.css';
 
 /**
- * Shows that something is in progress. Screen readers read the `label`; without one, a text beside the spinner has to say what is going on.
+ * A spinner, which shows that something is in progress. Screen readers read its `label`. Without a `label`, there has to be a text beside
+ * the spinner that says what is in progress.
  */
 export function Spinner({ size = 24, label, className }: { size?: number; label?: string; className?: string }) {
   return (

@@ -2,7 +2,10 @@ import styles from './Switch.module.css';
 
 export type SwitchProps = { checked: boolean; onChange(checked: boolean): void; label: string; disabled?: boolean };
 
-/** A switch on its own. In a list of settings, use `SettingsRow` with `toggle`, which turns the whole row into a switch. */
+/**
+ * A switch without a row around it. In a list of settings, use `SettingsRow` with `toggle` instead, which turns the whole row into a
+ * switch.
+ */
 export const Switch = ({ checked, onChange, label, disabled }: SwitchProps) => (
   <button
     type="button"

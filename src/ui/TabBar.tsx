@@ -3,10 +3,10 @@ import { CountBadge } from './CountBadge';
 import styles from './TabBar.module.css';
 
 export type TabBarProps<T extends string> = {
-  /** `countLabel` tells screen readers what is counted. */
+  /** `countLabel` is a text for screen readers that says what the number on the tab counts. */
   tabs: readonly { id: T; label: string; icon: ReactNode; count?: number; countLabel?: string }[];
   active: T;
-  /** Called when a tab is pressed. If that tab is already active, it should scroll up or return to its first screen. */
+  /** Called when the user presses a tab. If that tab is already open, the caller should scroll it up, or return to its first screen. */
   onSelect(id: T): void;
 };
 

@@ -8,11 +8,11 @@ export type TextAreaProps = FieldProps &
     value: string;
     onChange(value: string): void;
     minRows?: number;
-    /** The largest height of the field, in rows of text. If the text is longer, the field scrolls. */
+    /** How many rows of text the field can show at most. If the text is longer, the field can be scrolled. */
     maxRows?: number;
   };
 
-/** A text field that grows with its text. */
+/** A text field that gets higher while the user types. */
 export function TextArea({
   label,
   hideLabel,
@@ -29,7 +29,8 @@ export function TextArea({
   return (
     <Field {...{ label, hideLabel, beside, hint, error, className }}>
       {(input, boxClassName) => (
-        // An invisible copy of the text in the same grid cell sets the height, so that it need not be measured after each key press.
+        // An invisible copy of the text makes the field as high as the text needs. So the height does not have to be measured after each
+        // key press.
         <div
           className={classes(boxClassName, styles.grow)}
           data-copy={`${value || rest.placeholder || ''} `}

@@ -7,11 +7,11 @@ export type TextFieldProps = FieldProps &
   Omit<ComponentProps<'input'>, keyof FieldProps | 'value' | 'onChange' | 'children'> & {
     value: string;
     onChange(value: string): void;
-    /** Whether the typed text was checked and is correct. */
+    /** Whether the app has checked the typed text and found it correct. */
     valid?: boolean;
-    /** Shows the text in a monospaced font, for codes and DIDs. */
+    /** Shows the text in a monospaced font. Use this for codes and DIDs. */
     mono?: boolean;
-    /** Content inside the field's box, before and after the text. */
+    /** Content inside the field, before and after the typed text, such as an icon or a button. */
     before?: ReactNode;
     after?: ReactNode;
   };

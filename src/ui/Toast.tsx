@@ -7,7 +7,10 @@ export type ToastProps = {
   action?: { label: string; onPress(): void };
 };
 
-/** A short notice at the top of the app, above everything but the privacy shield. */
+/**
+ * A short notice that appears at the top of the app for a moment. Only the privacy shield covers it, which hides the app while the user is
+ * in another app.
+ */
 export function Toast({ text, action }: ToastProps) {
   if (!text) return null;
   return (

@@ -1,9 +1,9 @@
 import type { LayerStack } from './layers';
 
 /**
- * On Android, the browser's Back button would leave the page even while a sheet is open. Chromium lets a page handle Back as long as the
- * page has a CloseWatcher, so this creates one while something is open. On other systems, the CloseWatcher would handle Escape a second
- * time, so there this does nothing.
+ * Makes the Back button of Android close what is open above the screens. Otherwise it would leave the page. Chromium lets a page handle
+ * Back while the page has a CloseWatcher, so this creates one while something is open. On other systems this does nothing, because there
+ * the CloseWatcher would handle the Escape key a second time.
  */
 export function waitForBack(
   layers: LayerStack,
@@ -21,7 +21,7 @@ export function waitForBack(
       return;
     }
     watcher = new Watcher();
-    // A CloseWatcher fires only once, so make a new one if something is still open.
+    // A CloseWatcher can only be used once. So if something is still open, create a new one.
     watcher.onclose = () => {
       watcher = null;
       layers.closeTop();

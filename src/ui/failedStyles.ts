@@ -1,10 +1,11 @@
 /**
- * Marks style sheets that could not be loaded. The bundler requests each one only once, so without `reloadFailedStyles` they would be
- * missing for good.
+ * Marks style sheets that could not be loaded, so that `reloadFailedStyles` can load them again. The bundler's own code requests each style
+ * sheet only once.
  */
 export function markFailedStyles(): () => void {
   const mark = ({ target }: Event) => {
-    // Ignore scripts. They are also preloaded by links, and Firefox reports an error for each script that the page did not need after all.
+    // Only mark style sheets. Scripts are also preloaded by `link` elements, and Firefox reports an error for each of them that the page
+    // did not need after all.
     if (target instanceof HTMLLinkElement && target.rel === 'stylesheet') target.dataset.lost = '';
   };
   addEventListener('error', mark, true);

@@ -5,7 +5,7 @@ import { clickAt, onScreen } from './testing/doubleClick';
 
 let done: string[];
 let stop: () => void;
-/** A row of buttons that are 40 px wide. The finger is on the first one. */
+/** The element that contains the test's buttons, side by side and 40 px wide each. `TAP_POINT` is on the first one. */
 let place: HTMLElement;
 const TAP_POINT = { x: 120, y: 120 };
 
@@ -20,7 +20,10 @@ afterEach(() => {
   document.body.replaceChildren();
 });
 
-/** A button that records its events. It also records `pointerdown`, because some buttons act on that. */
+/**
+ * A button that records its clicks and double clicks. It also records `pointerdown`, because some buttons of the app already act on that
+ * event.
+ */
 function button(name: string, act?: (button: HTMLElement) => void): HTMLButtonElement {
   const button = document.createElement('button');
   button.textContent = name;
@@ -42,7 +45,7 @@ type Second = {
   right?: number;
   trembles?: boolean;
   isByItself?: boolean;
-  /** The mouse does not move, but the system reports two single clicks. */
+  /** The mouse does not move between the clicks, but the system reports two single clicks instead of a double click. */
   isStill?: boolean;
   typed?: string;
   hasMenu?: boolean;
@@ -138,7 +141,7 @@ test.each(cases)('the second half of a double click %s', async (_what, buttons, 
   await clickTwice(second);
   expect(clicked()).toBe(expected);
   expect(done.filter((one) => one.startsWith('touch')).length).toBe(expected.length);
-  // Two clicks on different buttons are not a double click.
+  // If the two clicks hit different buttons, the browser must not report a double click.
   if (expected !== 'aa') expect(done.join()).not.toContain('twice');
 });
 
@@ -158,7 +161,7 @@ test.each([
   place.append(button('a', giveWayTo('b')));
   await tapTwice();
   await expect.poll(clicked).toBe('a');
-  // After a key, the next taps do not continue the former double tap.
+  // After the user has pressed a key, the next taps are no longer part of the double tap before it.
   await userEvent.keyboard('x');
   expect(clicked()).toBe('a');
   done = [];
@@ -167,7 +170,7 @@ test.each([
   await expect.poll(clicked).toBe('cc');
 });
 
-/** Holds a key down. The browser then repeats its `keydown` event. */
+/** Holds a key down for a while. The browser then repeats its `keydown` event. */
 async function hold(key: string, code: string, text: string) {
   const event = { key, code, text, windowsVirtualKeyCode: text.charCodeAt(0) };
   for (const autoRepeat of [false, true, true])

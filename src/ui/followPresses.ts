@@ -1,14 +1,16 @@
-/** The longest time between the two halves of a double click. */
-const MAX_DOUBLE_CLICK_MS = 500;
-/** How far apart the two halves of a double click can be. */
+/** The longest time between the two presses of a double click. */
+const MAX_DOUBLE_CLICK_INTERVAL_MS = 500;
+/** The greatest distance between the two presses of a double click. */
 const MAX_DOUBLE_CLICK_DISTANCE_PX = 32;
 /**
- * How far from a press other controls are looked for, in px to each side. The steps between these distances are smaller than any control.
+ * To find the controls around a press, this file looks at points at these distances from it, in px to each side. The steps between the
+ * points are smaller than any control, so none is missed.
  */
-const NEARBY_CONTROL_OFFSETS_PX = [-MAX_DOUBLE_CLICK_DISTANCE_PX, -16, 0, 16, MAX_DOUBLE_CLICK_DISTANCE_PX];
+const SEARCH_OFFSETS_AROUND_PRESS_PX = [-MAX_DOUBLE_CLICK_DISTANCE_PX, -16, 0, 16, MAX_DOUBLE_CLICK_DISTANCE_PX];
 
 /**
- * Elements that react to a press. If a press hits none of them, it belongs to the element that it hits, such as the background of a dialog.
+ * Elements that react to a press. If the user presses something else, such as the background of a dialog, the pressed element itself is
+ * treated as the control.
  */
 const CONTROL_SELECTOR = 'a, button, input, textarea, select, summary, label, [tabindex]';
 
@@ -16,7 +18,7 @@ type Place = { readonly name: string; readonly box: DOMRect };
 type Press = {
   readonly control: Element;
   readonly event: PointerEvent;
-  /** The controls near the press, as they were before the press had any effect. */
+  /** The controls around the press, with their names and places from before the press had any effect. */
   readonly around: ReadonlyMap<Element, Place>;
   click?: Event;
 };
@@ -24,8 +26,9 @@ type Press = {
 const controlOf = (element: Element) => element.closest(CONTROL_SELECTOR) ?? element;
 
 /**
- * Identifies what a button does. If its name changes, or it has opened something, it counts as another button. A title takes precedence,
- * because a label may contain a number that changes. Other elements always stay the same, even if their text changes.
+ * A text that says what a button does. If this text changes, the button counts as another one. It consists of the button's title or label,
+ * and of whether the button has opened something. A title is preferred, because a label may contain a number that changes. For other
+ * elements the text is empty, so they never count as changed.
  */
 function nameOf(control: Element): string {
   if (!control.matches('a, button')) return '';
@@ -35,8 +38,8 @@ function nameOf(control: Element): string {
 
 function lookAround({ clientX, clientY }: PointerEvent): Press['around'] {
   const around = new Map<Element, Place>();
-  for (const x of NEARBY_CONTROL_OFFSETS_PX)
-    for (const y of NEARBY_CONTROL_OFFSETS_PX) {
+  for (const x of SEARCH_OFFSETS_AROUND_PRESS_PX)
+    for (const y of SEARCH_OFFSETS_AROUND_PRESS_PX) {
       const hit = document.elementFromPoint(clientX + x, clientY + y);
       const control = hit && controlOf(hit);
       if (control && !around.has(control))
@@ -51,14 +54,17 @@ const contains = ({ left, right, top, bottom }: DOMRect, { clientX: x, clientY: 
 type Point = Pick<MouseEvent, 'clientX' | 'clientY'>;
 const distance = (a: Point, b: Point) => Math.hypot(a.clientX - b.clientX, a.clientY - b.clientY);
 
-/** The event by which a press took effect. If the click was prevented, it was the end of a long press, which had already taken effect. */
+/**
+ * The event at which a press had its effect: usually the click. If the click was prevented, it was the end of a long press, which had its
+ * effect earlier.
+ */
 const effectiveEvent = ({ click, event }: Press) => (click && !click.defaultPrevented ? click : event);
 
-const isSoon = (next: Event, former: Event) => next.timeStamp - former.timeStamp < MAX_DOUBLE_CLICK_MS;
+const isSoon = (next: Event, former: Event) => next.timeStamp - former.timeStamp < MAX_DOUBLE_CLICK_INTERVAL_MS;
 
 /**
- * Whether the second press of a double click counts. It does if it is too far from the first one, or if the control under it was already
- * there, and did the same, when the double click began.
+ * Whether the user meant the second press of a double click, so that it must not be ignored. That is so if it is too far from the first
+ * press, or if the control under it was already there when the double click began, and still does the same.
  */
 function isMeant({ control, around, event: first }: Press, second: MouseEvent, reached: Element): boolean {
   if (distance(first, second) > MAX_DOUBLE_CLICK_DISTANCE_PX) return true;
@@ -70,16 +76,20 @@ const PRESS_EVENTS = ['pointerup', 'mousedown', 'mouseup', 'touchstart', 'touche
 const KEYS_THAT_PRESS_BUTTONS = /^(Enter| |Escape)$/;
 
 /**
- * Ignores the second half of a double click if it would hit something else than the first half: a control that has just appeared there, or
- * a button that does something else by now. All other presses count at once. A key that is held down presses a button only once.
+ * Ignores the second press of a double click if it would hit something else than the user meant: a control that has just appeared there, or
+ * a button that does something else by now. All other presses have their effect at once. If a key is held down, it presses a button only
+ * once.
  */
 export function followPresses(): () => void {
-  /** Recent presses that were not ignored. */
+  /** The latest presses that were not ignored. Each of them can be the first press of a double click. */
   let recent: Press[] = [];
-  /** The last press, if it is ignored. `ignoredEvents` has the types of those of its events that have yet to arrive. */
+  /**
+   * The last press, if it is ignored. A press causes several events, and `ignoredEvents` contains the types of those that are still to
+   * come.
+   */
   let ignored: PointerEvent | undefined;
   const ignoredEvents = new Set<string>();
-  /** How often the mouse has moved since it was last pressed. */
+  /** How many steps the mouse has made since its button was last pressed. */
   let moves = 0;
   let lastPlace = { clientX: 0, clientY: 0 };
   let hasJumped = false;
@@ -89,7 +99,7 @@ export function followPresses(): () => void {
   const take = (event: PointerEvent, control: Element) =>
     void recent.push({ control, event, around: lookAround(event) });
 
-  /** After a key or another mouse button was pressed, the next click is not the second half of a double click. */
+  /** Called when the user presses a key or another mouse button. The next click is then not the second press of a double click. */
   function endDoubleClick() {
     recent = [];
     ignoredEvents.clear();
@@ -107,7 +117,8 @@ export function followPresses(): () => void {
     const before = control;
     const reached = controlOf(event.target as Element);
     control = reached;
-    // Clicks on two different controls are never a double click, even if the system allows long pauses between its halves.
+    // If the two presses hit different controls, the browser must not report a double click. Some systems would, because they allow a long
+    // pause between the presses.
     if (reached !== before) ignoredEvents.add('dblclick');
     recent = recent.filter((press) => isSoon(event, effectiveEvent(press)));
     if (recent.every((press) => isMeant(press, event, reached))) return take(event, reached);
@@ -119,29 +130,29 @@ export function followPresses(): () => void {
   function beginMouse(event: MouseEvent) {
     const last = recent.at(-1);
     if (!last) return;
-    // If the hand trembled or was slow, the system reports the second half of a double click as a first click (`detail` 1). So this half is
-    // ignored, too. But if the mouse reached this place in a single step, a screen reader or voice control moved it there, and the press
-    // counts.
+    // This press seemed to be the second of a double click, but the system reports it as a single click (`detail` 1). If the mouse came
+    // here in a single step, a screen reader or voice control has moved it, and the press counts after all. Otherwise the user's hand
+    // trembled or was slow, and the press stays ignored.
     if (ignored && hasJumped && event.detail === 1) {
       ignoredEvents.clear();
       take(ignored, control!);
       event.target!.dispatchEvent(new PointerEvent(ignored.type, ignored));
     }
-    // After a touch, the browser also sends mouse events. On a busy page, these may come as late as after the next touch, so they are
-    // checked here, too.
+    // After a touch, the browser also sends mouse events. If the page is busy, they may only arrive after the next touch. So check here,
+    // too, whether the user meant to press what is now under the finger.
     else if (isSoon(event, last.event) && !isMeant(last, event, controlOf(event.target as Element)))
       for (const type of ['mousedown', 'mouseup', 'click', 'dblclick']) ignoredEvents.add(type);
   }
 
   function continuePress(event: Event) {
-    // Clicks by a key or a screen reader have the `detail` 0, and always count.
+    // Clicks by keyboard or screen reader have the `detail` 0. They are never ignored.
     if (!event.isTrusted || (event.type === 'click' && !(event as MouseEvent).detail)) return;
     if (event.type === 'mousedown') beginMouse(event as MouseEvent);
     if (ignoredEvents.delete(event.type)) {
       event.stopImmediatePropagation();
-      // Do not prevent `touchstart`, because the finger may still begin to scroll.
+      // Do not prevent `touchstart`, because the user may still begin to scroll with this finger.
       if (event.type !== 'touchstart' && event.cancelable) event.preventDefault();
-      // After a prevented `touchend`, the browser sends no further events.
+      // If `touchend` is prevented, the browser sends no further events for this touch.
       if (event.type === 'touchend') ignoredEvents.clear();
     } else if (event.type === 'click' && recent.length) recent.at(-1)!.click = event;
   }
@@ -150,7 +161,7 @@ export function followPresses(): () => void {
     moves += event.getCoalescedEvents?.().length || 1;
   }
 
-  /** The browser cancels a press when the finger begins to scroll. Such a press cannot be the first half of a double click. */
+  /** The browser cancels a press when the finger begins to scroll. Such a press is not the first of a double click. */
   function cancelPress({ isPrimary }: PointerEvent) {
     if (!isPrimary) return;
     if (!ignored) recent.pop();
@@ -165,12 +176,12 @@ export function followPresses(): () => void {
     }
     if (!KEYS_THAT_PRESS_BUTTONS.test(event.key) || event.isComposing) return;
     event.stopImmediatePropagation();
-    // A held key may continue to write or scroll in the element where it was pressed.
+    // If a key is held down in a text field or list, it may continue to write or scroll there.
     const goesOn = event.target === heldKey?.target && !heldKey?.defaultPrevented;
     if (!goesOn || (event.key === 'Enter' && !(event.target instanceof HTMLTextAreaElement))) event.preventDefault();
   }
 
-  // `capture` makes these listeners run before all others.
+  // With `capture`, these listeners run before those of the page's elements, so that they can stop an event.
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
   addEventListener('pointerdown', begin, options);

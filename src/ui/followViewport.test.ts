@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { followViewport } from './followViewport';
 
-const IPHONE = 'Mozilla/5.0 (iPhone; CPU iPhone OS 18_5 like Mac OS X)';
+const IPHONE_USER_AGENT = 'Mozilla/5.0 (iPhone; CPU iPhone OS 18_5 like Mac OS X)';
 
-/** A fake page that is 400 px wide, on a screen of 400 × 800 px. `told` contains the style properties that were set. */
+/** A fake page that is 400 px wide, on a screen of 400 × 800 px. `told` contains the CSS variables that `followViewport` has set. */
 function openPage(windowHeight: number, navigator: object = {}) {
   const seen = Object.assign(new EventTarget(), { height: windowHeight, offsetTop: 0, scale: 1 });
   const told = new Map<string, string>();
@@ -45,12 +45,12 @@ test('the app fills the part of the page that the keyboard leaves free, and othe
 });
 
 test('opened from an iPhone’s home screen, the app reaches under the status bar and down to the keyboard', () => {
-  const { page, seen, told } = openPage(753, { userAgent: IPHONE, standalone: true });
+  const { page, seen, told } = openPage(753, { userAgent: IPHONE_USER_AGENT, standalone: true });
   const heights = () => px(told, 'app-height', 'ios-standalone-top', 'seen-bottom');
   expect(heights()).toEqual(['800px', '47px', undefined]);
 
   page.document.activeElement = { tagName: 'TEXTAREA' };
-  // When the keyboard opens, some versions of iOS also shrink the window.
+  // When the keyboard opens, some versions of iOS also reduce the height of the window.
   for (const innerHeight of [753, 420]) {
     page.innerHeight = innerHeight;
     Object.assign(seen, { height: 420 }).dispatchEvent(new Event('resize'));
@@ -66,6 +66,10 @@ test('opened from an iPhone’s home screen, the app reaches under the status ba
 });
 
 test('in a browser tab, and on devices other than iPhones and iPads, the page is as high as its window', () => {
-  for (const navigator of [{ userAgent: IPHONE }, { standalone: true }, { platform: 'MacIntel', standalone: true }])
+  for (const navigator of [
+    { userAgent: IPHONE_USER_AGENT },
+    { standalone: true },
+    { platform: 'MacIntel', standalone: true },
+  ])
     expect(openPage(753, navigator).told.size).toBe(0);
 });

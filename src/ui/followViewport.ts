@@ -1,13 +1,13 @@
-/** Tells the styles how much of the page is visible, so that the app fills exactly that part. */
+/** Sets CSS variables that say which part of the page is visible, so that the app fills exactly that part. */
 import { isNativeShell } from '../device/nativeBridge';
 
-/** If less than this is covered, the browser's own bars cover it, and not a keyboard. */
+/** If less of the page is covered than this, it is covered by the browser's own bars, and not by a keyboard. */
 const MIN_KEYBOARD_HEIGHT_PX = 100;
-/** Whether a height can be that of an iPhone's status bar. */
+/** Whether an iPhone's status bar can have this height. */
 const isStatusBar = (px: number) => px >= 20 && px <= 140;
 
-const MEASURE_DELAY_AFTER_ROTATION_MS = 120;
-const MEASURE_DELAY_AFTER_KEYBOARD_MS = 150;
+const MEASURE_PAGE_AFTER_ROTATION_DELAY_MS = 120;
+const MEASURE_PAGE_AFTER_KEYBOARD_DELAY_MS = 150;
 
 type Page = Pick<
   Window,
@@ -25,7 +25,10 @@ type Page = Pick<
   | 'removeEventListener'
 >;
 
-/** Whether the app was opened from the home screen of an iPhone or iPad. New iPads call themselves Macs, but Macs have no touch screen. */
+/**
+ * Whether the user opened the app from the home screen of an iPhone or iPad. Newer iPads say that they are Macs, but have a touch screen,
+ * which Macs do not have.
+ */
 function isOnIosHomeScreen(page: Page): boolean {
   const { userAgent, platform, maxTouchPoints, standalone } = page.navigator as Navigator & { standalone?: boolean };
   const isIos = /iphone|ipad|ipod/i.test(userAgent) || (platform === 'MacIntel' && maxTouchPoints > 1);
@@ -33,18 +36,18 @@ function isOnIosHomeScreen(page: Page): boolean {
 }
 
 /**
- * Tells the styles which part of the page is visible on iPhones. There, the keyboard covers the page and pushes its top out of view. And an
- * app that was opened from the home screen reaches under the status bar, but its window reports a height without that bar. On devices where
- * the page shrinks by itself, this sets nothing.
+ * Sets CSS variables that say which part of the page is visible on iPhones and iPads. There, the keyboard covers the lower part of the
+ * page, and pushes the upper part out of view. And if the app was opened from the home screen, it reaches under the status bar, but the
+ * window reports its height without that bar. On devices where the browser makes the page smaller by itself, the variables are not set.
  */
 export function followViewport(page: Page = window): () => void {
   const root = page.document.documentElement;
   const { style } = root;
   const seen = page.visualViewport;
   const isOnHomeScreen = !isNativeShell() && isOnIosHomeScreen(page);
-  /** The height of the status bar. It cannot be measured while the keyboard is open, so the last value is kept. */
+  /** The height of the status bar. While the keyboard is open, it cannot be measured, so this keeps the last value. */
   let statusBar = 0;
-  /** The real height of the page, if the window reports a wrong one; otherwise null. */
+  /** The real height of the page, if the window reports a wrong one. Otherwise null. */
   let pageHeight: number | null = null;
 
   const set = (name: string, px: number | null) =>
@@ -68,7 +71,7 @@ export function followViewport(page: Page = window): () => void {
     const isMagnified = seen.scale > 1.01;
     root.toggleAttribute('data-magnified', isMagnified);
     const covered = (pageHeight ?? page.innerHeight) - seen.height;
-    // When the user has zoomed in, less of the page is visible, too, but no keyboard covers it.
+    // If the user has enlarged the page with two fingers, less of it is visible, too, but not because of a keyboard.
     const isCovered = covered >= MIN_KEYBOARD_HEIGHT_PX && !isMagnified;
     set('--seen-top', isCovered ? seen.offsetTop : null);
     set('--seen-bottom', isCovered ? covered - seen.offsetTop : null);
@@ -78,7 +81,10 @@ export function followViewport(page: Page = window): () => void {
     if (isOnHomeScreen) followStatusBar();
     followKeyboard();
   }
-  /** To show a text field, browsers scroll even a page that has nothing to scroll, and never scroll it back. */
+  /**
+   * To make a text field visible, browsers scroll even a page that is not higher than the window, and never scroll it back. So scroll it
+   * back here.
+   */
   function settle() {
     if (page.scrollX || page.scrollY) page.scrollTo(0, 0);
     follow();
@@ -90,8 +96,8 @@ export function followViewport(page: Page = window): () => void {
   };
   const events = {
     resize: settle,
-    orientationchange: settleAfter(MEASURE_DELAY_AFTER_ROTATION_MS),
-    focusout: settleAfter(MEASURE_DELAY_AFTER_KEYBOARD_MS),
+    orientationchange: settleAfter(MEASURE_PAGE_AFTER_ROTATION_DELAY_MS),
+    focusout: settleAfter(MEASURE_PAGE_AFTER_KEYBOARD_DELAY_MS),
   };
 
   if (isNativeShell()) {

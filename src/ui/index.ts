@@ -1,4 +1,4 @@
-/** The shared components, from which all screens are built. They know nothing of chats. */
+/** The components from which all screens are built, such as buttons, sheets and lists. They know nothing of chats. */
 export { AboveLayers } from './AboveLayers';
 export { Avatar, type AvatarProps } from './Avatar';
 export { Banner, type BannerProps, type BannerTone } from './Banner';

@@ -1,3 +1,3 @@
-/** Whether a field has the focus, so that the next key is meant for it. */
+/** Whether a field for typing has the focus, so that the next key belongs to it. */
 export const isTyping = (): boolean =>
   globalThis.document?.activeElement?.matches('input, textarea, [contenteditable]') ?? false;

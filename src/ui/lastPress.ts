@@ -1,7 +1,10 @@
-/** Where the user pressed last: the button that was clicked, or the point of a long press or right click. Menus open there. */
+/**
+ * Remembers where the user pressed last, so that a menu can open there: the button that they clicked, or the point of a long press or right
+ * click.
+ */
 let place: DOMRect | undefined;
 
-/** Begins to record where the user presses. Returns a function that stops this. */
+/** Begins to remember where the user presses. Returns a function that stops this. */
 export function followLastPress(): () => void {
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };

@@ -29,7 +29,7 @@ test('a new layer always lies above the open ones, and Back closes the topmost l
   expect(open('dialog', 'later')).toBe(LAYER_Z_INDEX.dialog);
 });
 
-test('selected messages on a screen or inside a layer do not count as a layer of their own', () => {
+test('selecting messages does not count as opening a layer, neither on a screen nor inside a layer', () => {
   const layers = createLayerStack();
   const selection = layers.listen(() => {});
   expect(layers.isCovering()).toBe(false);
@@ -52,7 +52,7 @@ test('while the app is locked, Back closes nothing, and new layers open below th
   expect(closed).toEqual(['dialog']);
 });
 
-test('on Android, each Back closes one layer, and leaves the page if none is open', () => {
+test('on Android, each press on Back closes one layer, and leaves the page if no layer is open', () => {
   const waiting = new Set<FakeWatcher>();
   class FakeWatcher {
     onclose: (() => void) | null = null;
@@ -63,7 +63,7 @@ test('on Android, each Back closes one layer, and leaves the page if none is ope
       waiting.delete(this);
     }
   }
-  /** Imitates the browser: Back fires the newest CloseWatcher, which is then used up. */
+  /** Does what the browser does after a press on Back: tells the newest CloseWatcher, which cannot be used again. */
   const pressBack = () => {
     const watcher = [...waiting].at(-1);
     if (!watcher) return 'left the page';

@@ -1,17 +1,17 @@
 /**
- * The stack of everything that is open above the screens. It decides what covers what. Escape and the phone's Back close the topmost layer,
- * one at a time.
+ * The stack of all sheets, dialogs and other layers that are open above the screens. It decides which of them covers which. Escape and the
+ * phone's Back button close the topmost one.
  */
 export const LAYER_Z_INDEX = { sheet: 110, dialog: 130, fullScreen: 300 } as const;
 export type LayerLevel = keyof typeof LAYER_Z_INDEX;
 
 export type OpenLayer = {
   readonly zIndex: number;
-  /** A number that is higher for each layer than for all layers that were opened before it. */
+  /** Says in which order the layers were opened: each new layer gets a higher number than all before it. */
   readonly turn: number;
   /**
-   * Whether a layer above this one was hidden for a while and is shown again. This layer must then not be modal, because a modal layer
-   * hides all others from screen readers.
+   * Whether a layer above this one was hidden for a while and is now shown again. This layer must then not be modal, because a modal layer
+   * would hide the other one from screen readers.
    */
   isBelowRestored(): boolean;
   leave(): void;
@@ -31,7 +31,7 @@ export function createLayerStack() {
     isRestored: boolean;
   }[] = [];
   let lastTurn = 0;
-  /** Layers that are shown again at the same moment. They are sorted by when they were first opened. */
+  /** Layers that are being shown again after they were hidden together. They get back the order in which they were opened. */
   const restoring = new Set<object>();
   const listeners = new Set<() => void>();
   const changed = () => {
@@ -46,12 +46,13 @@ export function createLayerStack() {
     { isLock = false, isScreen = false, former }: Options = {},
   ): OpenLayer {
     const turn = former?.turn ?? ++lastTurn;
-    // A layer that opens while the app is locked goes below the lock screen.
+    // If a layer opens while the app is locked, it goes below the lock screen.
     const lockAt = entries.findIndex((entry) => entry.isLock);
     let at = lockAt < 0 ? entries.length : lockAt;
     if (former) while (restoring.has(entries[at - 1]!) && entries[at - 1]!.turn > turn) at--;
     const below = entries[at - 1]?.zIndex ?? 0;
-    // A new layer never lies below one that is already open. Level 0 is for entries that draw nothing and only wait for Escape.
+    // A new layer always lies above those that are already open. The level 0 is for entries that draw nothing and only wait for Escape,
+    // such as a selection.
     const lowest = former?.zIndex ?? level;
     const zIndex = level && lowest <= below ? below + 1 : Math.max(lowest, below);
     const isLayer = level > 0;
@@ -83,30 +84,32 @@ export function createLayerStack() {
   }
 
   return {
-    /** Opens a layer. If it was hidden for a while and is shown again, `former` is its earlier place. */
+    /** Adds a layer to the stack. If the layer was hidden for a while and is shown again, `former` is its earlier entry. */
     open: (level: LayerLevel, close: () => void, former?: OpenLayer) => enter(close, LAYER_Z_INDEX[level], { former }),
     /**
-     * Registers something that Escape closes but that is not a layer, such as a selection. `isScreen` is for things that replace the whole
-     * screen, such as a search.
+     * Adds something that Escape closes but that is not a layer, such as a selection of messages. `isScreen` says that it replaces the
+     * whole screen, such as a search.
      */
     listen: (close: () => void, isScreen = false) => enter(close, 0, { isScreen }),
-    /** Registers the lock screen. Escape and Back do nothing while it is there. */
+    /** Adds the lock screen. Until it is removed, Escape and Back do nothing. */
     lock: () => enter(() => {}, 0, { isLock: true }),
-    /** Closes the topmost layer. False if nothing was open. */
+    /** Closes the topmost entry of the stack. Returns false if nothing was open. */
     closeTop(): boolean {
       const top = entries.at(-1);
       top?.close();
       return top !== undefined;
     },
-    /** Whether something covers the screen: a layer, the lock screen, or something that replaces the screen. */
+    /**
+     * Whether something covers the current screen: a layer, the lock screen, or something that replaces the whole screen, such as a search.
+     */
     isCovering: () => entries.at(-1)?.covers || entries.some(({ isLayer }) => isLayer),
-    /** Whether a full-screen layer hides the screens completely. */
+    /** Whether a full-screen layer is open, so that nothing of the screens below it is visible. */
     hidesScreens: () => entries.some(({ isWhole }) => isWhole),
-    /** The topmost layer. Compare it with a later result to find out whether another layer has opened. */
+    /** The topmost layer. To find out whether another layer has opened since, compare this with a later result. */
     top: (): unknown => entries.findLast(({ isLayer }) => isLayer),
-    /** How many things cover the screen, without the lock screen. */
+    /** How many layers and other things cover the current screen. The lock screen does not count. */
     depth: () => entries.filter((entry) => entry.covers && !entry.isLock).length,
-    /** Whether Back can close anything. */
+    /** Whether the phone's Back button would close something. */
     canClose: () => entries.length > 0 && !entries.at(-1)?.isLock,
     subscribe(listener: () => void) {
       listeners.add(listener);

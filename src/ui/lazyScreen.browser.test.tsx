@@ -65,7 +65,7 @@ test('without a network, a screen waits for its file; with a network, a file tha
   await expect.poll(() => load.mock.calls.length).toBeGreaterThan(1);
   expect(seen()).toBe('Coming');
 
-  // The connection is dead, but the browser still claims to be online.
+  // Now the connection does not work, but the browser still says that it is online.
   const fetching = vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('Failed to fetch'));
   onLine.mockReturnValue(true);
   const before = load.mock.calls.length;

@@ -5,8 +5,9 @@ import { reloadFailedStyles } from './failedStyles';
 const SCREEN_LOAD_RETRY_DELAY_MS = 1_000;
 
 /**
- * Loads a screen. Without a network it retries until there is one, because an error would break the whole app. With a network, only the
- * second failure is an error, because the connection may have broken during the first attempt.
+ * Loads the code of a screen. If the gateway cannot be reached, this tries again until it can, because an error would break the whole app.
+ * If the gateway can be reached, only the second failure in a row is an error, because the connection may have been interrupted during the
+ * first attempt.
  */
 async function loadWithRetries(load: () => Promise<void>, isSecond = false): Promise<void> {
   try {
@@ -20,8 +21,9 @@ async function loadWithRetries(load: () => Promise<void>, isSecond = false): Pro
 }
 
 /**
- * A screen in a file of its own, which is loaded when the screen is first drawn, or earlier by `preload`. Until then, `Placeholder` is
- * shown. React's own `lazy` would show it for at least 300 ms, even if the file is already there.
+ * Makes a component whose code is in a file of its own. The file is loaded when the component is first drawn, or earlier by `preload`.
+ * Until then, `Placeholder` is shown. React's own `lazy` would show the placeholder for at least 300 ms, even if the file is already
+ * loaded.
  */
 export function lazyScreen<P extends object>(load: () => Promise<ComponentType<P>>, Placeholder?: ComponentType) {
   let Screen: ComponentType<P> | undefined;
@@ -29,7 +31,8 @@ export function lazyScreen<P extends object>(load: () => Promise<ComponentType<P
   async function preload() {
     const loaded = await load();
     await reloadFailedStyles();
-    // Keep the component that was loaded first. For another one, React would reset the screen, and the user would lose what they typed.
+    // If the file is loaded a second time, keep the component from the first time. React would take the new one for a different screen, and
+    // the user would lose what they have typed.
     Screen ??= loaded;
   }
 

@@ -1,8 +1,8 @@
 import type { KeyboardEvent } from 'react';
 
 /**
- * Arrow keys move the focus between the buttons of a sheet: up and down between lines, left and right within a line. Text fields use the
- * arrow keys themselves, and so do lists, which scroll.
+ * Lets the arrow keys move the focus between the buttons of a sheet: up and down from line to line, left and right within a line. Text
+ * fields and scrolling lists keep the arrow keys for themselves.
  */
 export function moveByArrows(event: KeyboardEvent<HTMLElement>): void {
   const { key, target, currentTarget } = event;
@@ -17,7 +17,7 @@ export function moveByArrows(event: KeyboardEvent<HTMLElement>): void {
     return top >= line.bottom || bottom <= line.top;
   };
   const ahead = step > 0 ? stops.slice(at + 1) : stops.slice(0, Math.max(at, 0)).reverse();
-  // If the sheet itself still has the focus, go to its first button.
+  // If the sheet itself has the focus and none of its buttons, go to the first button.
   const next = at < 0 || key === 'ArrowRight' || key === 'ArrowLeft' ? ahead[0] : ahead.find(isOnOtherLine);
   if (!next) return;
   event.preventDefault();

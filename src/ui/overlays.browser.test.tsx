@@ -45,7 +45,7 @@ function UnlockButton() {
   );
 }
 
-/** A page with a button that opens `children`, and with the lock screen if `locked` is set. */
+/** A page with a button that opens `children`. If `locked` is set, the lock screen covers the page. */
 function App({ children, locked }: { children(close: () => void): ReactNode; locked?: boolean }) {
   const [open, setOpen] = useState(false);
   return (
@@ -69,7 +69,7 @@ test('a sheet takes the focus, stays open when the user taps inside it, and retu
   const ways: [string, () => Promise<unknown>][] = [
     ['Escape', () => userEvent.keyboard('{Escape}')],
     ['its button', () => page.getByRole('button', { name: /关闭|Close/ }).click()],
-    // The corner of the window is outside the sheet.
+    // The corner of the window is outside the sheet, so a click there closes the sheet.
     ['a tap above it', () => userEvent.click(document.documentElement, { position: { x: 5, y: 5 } })],
   ];
   for (const [way, close] of ways) {
@@ -142,7 +142,7 @@ test('a sheet of any height closes when the user pulls it down, but not when the
     const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', moved = 0) =>
       cdp().send('Input.dispatchTouchEvent', { type, touchPoints: type === 'touchEnd' ? [] : [{ x, y: y + moved }] });
     await touch('touchStart');
-    // Move slowly, because a quick swipe closes the sheet at any distance.
+    // Move the finger slowly, because a quick swipe closes the sheet however short it is.
     for (let moved = 0; moved <= px; moved += 4) {
       await touch('touchMove', moved);
       await new Promise(requestAnimationFrame);
@@ -235,7 +235,7 @@ test('a question that is asked during a call appears above the call, and Escape 
 
   const first = overlays.confirm({ title: 'End the call?', confirmLabel: 'End' });
   await userEvent.keyboard('{Escape}');
-  // Escape has answered the question, even if its dialog was still loading.
+  // Escape answers the question with no, even if its dialog has not loaded yet.
   expect(await first).toBe(false);
   const second = overlays.confirm({ title: 'Really?', confirmLabel: 'Yes' });
   await button('Yes').click();
@@ -345,7 +345,7 @@ test('when a hidden screen is shown again, its layers come back in the same orde
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
   draw(false, true);
   await expect.element(page.getByRole('dialog', { name: 'Call' })).toBeVisible();
-  // The layers that come back also appear above a layer that has opened meanwhile.
+  // A call has opened while the screen was hidden. When the screen is shown again, its layers lie above the call.
   draw(true, true);
   await expect.element(field).toHaveValue('Trip');
   await userEvent.keyboard('{Escape}');
@@ -407,7 +407,7 @@ test.each([
     </FullScreenLayer>,
   ],
 ])('a notice or layer that opens by itself ignores taps in its first moment: %s', async (_what, news) => {
-  // Taps go through the new element until the test ends this animation.
+  // New elements ignore taps as long as this animation runs. The test ends it below.
   const { style } = document.documentElement;
   style.setProperty('--let-taps-pass', 'let-taps-pass 1000s');
   root.render(<OverlayRoot overlays={overlays}>{news}</OverlayRoot>);

@@ -1,4 +1,4 @@
-/** Dialogs by which any service can ask the user a question, and the stack of all open layers. */
+/** Lets every service ask the user a question in a dialog, and keeps the stack of all open layers. */
 import type { ReactNode } from 'react';
 import { createStore } from '../foundation/app';
 import { createLayerStack } from './layers';
@@ -6,23 +6,26 @@ import { createLayerStack } from './layers';
 export type ConfirmOptions = {
   title: string;
   text?: string;
-  /** The text of the button that answers yes. By default it is "OK"; a verb is better, such as "Delete". */
+  /** The text of the button that answers yes. By default it is "OK", but a verb such as "Delete" is better. */
   confirmLabel?: string;
   cancelLabel?: string;
-  /** Whether the action cannot be undone. */
+  /** Whether the action that the user is asked about cannot be undone. */
   danger?: boolean;
-  /** Buttons for what the user may want to do before this action. Each of them also answers the question with no. */
+  /**
+   * Buttons for things that the user may want to do first, such as making a backup before they sign out. Each of them also answers the
+   * question with no.
+   */
   first?: readonly { label: string; onPress(): void }[];
 };
 
 export type PromptOptions = ConfirmOptions & {
-  /** The name of the text field. By default, this is the title. */
+  /** The name of the text field in the dialog. By default, this is the dialog's title. */
   label?: string;
   placeholder?: string;
   initial?: string;
-  /** Hides the typed text, for passwords and PINs. */
+  /** Hides the typed text. Use this for passwords and PINs. */
   masked?: boolean;
-  /** Returns a hint about the typed text, which is shown below the field. */
+  /** Returns a hint about the text that the user has typed so far. The hint is shown below the field. */
   hint?(text: string): ReactNode;
 };
 
@@ -30,7 +33,10 @@ export type Question = {
   id: number;
   options: PromptOptions;
   hasField: boolean;
-  /** Answers the question with the typed text (empty for a plain yes), or with null for no. Only the first call counts. */
+  /**
+   * Answers the question. `text` is what the user typed, an empty text if they only answered yes, or null if they answered no. Only the
+   * first call counts.
+   */
   answer(text: string | null): void;
 };
 
@@ -47,7 +53,8 @@ export function createOverlays() {
   const store = createStore<{ questions: readonly Question[] }>({ questions: [] });
   let lastId = 0;
   function ask(options: PromptOptions, hasField: boolean): Promise<string | null> {
-    // Do not ask a question that is already open. The second half of a double click would ask it again, before the user has read it.
+    // Do not ask the same question twice at once. Otherwise the second half of a double click would ask it again, before the user has read
+    // it.
     const isAsked = store
       .get()
       .questions.some(({ options: { title, text } }) => title === options.title && text === options.text);
@@ -58,11 +65,11 @@ export function createOverlays() {
   }
 
   return {
-    /** Asks a yes-or-no question. True if the user agreed, and false in all other cases. */
+    /** Asks the user a yes-or-no question. Returns true only if they answered yes. */
     confirm: async (options: ConfirmOptions) => (await ask(options, false)) !== null,
-    /** Asks for a text. Null if the user cancelled. */
+    /** Asks the user to type a text. Returns null if they cancelled. */
     prompt: (options: PromptOptions) => ask(options, true),
-    /** Closes the topmost layer, for the phone's Back button. False if nothing was open. */
+    /** Called for the phone's Back button: closes the topmost layer. Returns false if nothing was open. */
     closeTop: layers.closeTop,
     layers,
     questions: {

@@ -17,7 +17,7 @@ const photo = (cid: string): MediaDescriptor => ({
 });
 const settled = () => vi.advanceTimersByTimeAsync(0);
 
-/** Each file is loading until the test calls `end`. */
+/** In this test, a file is loading until the test calls `end`. */
 function harness() {
   const begun: string[] = [];
   const ends = new Map<string, (loaded: LoadedMedia | Error) => void>();
@@ -48,7 +48,7 @@ test('a photo that is shown in several places is loaded once, and its object URL
   leave[0]!();
   await vi.advanceTimersByTimeAsync(60_000);
   leave[1]!();
-  // The user returns to the chat a moment later.
+  // The user leaves the chat, and returns before the photo was removed from memory.
   await vi.advanceTimersByTimeAsync(5_000);
   const leaveAgain = shown.watch(photo('a'), tell);
   await vi.advanceTimersByTimeAsync(60_000);
@@ -89,7 +89,7 @@ test('a photo that could not be loaded is tried again after the next login, and 
   expect(statusOf('lost')).toBe('ready');
 });
 
-test('a sent photo keeps its object URL after the upload, and videos are not loaded to be shown in the chat', async () => {
+test('a photo that the user sends is not loaded again after its upload, and videos are not loaded before the user opens them', async () => {
   const { shown, begun, end } = harness();
   const own: PendingMediaDescriptor = {
     ...{ type: 'pending_media_v1', id: 5, mime: 'image/jpeg', size: 1, name: 'a', state: 'queued' },
@@ -106,7 +106,7 @@ test('a sent photo keeps its object URL after the upload, and videos are not loa
   expect([begun, shown.viewOf(photo('new')).status]).toEqual([['own 5'], 'ready']);
 });
 
-test('if the upload of a sent photo ends before the photo was shown, the photo is loaded by its new reference', async () => {
+test('if a photo that the user sends is uploaded before it could be loaded from the device, it is loaded from the gateway', async () => {
   const { shown, begun, end, statusOf } = harness();
   const own: PendingMediaDescriptor = {
     ...{ type: 'pending_media_v1', id: 5, mime: 'image/jpeg', size: 1, name: 'a', state: 'queued' },

@@ -1,6 +1,6 @@
 /**
- * Loads pictures and sounds for all components that show or play them. Each file is loaded once and has one object URL, however many
- * components use it. The URL is revoked shortly after the last of them has gone.
+ * Loads pictures and sounds for all components that show or play them. Even if several components use the same file, it is loaded only once
+ * and has one object URL. Shortly after the last of these components has closed, the URL is revoked.
  */
 import { useCallback, useSyncExternalStore } from 'react';
 import { useServices } from '../foundation/app';
@@ -10,29 +10,34 @@ import { type AnyMedia, mediaKind, type PendingMediaDescriptor } from '../protoc
 export type MediaView =
   | { status: 'waiting' }
   | { status: 'ready'; url: string }
-  /** The file is large, or this device is nearly full, so it is only loaded when the user asks for it. */
+  /** The file is not loaded until the user asks for it, because it is large, or because this device is nearly full. */
   | { status: 'onRequest'; load(): void }
-  /** The file is neither a picture nor a sound, or is not safe to show. */
+  /** The attachment is only shown as a file with its name, because it is neither a picture nor a sound, or would not be safe to show. */
   | { status: 'file' }
-  /** The file could not be loaded. This is tried again after the next login. */
+  /** The file could not be loaded. The app tries again after its next login at the gateway. */
   | { status: 'failed'; error: unknown; load(): void };
 
 export type LoadedMedia = Blob | 'onRequest' | 'file';
 
 type Entry = {
-  /** The present reference to the file. A file that the user sends gets a new one after its upload. */
+  /**
+   * Says where the content of the file is. While the user is sending a file, this is on the device. After the upload, it is at the gateway.
+   */
   media: AnyMedia;
   readonly keys: string[];
   readonly viewers: Set<() => void>;
   view: MediaView;
   isLoading: boolean;
-  /** Whether the user asked for the file, so that its size does not matter. */
+  /** Whether the user has asked for this file. It is then loaded even if it is large. */
   isWanted: boolean;
   forget?: ReturnType<typeof setTimeout>;
 };
 
 const MAX_PARALLEL_MEDIA_LOADS = 4;
-/** Files stay loaded for this long after they were last shown, so that they appear at once when the user returns to a chat. */
+/**
+ * After the last component that shows a file has closed, the file stays in memory for this long. So it appears at once if the user returns
+ * to the chat.
+ */
 const KEEP_UNUSED_MEDIA_MS = 10_000;
 const WAITING_VIEW: MediaView = { status: 'waiting' };
 const FILE_VIEW: MediaView = { status: 'file' };
@@ -41,15 +46,15 @@ const keyOf = (media: AnyMedia) =>
   media.type === 'media_v1' ? `${media.cid} ${media.key} ${media.iv}` : `waiting ${media.id}`;
 
 type Deps = {
-  /** Loads a file. Fails, for example, if there is no connection. */
+  /** Loads the content of a file. Fails, for example, if there is no connection. */
   load(media: AnyMedia, isWanted: boolean): Promise<LoadedMedia>;
 };
 
 export function createShownMedia({ load }: Deps) {
   const entries = new Map<string, Entry>();
   /**
-   * Files that wait to be loaded. The last one is loaded first, because it is the newest in a chat or the one that the user has just
-   * scrolled to.
+   * Files that are waiting to be loaded. The last one in this list is loaded first, because it is the newest in the chat, or the user has
+   * just scrolled to it.
    */
   let queue: Entry[] = [];
   let running = 0;
@@ -71,7 +76,7 @@ export function createShownMedia({ load }: Deps) {
         show(entry, { status: 'ready', url: URL.createObjectURL(loaded) });
     } catch (error) {
       if (entry.media === media) show(entry, { status: 'failed', error, load: () => want(entry) });
-      // The upload of the file has ended while it was being loaded, so load it again by its new reference.
+      // The upload of this file was completed while the file was being loaded from the device. So load it again, from the gateway.
       else queue.push(entry);
     } finally {
       entry.isLoading = false;
@@ -87,7 +92,7 @@ export function createShownMedia({ load }: Deps) {
   function enqueue(entry: Entry) {
     if (entry.isLoading || queue.includes(entry)) return;
     queue.push(entry);
-    // Wait until all components of this render have asked for their files.
+    // Several components may ask for files in the same render. Wait for all of them, so that the newest file is loaded first.
     queueMicrotask(next);
   }
 
@@ -122,25 +127,28 @@ export function createShownMedia({ load }: Deps) {
     viewOf: (media: AnyMedia): MediaView =>
       mediaKind(media) === 'file' ? FILE_VIEW : (entries.get(keyOf(media))?.view ?? WAITING_VIEW),
 
-    /** Loads a file, and calls `tell` whenever its state changes. Returns a function to unsubscribe. */
+    /**
+     * Loads a file for a component, and calls `tell` whenever the state of the file changes. Returns a function to call when the component
+     * no longer needs the file.
+     */
     watch(media: AnyMedia, tell: () => void): () => void {
       if (mediaKind(media) === 'file') return () => {};
       const entry = entryOf(media);
       clearTimeout(entry.forget);
-      // If the file could not be loaded before, try again when another component shows it.
+      // The file could not be loaded earlier. Now that a component shows it again, make another attempt.
       if (!entry.viewers.size && entry.view.status === 'failed') entry.view = WAITING_VIEW;
       entry.viewers.add(tell);
       if (entry.view === WAITING_VIEW) enqueue(entry);
       return () => {
         entry.viewers.delete(tell);
         if (entry.viewers.size) return;
-        // No component needs the file any more, and its loading has not begun.
+        // No component needs this file any more, and it is still waiting to be loaded. So do not load it.
         if (queue.includes(entry)) return drop(entry);
         entry.forget = setTimeout(() => drop(entry), KEEP_UNUSED_MEDIA_MS);
       };
     },
 
-    /** Called when a file that the user sends has been uploaded. The file keeps the object URL by which it is already shown. */
+    /** Called when a file that the user sends has been uploaded. If the file is already shown, it keeps its object URL. */
     hasArrived(pending: PendingMediaDescriptor, media: MediaDescriptor): void {
       const entry = entries.get(keyOf(pending));
       if (!entry || entries.has(keyOf(media))) return;
@@ -149,7 +157,7 @@ export function createShownMedia({ load }: Deps) {
       entries.set(keyOf(media), entry);
     },
 
-    /** Loads all files again that could not be loaded. Called after each login. */
+    /** Called after each login at the gateway: tries again to load the files that could not be loaded. */
     retryFailed(): void {
       for (const entry of new Set(entries.values())) {
         if (entry.view.status !== 'failed') continue;
@@ -158,7 +166,7 @@ export function createShownMedia({ load }: Deps) {
       }
     },
 
-    /** Forgets all files. Called when the account is removed from this device. */
+    /** Removes all files from memory. Called when the account is removed from this device. */
     clear(): void {
       for (const entry of new Set(entries.values())) drop(entry);
     },
@@ -173,11 +181,14 @@ declare module '../foundation/app' {
   }
 }
 
-/** Loads a file and returns its state. Call this only where the file is about to be seen. */
+/**
+ * Loads a picture or sound and returns its state. Only call this in components that are visible or about to be, because it starts the
+ * download.
+ */
 export function useMedia(media: AnyMedia | null | undefined): MediaView {
   const { shownMedia } = useServices();
   const key = media && keyOf(media);
-  // Depend on the key, not on `media`, which may be a new object for the same file.
+  // `media` may be a new object for the same file after each render. So this depends on `key`, which stays the same.
   const watch = useCallback(
     (tell: () => void) => (media ? shownMedia.watch(media, tell) : () => {}),
     [shownMedia, key],
@@ -185,7 +196,7 @@ export function useMedia(media: AnyMedia | null | undefined): MediaView {
   return useSyncExternalStore(watch, () => (media ? shownMedia.viewOf(media) : WAITING_VIEW));
 }
 
-/** The address of a contact's photo for an `Avatar`, or null until it is loaded. */
+/** The address of a contact's profile picture, for an `Avatar`. Null until the picture is loaded. */
 export function useAvatarPhoto(photo: MediaDescriptor | null | undefined): string | null {
   const view = useMedia(photo);
   return view.status === 'ready' ? view.url : null;

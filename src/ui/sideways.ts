@@ -1,18 +1,18 @@
 const PX_PER_WHEEL_LINE = 16;
 
 /**
- * Lets the mouse wheel scroll a row sideways if the row does not fit into its width. `data-moved` tells the styles whether the row has been
- * scrolled.
+ * Lets the mouse wheel scroll a row sideways if the row is wider than its place on the screen. The attribute `data-moved` tells the styles
+ * that the row has been scrolled.
  */
 function scrollByWheel(row: HTMLElement | null): (() => void) | undefined {
   if (!row) return undefined;
   function roll(event: WheelEvent) {
     const { deltaX, deltaY, deltaMode, ctrlKey, shiftKey } = event;
-    // Leave the event alone if the user already scrolls sideways, or zooms.
+    // Do nothing if the user is already scrolling sideways with the wheel, or is zooming the page.
     if (deltaX || ctrlKey || shiftKey) return;
     const before = row!.scrollLeft;
     row!.scrollLeft += deltaMode === WheelEvent.DOM_DELTA_PIXEL ? deltaY : deltaY * PX_PER_WHEEL_LINE;
-    // At the end of the row, the wheel scrolls the page around it.
+    // If the row is already at its end, let the wheel scroll the page.
     if (row!.scrollLeft !== before) event.preventDefault();
   }
   const tell = () => void row.toggleAttribute('data-moved', row.scrollLeft > 0);
@@ -24,5 +24,8 @@ function scrollByWheel(row: HTMLElement | null): (() => void) | undefined {
   };
 }
 
-/** Properties for every element that scrolls sideways. Everywhere else, `base.css` disables sideways swipes. */
+/**
+ * Give these properties to every element that scrolls sideways. Everywhere else, `base.css` switches off sideways swipes, because some
+ * browsers would go back a page.
+ */
 export const sideways = { ref: scrollByWheel, 'data-sideways': true };

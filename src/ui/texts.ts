@@ -1,6 +1,6 @@
 import type { Rows } from '../foundation/texts/rows';
 
-/** The texts of the QR scanner. They are loaded together with it. */
+/** The texts of the QR scanner. They are loaded together with the scanner. */
 export const scannerTexts = {
   hint: ['将二维码放入框内即可扫描', 'Align QR code within the frame to scan'],
   album: ['从相册选择', 'Select from Album'],

@@ -11,7 +11,7 @@ const tokens = new Map(
   ]),
 );
 
-/** Relative luminance, as defined by WCAG 2.2. */
+/** How bright a colour is, from 0 to 1: its relative luminance, as WCAG 2.2 defines it. */
 function luminance(color: string): number {
   const [r, g, b] = [1, 3, 5].map((at) => {
     const share = Number.parseInt(color.slice(at, at + 2), 16) / 255;
@@ -33,7 +33,7 @@ const readable: [texts: string, grounds: string, least: number][] = [
   ['accent success warning', 'bubble-own', 4.5],
   ['on-accent', 'accent', 4.5],
   ['on-danger', 'danger', 4.5],
-  // Icons and large text need less contrast.
+  // For icons and large text, a lower contrast is enough.
   ['text-3 accent danger', 'surface-3 control', 3],
 ];
 

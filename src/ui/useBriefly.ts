@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 
-/** A state that returns to null by itself after `ms`, such as "Copied" on a button. */
+/** A React state that returns to null by itself after `ms`, for example to show "Copied" on a button for a moment. */
 export function useBriefly<T>(ms: number): [now: T | null, show: (value: T | null) => void] {
   const [value, show] = useState<T | null>(null);
   useEffect(() => {

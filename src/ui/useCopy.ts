@@ -5,8 +5,8 @@ import { useT } from '../foundation/LocaleProvider';
 import { useBriefly } from './useBriefly';
 
 /**
- * The state of a button that copies text. `copy` returns whether it worked, and tells the user if it did not. `isCopied` is true for
- * `markMs` afterwards, for buttons that then say "Copied".
+ * For a button that copies text to the clipboard. `copy` returns whether this worked, and tells the user if it did not. Afterwards,
+ * `isCopied` is true for `markMs`, so that the button can say "Copied".
  */
 export function useCopy(markMs = 0): [isCopied: boolean, copy: (text: string) => Promise<boolean>] {
   const t = useT();

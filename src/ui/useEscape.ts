@@ -2,8 +2,8 @@ import { useEffect, useEffectEvent } from 'react';
 import { useOverlayContext } from './useOverlayContext';
 
 /**
- * Calls `onEscape` for Escape and the phone's Back while `active` is true, unless something that opened later handles them. Set `isScreen`
- * for something that replaces a whole screen: then the browser's Back calls this, too.
+ * While `active` is true, calls `onEscape` when the user presses Escape or the phone's Back button, unless something that was opened later
+ * handles the key. Set `isScreen` for something that replaces a whole screen: `onEscape` is then also called for the browser's Back button.
  */
 export function useEscape(onEscape: () => void, active = true, isScreen = false) {
   const { layers } = useOverlayContext();

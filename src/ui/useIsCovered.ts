@@ -1,12 +1,12 @@
 import { useEffect, useState } from 'react';
 import { useOverlayContext } from './useOverlayContext';
 
-/** Whether another layer has opened above the layer that contains this component. */
+/** Whether another layer has opened above the layer in which this component is. */
 export function useIsCovered(): boolean {
   const { layers } = useOverlayContext();
   const [isCovered, setCovered] = useState(false);
   useEffect(() => {
-    // The layer that contains this component is already open at this moment, and is the topmost one.
+    // When this effect runs, the layer in which this component is has just opened, so it is the topmost one.
     const own = layers.top();
     setCovered(false);
     return layers.subscribe(() => setCovered(layers.top() !== own));

@@ -2,22 +2,25 @@ import { createContext, useContext, useEffect, useEffectEvent, useLayoutEffect, 
 import type { LayerLevel, OpenLayer } from './layers';
 import { useOverlayContext } from './useOverlayContext';
 
-/** The part of the arguments of Base UI's `onOpenChange` that layers need. */
+/** Base UI passes these details to `onOpenChange`. The type only contains the fields that layers need. */
 type ChangeDetails = { reason: string; cancel(): void; allowPropagation(): void };
 
 export const CloseLayerContext = createContext<() => void>(() => {});
 
-/** Returns a function for buttons inside a layer. It closes the layer with its animation, and calls the layer's `onClose` afterwards. */
+/**
+ * Returns a function that closes the layer in which this component is. The closing animation runs first, and then the layer's `onClose` is
+ * called.
+ */
 export const useCloseLayer = (): (() => void) => useContext(CloseLayerContext);
 
 /**
- * The common behaviour of dialogs, sheets and full-screen layers. A layer is open as long as it is mounted, has its place in the stack of
- * layers, and returns the focus when it closes. When the user dismisses it, its closing animation runs first, and then `onClose` is called.
- * Without `onClose`, it cannot be dismissed.
+ * What dialogs, sheets and full-screen layers have in common. Such a layer is open as long as its component is on the page, has a place in
+ * the stack of layers, and returns the focus when it closes. If the user closes it, the closing animation runs first, and then `onClose` is
+ * called. Without `onClose`, the user cannot close the layer.
  */
 export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
   const { layers, container, locked } = useOverlayContext();
-  // A layer is mounted closed and opens at once, because only changes are animated.
+  // The layer is first drawn closed and then opened at once. Otherwise there would be no opening animation.
   const [phase, setPhase] = useState<'coming' | 'open' | 'leaving'>('coming');
   const [zIndex, setZIndex] = useState(0);
   const place = useRef<OpenLayer>(undefined);
@@ -43,7 +46,8 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
     isInSight.current = false;
     if (leaving) end();
   });
-  // If the screen around a layer is hidden, the layer's closing animation never ends. So `onClose` is then called at once.
+  // If the screen that contains this layer is hidden while the layer is closing, the closing animation never ends. So call `onClose` at
+  // once.
   useEffect(() => {
     isInSight.current = true;
     return () => hide();
@@ -51,7 +55,8 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
 
   useLayoutEffect(() => {
     if (leaving) return;
-    // Remember the focused element only the first time, because later it may be inside this layer.
+    // Remember which element had the focus before this layer opened. Only do this the first time, because later the focus may be inside
+    // this layer.
     if (!place.current) focusBefore.current = document.activeElement;
     const before = focusBefore.current;
     const layer = layers.open(level, close, place.current);
@@ -74,18 +79,18 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
     popup: { ref: popup, finalFocus: false } as const,
     root: {
       open: phase === 'open',
-      // A modal layer hides everything else from screen readers. So it is not modal below the lock screen, or below a layer that is shown
-      // again.
+      // A modal layer hides everything else from screen readers. So this layer is not modal while the lock screen, or a layer that was
+      // hidden and is shown again, lies above it.
       modal: !locked && !isBelowRestored,
       onOpenChange(open: boolean, details: ChangeDetails) {
         if (open) return;
-        // Ignore Escape here, because the stack of layers handles it and knows the topmost layer. Ignore a lost focus, too, because the
-        // focus may move to a layer above this one.
+        // Base UI would close this layer after Escape, and when the focus leaves it. Prevent both: the stack of layers handles Escape,
+        // because it knows which layer is the topmost, and the focus may move to a layer above this one.
         if (details.reason === 'escape-key' || details.reason === 'focus-out' || details.reason === 'close-watcher') {
           details.cancel();
           details.allowPropagation();
         } else if (onClose && !locked) setPhase('leaving');
-        // A press on the lock screen is outside this layer, but must not close it.
+        // The user has pressed something on the lock screen. This is outside the layer, but must not close it.
         else details.cancel();
       },
       onOpenChangeComplete(open: boolean) {
@@ -96,15 +101,15 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
   };
 }
 
-/** For each layer that has closed, the element that had the focus before the layer opened. */
+/** For each closed layer, the element that had the focus before that layer opened. */
 const focusBeforeLayer = new WeakMap<Element, Element | null>();
 
 /**
- * Returns the focus to the element that had it before a layer opened. That element may be in another layer, which has also closed. Then the
+ * Returns the focus to `before`, the element that had it before a layer opened. If `before` is in another layer that has also closed, the
  * focus goes to the element that had it before that other layer opened, and so on.
  */
 function returnFocus(before: Element | null, popup: Element | null) {
-  // Do nothing if the focus has already moved elsewhere, for example to a chat that was opened by a row.
+  // Do nothing if another element has got the focus meanwhile, for example in a chat that the user opened from this layer.
   const now = document.activeElement;
   if (now && now !== document.body && !popup?.contains(now)) return;
   let target = before;

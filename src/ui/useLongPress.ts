@@ -1,12 +1,12 @@
 import { type MouseEvent, type PointerEvent, type TouchEvent, useEffect, useMemo, useRef } from 'react';
 
 const LONG_PRESS_MS = 480;
-/** If the finger moves further than this, it is scrolling. */
-const LONG_PRESS_MAX_MOVE_PX = 10;
+/** If the finger moves farther than this, the user is scrolling, and the menu does not open. */
+const MAX_FINGER_MOVE_DURING_LONG_PRESS_PX = 10;
 
 /**
- * Event handlers for an element that has a menu. A long press by finger or mouse, the right mouse button and the menu key each open it
- * once. The click that ends a long press is ignored.
+ * Event handlers for an element that has a menu. The user can open the menu by a long press with a finger or the mouse, by the right mouse
+ * button, and by the menu key. The click at the end of a long press is ignored.
  */
 export function useLongPress(onLongPress: (() => void) | undefined) {
   const action = useRef(onLongPress);
@@ -17,7 +17,7 @@ export function useLongPress(onLongPress: (() => void) | undefined) {
     let timer: ReturnType<typeof setTimeout> | undefined;
     let start = { x: 0, y: 0 };
     let down = false;
-    /** Whether the current press has opened the menu. */
+    /** Whether the press that is going on has already opened the menu. */
     let held = false;
     const cancel = () => {
       clearTimeout(timer);
@@ -40,23 +40,24 @@ export function useLongPress(onLongPress: (() => void) | undefined) {
           timer = setTimeout(open, LONG_PRESS_MS);
         },
         onPointerMove(event: PointerEvent) {
-          if (Math.hypot(event.clientX - start.x, event.clientY - start.y) > LONG_PRESS_MAX_MOVE_PX)
+          if (Math.hypot(event.clientX - start.x, event.clientY - start.y) > MAX_FINGER_MOVE_DURING_LONG_PRESS_PX)
             clearTimeout(timer);
         },
         onPointerUp: cancel,
         onPointerLeave: cancel,
         onPointerCancel: cancel,
         onTouchEnd(event: TouchEvent) {
-          // Without this, some browsers click the menu that has just opened under the finger.
+          // After a long press, the menu is open under the finger. Without this, some browsers would click the menu when the finger is
+          // lifted.
           if (held) event.preventDefault();
         },
         onContextMenu(event: MouseEvent) {
           event.preventDefault();
-          // Phones also send `contextmenu` at the end of a long press, when the menu is already open.
+          // At the end of a long press, phones also send a `contextmenu` event. The menu is already open then.
           if (!(down && held)) open();
         },
         onClickCapture(event: MouseEvent) {
-          // Clicks by keyboard have the `detail` 0, and are never ignored.
+          // Clicks by keyboard have the `detail` 0. They are never the end of a long press.
           if (!held || event.detail === 0) return;
           held = false;
           event.preventDefault();

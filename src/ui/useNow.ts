@@ -2,7 +2,8 @@ import { useSyncExternalStore } from 'react';
 import { sharedClock, sharedNow } from '../foundation/clock';
 
 /**
- * Tells components about the time in fixed steps, such as once a minute. All of them share one timer, which only runs while it is needed.
+ * Tells components the time again at regular intervals, such as every minute. All components with the same interval share one timer, which
+ * only runs while a component needs it.
  */
 function createTicker(stepMs: number) {
   const listeners = new Set<() => void>();
@@ -27,9 +28,9 @@ function createTicker(stepMs: number) {
     subscribe(listener: () => void) {
       if (!listeners.size) {
         wait();
-        // Timers stop while the device sleeps, so update the time when the user returns to the page.
+        // Timers stop while the device sleeps. So tell the components the time when the user returns to the page.
         document.addEventListener('visibilitychange', tell);
-        // The device's own clock may be wrong, so update the time when the gateway's clock is known.
+        // The device's own clock may be wrong. So tell the components the time again when the gateway's time is known.
         stopHearing = sharedClock.onKnown(tell);
       }
       listeners.add(listener);
@@ -47,14 +48,14 @@ function createTicker(stepMs: number) {
 const tickers = { second: createTicker(1_000), minute: createTicker(60_000) };
 
 /**
- * The current time, rounded down to the second or minute. The component that uses this is drawn again after each second or minute, so it
- * should be small.
+ * The current time, rounded down to the second or minute. A component that uses this is drawn again every second or minute, so it should be
+ * small.
  */
 export function useNow(step: keyof typeof tickers = 'second'): number {
   const { subscribe, now } = tickers[step];
   return useSyncExternalStore(subscribe, now);
 }
 
-/** The midnight at which the current day began. The component that uses this is drawn again once a day. */
+/** The time at which the current day began. A component that uses this is drawn again at midnight. */
 export const useToday = (): number =>
   useSyncExternalStore(tickers.minute.subscribe, () => new Date(sharedNow()).setHours(0, 0, 0, 0));

@@ -1,11 +1,11 @@
 import { createContext, useContext } from 'react';
 import type { LayerStack } from './layers';
 
-/** Provided by `OverlayRoot`: the stack of layers, and the elements in which they are drawn. */
+/** What `OverlayRoot` provides to all components: the stack of layers, and the elements in which layers are drawn. */
 export const OverlayContext = createContext<{
   layers: LayerStack;
   container: HTMLElement | null;
-  /** The element that holds the content of `AboveLayers`. */
+  /** The element in which `AboveLayers` draws its content. */
   aboveLayers: HTMLElement | null;
   locked: boolean;
 } | null>(null);

@@ -3,7 +3,7 @@ import { type RefObject, useEffect, useRef, useState } from 'react';
 type Slices = {
   first: number;
   more: number;
-  /** More entries are drawn when the end of the list is less than this many px below the visible part. */
+  /** More entries are drawn when the user has scrolled so far that the end of the list is less than this many px below the visible part. */
   ahead: number;
 };
 
@@ -13,8 +13,8 @@ function scrollerOf(element: HTMLElement): HTMLElement | null {
 }
 
 /**
- * Draws a long list step by step. `drawn` says how many entries to draw now. While `hasMore` is true, an element with the ref `end` has to
- * follow the last entry: when the user scrolls near it, more entries are drawn.
+ * For a long list that is drawn step by step. `drawn` says how many entries to draw now. While `hasMore` is true, the caller has to put an
+ * element with the ref `end` after the last entry. When the user scrolls near that element, more entries are drawn.
  */
 export function useSlices<E extends HTMLElement>(
   count: number,
@@ -34,7 +34,7 @@ export function useSlices<E extends HTMLElement>(
     });
     observer.observe(end.current);
     return () => observer.disconnect();
-    // Observe the end of the list again after each step, because a tall screen may need more than one step to be filled.
+    // After each step, observe the end of the list again, because a tall screen may need several steps until it is full.
   }, [hasMore, drawn, more, ahead]);
 
   return { drawn, hasMore, end };

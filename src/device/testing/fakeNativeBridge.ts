@@ -1,9 +1,12 @@
 import type { NativeBridge } from '../nativeBridge';
 
-/** What each operation of the fake phone app returns, by "Plugin.operation". If this is an Error, the call fails with it. */
+/**
+ * What the fake phone app returns for each operation, whose name is "Plugin.operation". If the value is an Error, the call fails with that
+ * error.
+ */
 type Answers = Record<string, unknown>;
 
-/** A fake phone app that records all calls. Operations without an answer return undefined. */
+/** A fake phone app that records all calls from the page. Operations that are not in `answers` return undefined. */
 export function createFakeNativeBridge(answers: Answers = {}) {
   const calls: [operation: string, ...args: unknown[]][] = [];
   const listeners = new Set<{ event: string; handler: (data: never) => void }>();

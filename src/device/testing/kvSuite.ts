@@ -3,7 +3,7 @@ import type { Kv } from '../kv';
 
 const count = (stored: unknown) => (typeof stored === 'number' ? stored : 0) + 1;
 
-/** Tests for all key-value stores: the real one in a browser, and the one in memory that replaces it in Node. */
+/** Tests that every key-value store has to pass: the real one in a browser, and the one in memory that replaces it in tests in Node. */
 export function testKv(kv: Kv, otherTab: Kv = kv): void {
   test('fifty simultaneous updates over two database connections are all stored', async () => {
     const updates = Array.from({ length: 50 }, (_, i) =>

@@ -16,15 +16,15 @@ export function memoryStorage(): Storage {
   };
 }
 
-/** Gives a test in Node a page address and an empty local storage. Undo it with `vi.unstubAllGlobals()`. */
+/** Gives a test in Node a fake page with an address and an empty local storage. `vi.unstubAllGlobals()` removes them. */
 export function stubPage(address = 'https://halvex.example/'): void {
   vi.stubGlobal('location', new URL(address));
   vi.stubGlobal('localStorage', memoryStorage());
 }
 
 /**
- * Gives each device of a test its own local storage, although the apps of all devices run in one process. `onDevice` runs `work`, and the
- * asynchronous code that it starts, with the storage of that device.
+ * For tests in which the apps of several devices run in one process: gives each device its own local storage. `onDevice` runs `work`, and
+ * the asynchronous code that it starts, with the local storage of that device.
  */
 export function stubDevices() {
   const current = new AsyncLocalStorage<Storage>();

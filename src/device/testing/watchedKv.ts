@@ -1,6 +1,6 @@
 import type { Kv } from '../kv';
 
-/** Runs every write of a key-value store through `pass`, which can delay it or make it fail. */
+/** Wraps a key-value store, so that a test can delay its writes or make them fail: each write is passed to `pass` first. */
 export function watchedKv<K extends string>(kv: Kv<K>, pass: <R>(write: () => Promise<R>) => Promise<R>): Kv<K> {
   const watched =
     <A extends unknown[], R>(write: (...given: A) => Promise<R>) =>

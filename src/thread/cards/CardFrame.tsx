@@ -3,7 +3,7 @@ import styles from './CardFrame.module.css';
 
 type Props = { icon: ReactNode; title: ReactNode; children?: ReactNode; action?: { label: string; onPress(): void } };
 
-/** The common layout of all cards in message bubbles. */
+/** The layout that all cards in message bubbles share, such as locations and contact cards. */
 export const CardFrame = ({ icon, title, children, action }: Props) => (
   <div className={styles.card}>
     <span className={styles.icon} aria-hidden="true">

@@ -10,7 +10,10 @@ import { stateOfRequest } from '../../messaging/wording/stateOfRequest';
 import type { BodyProps } from './bodyProps';
 import { CardFrame, CardLine } from './CardFrame';
 
-/** A contact card that somebody sent. It does not make the person on the card a friend; the user can send them a friend request. */
+/**
+ * A contact card that somebody sent in a message. It does not make the person on the card a friend, but the user can send that person a
+ * friend request.
+ */
 export function ContactCardBubble({ body: { did, nickname }, message }: BodyProps<'card_v1'>) {
   const t = useT();
   const { friendActions } = useServices();
@@ -20,7 +23,7 @@ export function ContactCardBubble({ body: { did, nickname }, message }: BodyProp
       !message.isSelf && PERSON_DID.test(did) && !sameDid(did, myIdentity?.did) && !isBlocked(blockedPeers, did),
   );
   const isKnown = contact !== undefined && !contact.unconfirmed;
-  // The user's friend request to this person, if it has no answer yet.
+  // The friend request that the user has sent to the person on the card, if that person has not answered it yet.
   const asked = useApp((state) => requestTo(state.friendReqs, did));
   const name = formatDisplayName(nickname, did);
   const ask = () => void friendActions.sendFriendRequest(did, name, 'chat');

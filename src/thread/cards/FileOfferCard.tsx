@@ -26,14 +26,14 @@ const iconFor = ({ mimeType, fileName }: FileManifest): LucideIcon =>
   FILE_TYPE_ICONS.find(([types, endings]) => (mimeType && types.test(mimeType)) || endings.test(fileName))?.[2] ??
   FileIcon;
 
-/** If a download has one of these states, the card shows its progress instead of "waiting to be received". */
+/** While the download of an offered file has one of these states, the card does not say "waiting to be received". */
 const STARTED_DOWNLOAD_STATUSES = new Set<TransferProgress['status'] | undefined>([
   'transferring',
   'assembling',
   'completed',
 ]);
 
-/** A large file that stays on its sender's device until somebody downloads it. */
+/** The card for a large file. The file stays on its sender's device until somebody downloads it from there. */
 export function FileOfferCard({ body: { manifest }, message }: BodyProps<'p2p_file_offer_v1'>) {
   const t = useT();
   const progress = useApp((state) => (message.isSelf ? undefined : state.fileTransfers[manifest.fileId]));
@@ -41,7 +41,8 @@ export function FileOfferCard({ body: { manifest }, message }: BodyProps<'p2p_fi
   const offered = useApp((state) => (message.isSelf ? state.offeredFiles[manifest.fileId] : undefined));
   const isOnOffer = includesDid(offered?.dids, did);
   const peerDid = message.senderDid || manifest.senderDid;
-  // Show only a line of text if the offer is invalid, or claims to come from somebody other than the message's sender.
+  // If the offer is invalid, or names another person than the message's sender as the sender of the file, show only a line of text without
+  // buttons.
   if (!isValidManifest(manifest) || !sameDid(peerDid, manifest.senderDid))
     return <span>{messagePreviewText(message, { contacts: [] }) || t('media.file')}</span>;
   const Icon = iconFor(manifest);
@@ -63,8 +64,8 @@ export function FileOfferCard({ body: { manifest }, message }: BodyProps<'p2p_fi
 }
 
 /**
- * Tells the user that nobody can download their file any more, because the app was closed since and has lost access to the file. A button
- * lets them choose the file again.
+ * Tells the user that nobody can download the file that they offered, because the app was closed and has lost access to it. A button lets
+ * the user choose the file again.
  */
 function OfferEnded({ did }: { did: Did }) {
   const t = useT();
@@ -82,7 +83,7 @@ function OfferEnded({ did }: { did: Did }) {
   );
 }
 
-/** How much of an offered file the receivers have. Shows nothing until somebody downloads it. */
+/** Shows the sender of a file how much of it the others have downloaded. Shows nothing until somebody begins to download it. */
 function OfferProgress({ offered, did }: { offered: OfferedFile; did: Did }) {
   const t = useT();
   const groups = useApp((state) => state.groups);
@@ -104,7 +105,10 @@ function OfferProgress({ offered, did }: { offered: OfferedFile; did: Did }) {
 
 type TransferProps = { manifest: FileManifest; peerDid: Did; progress: TransferProgress | undefined };
 
-/** The same button starts, pauses and opens a download, so that it keeps its place and the keyboard focus. */
+/**
+ * The button that starts, pauses and opens the download of an offered file. It is one button for all three, so that it keeps its place and
+ * the keyboard focus.
+ */
 function Transfer({ manifest, peerDid, progress }: TransferProps) {
   const t = useT();
   const { fileTransfers } = useServices();
@@ -155,7 +159,7 @@ function useSave(manifest: FileManifest) {
   return { isSaving, notSaved, save };
 }
 
-/** Formats a duration, such as "3:05". */
+/** Formats a duration as minutes and seconds, such as "3:05". */
 const clockText = (seconds: number) => {
   const [minutes, rest] = [Math.floor(seconds / 60), String(seconds % 60).padStart(2, '0')];
   return minutes < 60
@@ -187,7 +191,7 @@ type ButtonProps = { label: string; isBusy?: boolean; onPress?(): void };
 
 function CardButton({ label, isBusy, onPress }: ButtonProps) {
   function press({ detail }: MouseEvent) {
-    // Ignore the second half of a double click. It would pause the download that the first half began, or save the file twice.
+    // Ignore the second half of a double click. It would pause the download that the first half started, or save the file twice.
     if (isBusy || detail > 1) return;
     Haptics.light();
     onPress?.();

@@ -6,7 +6,7 @@ import type { BodyProps } from './bodyProps';
 import { CardFrame, CardLine } from './CardFrame';
 import { coordinatesOf } from './mapLinks';
 
-/** A location that somebody shared. It can be opened in a map app. */
+/** A message with a location that somebody shared. The user can open the location in a map app. */
 export function LocationBubble({ body }: BodyProps<'location_v1'>) {
   const t = useT();
   const store = useStore();

@@ -62,7 +62,7 @@ function Label({ map: { id, name, hint } }: { map: MapLink }) {
   );
 }
 
-/** Opens a website in a new tab, without telling it where the user comes from. */
+/** Opens a map website in a new tab. The website does not learn from which page the user comes. */
 function WebLink({ href, children }: { href: string; children: ReactNode }) {
   const close = useCloseLayer();
   return (
@@ -82,8 +82,8 @@ function WebLink({ href, children }: { href: string; children: ReactNode }) {
 const MAP_APP_OPEN_TIMEOUT_MS = 1_200;
 
 /**
- * Browsers do not say whether an app is installed. If this page is still in front a moment after the link was opened, the app counts as
- * `missing`.
+ * Tries to open a map app. Browsers do not say whether that app is installed. So if this page is still visible a moment after the app's
+ * link was opened, the app counts as `missing`.
  */
 function useMapApp() {
   const [missing, setMissing] = useState<MapLink | null>(null);

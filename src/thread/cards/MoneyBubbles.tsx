@@ -1,4 +1,7 @@
-/** Cards about money. The app has no wallet and anybody can write such a card, so they only say who claims what, and have no buttons. */
+/**
+ * Cards for messages about money. The app has no wallet, and anybody can send such a message. So the cards only say who claims to have sent
+ * or received money, and have no buttons.
+ */
 import { ArrowLeftRight } from 'lucide-react';
 import { useApp } from '../../foundation/app';
 import { senderDisplayName } from '../../foundation/displayNames';
@@ -32,7 +35,10 @@ export function TransferBubble({ body, message }: BodyProps<'crypto_transfer_v1'
   );
 }
 
-/** If this device knows the red packet already, its stored data is shown, because a later card could claim another amount. */
+/**
+ * If this device has already stored this red packet (a gift of money), show the stored amount, because a later message could claim another
+ * one.
+ */
 export function RedPacketBubble({ body, message }: BodyProps<'red_packet_v1'>) {
   const t = useT();
   const packet = { ...body, type: body.packetType, ...RedPacketStore.getRedPacket(body.packetId) };

@@ -7,7 +7,7 @@ import { type NewRedPacket, type RedPacketRecord, RedPacketStore as store } from
 beforeEach(() => stubPage());
 afterEach(() => vi.unstubAllGlobals());
 
-/** Receives a red packet, as a group member's app does. */
+/** Stores a red packet from a message, as the app of a group member does who receives that message. */
 function arrive(more: object = {}): RedPacketRecord | null {
   const packet = { packetId: 'p', senderDid: 'ada', tokenSymbol: 'USDT', totalAmount: 1, totalCount: 3, ...more };
   const body = parseStructuredBody(JSON.stringify({ type: 'red_packet_v1', ...packet })) as RedPacketBody;
@@ -16,7 +16,7 @@ function arrive(more: object = {}): RedPacketRecord | null {
 const claim = (who: string, packetId = 'p') => store.claimRedPacket(packetId, who, who.toUpperCase());
 const code = (result: { success: boolean; errorCode?: string }) => (result.success ? 'ok' : result.errorCode);
 
-test('equal shares of a red packet add up to its amount, and the largest is marked once all are claimed', () => {
+test('equal shares of a red packet (gift of money) add up to its amount, and the largest is marked once all are claimed', () => {
   arrive({ packetType: 'equal' });
   expect(['a', 'b', 'c'].map((who) => claim(who))).toMatchObject([
     { amount: 0.3333, packet: { claims: [{ isLuckyStar: false }] } },
@@ -31,7 +31,7 @@ test('equal shares of a red packet add up to its amount, and the largest is mark
   ]);
 });
 
-test('random shares of a red packet are at least 0.01 each, and add up to its amount', () => {
+test('random shares of a red packet (gift of money) are at least 0.01 each, and add up to its amount', () => {
   for (let round = 0; round < 200; round++) {
     const packetId = `p${round}`;
     arrive({ packetId, totalAmount: 0.05 + round / 100 });
@@ -43,7 +43,7 @@ test('random shares of a red packet are at least 0.01 each, and add up to its am
   }
 });
 
-test('a red packet for one person can be claimed only by that person, and only once even if two claims run at the same time', () => {
+test('a red packet (gift of money) for one person can be claimed only by that person, and only once', () => {
   arrive({ packetType: 'exclusive', exclusiveDid: 'bea', exclusiveName: 'Bea', totalCount: 1 });
   expect(claim('cal')).toMatchObject({ errorCode: 'exclusive_mismatch', params: { target: 'Bea' } });
   const page = new EventTarget();
@@ -57,7 +57,7 @@ test('a red packet for one person can be claimed only by that person, and only o
   expect(store.isClaiming('p', 'bea')).toBe(false);
 });
 
-test("invalid amounts in other people's red packets are ignored", () => {
+test("invalid amounts in other people's red packets (gifts of money) are ignored", () => {
   for (const wrong of [{ totalAmount: 0 }, { totalAmount: -5 }, { totalCount: 0 }, { totalCount: 1.5 }])
     expect(arrive(wrong)).toBe(null);
   expect(store.getRedPacket('__proto__')).toBe(null);
@@ -74,7 +74,7 @@ test("invalid amounts in other people's red packets are ignored", () => {
   expect(told('b', 9)).toMatchObject({ remainingAmount: 0, isFinished: true });
 });
 
-test('red packets can be neither created nor refunded, because the app has no wallet', () => {
+test('red packets (gifts of money) can be neither created nor refunded, because the app has no wallet', () => {
   const wish: NewRedPacket = {
     ...{ groupId: 'g', senderDid: 'ada', senderName: 'Ada', type: 'lucky', tokenSymbol: 'USDT' },
     ...{ totalAmount: 1, totalCount: 3 },

@@ -1,6 +1,6 @@
 /**
- * The red packets (gifts of money) that this device has seen, and who claimed a share of them. The app has no wallet, so it pays nothing,
- * creates none and refunds none.
+ * The red packets (gifts of money) from messages on this device, and who claimed a share of each. The app has no wallet, so it never pays
+ * any money, and refuses to create or refund red packets.
  */
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import { randomHex, randomIntBelow } from '../../foundation/bytes';
@@ -9,9 +9,9 @@ import type { Did, GroupId } from '../../foundation/records';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import type { RedPacketBody, RedPacketClaimBody } from '../../protocol/structuredBody';
 
-const RED_PACKETS_KEY = 'quor_red_packets_v1';
+const RED_PACKETS_STORAGE_KEY = 'quor_red_packets_v1';
 const MIN_RED_PACKET_SHARE = 0.01;
-/** A remainder of up to this amount in a red packet comes from rounding, and counts as zero. */
+/** If no more than this amount remains in a red packet (a gift of money), it comes from rounding, and counts as zero. */
 const RED_PACKET_ROUNDING_TOLERANCE = 0.0001;
 
 declare module '../../foundation/windowEvents' {
@@ -26,7 +26,7 @@ export type RedPacketClaim = {
   claimerName: string;
   amount: number;
   timestamp: number;
-  /** Whether this is the largest share of the red packet. False until all shares are claimed. */
+  /** Whether this is the largest share of the red packet (a gift of money). False as long as there are unclaimed shares. */
   isLuckyStar: boolean;
 };
 export type RedPacketRecord = {
@@ -67,24 +67,24 @@ const refuse = (errorCode: string, more: Omit<Refusal, 'success' | 'errorCode'> 
 });
 
 const roundTo4Decimals = (amount: number): number => Number(amount.toFixed(4));
-/** Amounts also come from other people, so they may be invalid. */
+/** Whether a value can be an amount of money. Amounts also come from other people's messages, so they may be invalid. */
 const isAmount = (amount: number): boolean => Number.isFinite(amount) && amount > 0;
 const isCount = (count: number): boolean => Number.isInteger(count) && count > 0;
 
 /** All stored red packets by id. This is a `Map`, because a plain object would also find inherited names such as "constructor". */
 const readAll = (): Map<string, RedPacketRecord> =>
   new Map(
-    Object.entries(readFields(readLocalJson(RED_PACKETS_KEY)) ?? {}).filter(
+    Object.entries(readFields(readLocalJson(RED_PACKETS_STORAGE_KEY)) ?? {}).filter(
       (entry): entry is [string, RedPacketRecord] => Array.isArray(readFields(entry[1])?.claims),
     ),
   );
 
 const getRedPacket = (packetId: string): RedPacketRecord | null => readAll().get(packetId) ?? null;
 
-/** Stores a red packet. Throws if the device has no room for it. */
+/** Stores a red packet (a gift of money). Throws if the device has no room for it. */
 function saveRedPacket(record: RedPacketRecord): void {
   const packets = readAll().set(record.packetId, record);
-  if (!writeLocalJson(RED_PACKETS_KEY, Object.fromEntries(packets))) throw new Error('Red packet not stored');
+  if (!writeLocalJson(RED_PACKETS_STORAGE_KEY, Object.fromEntries(packets))) throw new Error('Red packet not stored');
   dispatchWindowEvent('quor_redpacket_updated', { packetId: record.packetId });
 }
 
@@ -106,7 +106,10 @@ function withClaim(
   };
 }
 
-/** How much the next person who claims a share gets. A random share leaves at least the minimum for each person who claims later. */
+/**
+ * How much the next person who claims a share of the red packet gets. If the shares are random, at least the minimum is left for each of
+ * the remaining people.
+ */
 function shareOf({ type, totalAmount, totalCount, remainingAmount, remainingCount }: RedPacketRecord): number {
   if (type === 'exclusive' || remainingCount === 1) return roundTo4Decimals(remainingAmount);
   if (type === 'equal') return roundTo4Decimals(Math.min(totalAmount / totalCount, remainingAmount));
@@ -117,8 +120,8 @@ function shareOf({ type, totalAmount, totalCount, remainingAmount, remainingCoun
 }
 
 /**
- * The claims that are being processed, as "packet:claimer". Storing a claim calls listeners, which could otherwise make the same claim
- * again.
+ * The claims that are being processed, each as "packet id:claimer's DID". Storing a claim calls listeners, and without this they could make
+ * the same claim again.
  */
 const claimingLocks = new Set<string>();
 
@@ -151,7 +154,9 @@ export const RedPacketStore = {
     return packet !== null && hasClaimOf(packet, claimerDid);
   },
 
-  /** Always refuses to create a red packet, because the app has no wallet. Invalid input gets a reason of its own. */
+  /**
+   * Always refuses to create a red packet (a gift of money), because the app has no wallet. If the input is invalid, the refusal names that as its reason.
+   */
   createRedPacket({ type, totalAmount, totalCount, exclusiveDid }: NewRedPacket): Refusal {
     const count = type === 'exclusive' ? 1 : totalCount;
     if (!isAmount(totalAmount)) return refuse('amount_invalid');
@@ -162,7 +167,7 @@ export const RedPacketStore = {
     return refuse('web3_disabled_vell', { debugError: `Red packet creation disabled in Vell edition (${id})` });
   },
 
-  /** Stores a red packet from a message. Returns null if its amount or count is invalid. */
+  /** Stores the red packet from a message, unless it is stored already. Returns null if its amount or its number of shares is invalid. */
   initFromStructuredPacket({ type: _, packetType, ...body }: RedPacketBody): RedPacketRecord | null {
     const known = getRedPacket(body.packetId);
     if (known) return known;
@@ -196,7 +201,7 @@ export const RedPacketStore = {
     }
   },
 
-  /** Stores the share that another person says they claimed. */
+  /** Stores a claim from another person's message: which share of a red packet they say they received. */
   recordRemoteClaim(body: RedPacketClaimBody): RedPacketRecord | null {
     const { packetId, claimerDid, claimerName, amount, timestamp, isFinished } = body;
     const packet = getRedPacket(packetId);

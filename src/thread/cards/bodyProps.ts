@@ -1,4 +1,4 @@
-/** The props of the component that draws each kind of card. */
+/** The React props that a component gets to draw a card in a message, for each kind of card. */
 import type { ChatMessage } from '../../foundation/records';
 import type { StructuredBody } from '../../protocol/structuredBody';
 

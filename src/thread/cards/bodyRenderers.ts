@@ -1,6 +1,6 @@
 /**
- * The component for each kind of card. Features can add more. A card without a component is shown as the text that the chat list has for
- * it.
+ * Which component draws which kind of card in a message. Features can add more. If a card has no component, its message shows the same text
+ * as the chat list.
  */
 import type { ComponentType } from 'react';
 import type { BodyKind, BodyProps } from './bodyProps';

@@ -90,11 +90,11 @@ test('a message about money only says what its sender claims, and has no button 
   expect(transfer).toMatch(/5,000 USDTFor the ticketsBeatrice claims .* no wallet/);
   expect(packet).toMatch(/Lucky red packet · 88\.8 USDTBeatrice claims .* no wallet/);
   expect(nonsense).not.toContain('USDT');
-  // The only button is the lock at the last bubble, which shows how the message was encrypted.
+  // The only button in these messages is the lock at the last one, which shows how it was encrypted.
   expect(document.querySelectorAll('[data-bubble] :is(a, button)')).toHaveLength(1);
 });
 
-test('a known red packet keeps its amount, even if a later message claims another one', async () => {
+test('a red packet (gift of money) keeps its stored amount, even if a later message claims another one', async () => {
   RedPacketStore.initFromStructuredPacket(parseStructuredBody(RED_PACKET) as RedPacketBody);
   show(RED_PACKET.replace('88.8', '9999'));
   await expect.element(page.getByText('Lucky red packet · 88.8 USDT')).toBeVisible();

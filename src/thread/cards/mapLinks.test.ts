@@ -8,7 +8,7 @@ const MAC = { ...IPAD, maxTouchPoints: 0 };
 const PLACE_IN_SHANGHAI = { lat: 31.2304, lon: 121.4737, label: ' 外滩 & co ' };
 const name = encodeURIComponent('外滩 & co');
 
-test('links to Chinese maps say that the coordinates come from GPS', () => {
+test('links to Chinese map apps say that the coordinates come from GPS, so that the apps convert them', () => {
   const [amap, baidu, qqmap] = mapLinks(PLACE_IN_SHANGHAI, '?', LINUX_PC);
   expect([amap, baidu, qqmap].flatMap((map) => [map?.app, map?.web])).toEqual([
     `androidamap://viewMap?sourceApplication=Halvex&poiname=${name}&lat=31.2304&lon=121.4737&dev=1`,
@@ -25,13 +25,13 @@ test.each([
   ['an iPhone', IPHONE, 'iosamap:', true],
   ['an iPad, which says that it is a Mac', IPAD, 'iosamap:', true],
   ['a Mac', MAC, 'androidamap:', true],
-])('%s gets links to the map apps that it can open', (_what, device, scheme, hasApple) => {
+])('a shared location has links to the map apps that the device can open: %s', (_what, device, scheme, hasApple) => {
   const maps = mapLinks(PLACE_IN_SHANGHAI, '?', device);
   expect(maps[0]?.app?.startsWith(scheme)).toBe(true);
   expect(maps.some(({ id }) => id === 'apple')).toBe(hasApple);
 });
 
-test('a map link is valid for every place name and position', () => {
+test('a link to a map app is valid even if the place has no name, a name that was cut inside an emoji, or coordinates close to zero', () => {
   const [amap] = mapLinks({ lat: 1e-7, lon: -1e-5, label: `${'x'.repeat(79)}\ud83d&lat=5` }, 'Destination', LINUX_PC);
   expect(amap?.app).toContain(`poiname=${'x'.repeat(79)}&lat=0&lon=-0.00001&`);
   expect(mapLinks({ lat: 1, lon: 2, label: ' ' }, 'Destination', LINUX_PC)[0]?.app).toContain('poiname=Destination&');

@@ -1,6 +1,6 @@
 /**
- * Links that open a location in different map apps. Chinese maps use shifted coordinates, so the links to three of them say that these
- * coordinates come from GPS. Otherwise the maps would show a place some hundred metres away.
+ * Makes links that open a location in different map apps. Chinese maps use coordinates that are shifted by some hundred metres. So the
+ * links to three of them say that these coordinates come from GPS and have to be converted.
  */
 import type { TextKey } from '../../foundation/texts/catalogs';
 import type { LocationBody } from '../../protocol/structuredBody';
@@ -17,19 +17,21 @@ const isIphoneOrIpad = ({ userAgent, platform, maxTouchPoints }: Device): boolea
 
 const MAX_PLACE_NAME_LENGTH = 80;
 /**
- * Rounds a coordinate to six decimals, which is exact to about 10 cm. A number with more decimals could be written as a power of ten, such
- * as "1e-7".
+ * Formats a coordinate with at most six decimals, which is exact to about 10 cm. With more decimals, JavaScript could write a small number
+ * as "1e-7", which map apps do not understand.
  */
 const decimalText = (degrees: number): string => String(Number(degrees.toFixed(6)));
 
-/** The name of a place, cut between characters, because half a character cannot be encoded in a link. */
+/**
+ * Shortens the name of a place for a link. This never cuts an emoji or other character in half, because `encodeURIComponent` would throw.
+ */
 export const placeName = ({ label }: Place): string =>
   [...(label?.trim() ?? '')]
     .slice(0, MAX_PLACE_NAME_LENGTH)
     .join('')
     .replace(/\p{Cs}/gu, '');
 
-/** `unnamed` is the text for a place without a name. */
+/** Returns links to all map apps that this device can open. `unnamed` is the text for a place without a name. */
 export function mapLinks(place: Place, unnamed: string, device: Device): MapLink[] {
   const [lat, lon] = [decimalText(place.lat), decimalText(place.lon)];
   const name = encodeURIComponent(placeName(place) || unnamed);

@@ -63,7 +63,7 @@ function Tile({ icon: Icon, title, onPress }: TileProps & { onPress(): unknown }
   const close = useCloseLayer();
   const isPressed = useRef(false);
 
-  /** A button of this sheet works only once, because a second quick tap would hit it while the sheet closes. */
+  /** Each button of this sheet works only once. Otherwise a second quick tap would press it again while the sheet is closing. */
   function press() {
     if (isPressed.current) return;
     isPressed.current = true;

@@ -1,4 +1,4 @@
-/** Where the user writes a message. Above the text field stands the message that is being answered or edited. */
+/** Where the user writes a message. If they are answering or editing a message, that message is shown above the text field. */
 import { Check, Plus, SendHorizontal } from 'lucide-react';
 import {
   type ClipboardEvent,
@@ -34,9 +34,12 @@ import { MentionPopover } from './MentionPopover';
 import { useThreadContact } from './useThreadContact';
 import { VoiceButton } from './VoiceButton';
 
-/** A closing sheet returns the focus to the element that had it before. The text field waits for this long, and then takes the focus. */
+/**
+ * When a sheet closes, it gives the focus back to the element that had it before. So to get the focus after a sheet, the text field has to
+ * wait for this long.
+ */
 const TEXT_FIELD_FOCUS_DELAY_MS = 50;
-/** Checks this often whether the user's mute in the group has ended. */
+/** While the user is muted in a group, the composer checks this often whether the mute has ended. */
 const MUTE_END_CHECK_INTERVAL_MS = 10_000;
 
 type Props = { did: Did; actions: ComposerActions; field: RefObject<HTMLTextAreaElement | null> };
@@ -56,7 +59,7 @@ export const Composer = memo(function Composer(props: Props) {
   );
 });
 
-/** Shows the unfinished text of a user who can no longer write in this conversation, so that they can copy it. */
+/** If the user can no longer write in this conversation, but has an unfinished text there, shows that text, so that they can copy it. */
 function LeftoverDraft({ did, actions }: Props) {
   const t = useT();
   const text = useApp(({ composer }) => (sameDid(composer.did, did) ? composer.text : ''));
@@ -80,7 +83,7 @@ const CLOSED_COMPOSER_TEXTS: Record<ReadOnlyReason, TextKey> = {
   blocked: 'sendErr.blocked',
 };
 
-const MENTION_LIST_KEYS = /^(Tab|ArrowUp|ArrowDown)$/;
+const KEYS_THAT_FOCUS_MENTION_LIST = /^(Tab|ArrowUp|ArrowDown)$/;
 
 function OpenComposer({ did, actions, field, contact }: Props & { contact: Contact }) {
   const t = useT();
@@ -88,7 +91,10 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
   const { messageSender, attachments, toast } = useServices();
   const { text, replyTo, editing } = useApp(({ composer }) => (sameDid(composer.did, did) ? composer : emptyComposer));
   const isMuted = useIsMuted(contact);
-  /** The voice button stays while the user records, even if another tab puts text into the field. */
+  /**
+   * While the user records a voice note, the voice button stays in place of the send button, even if another tab puts text into the text
+   * field.
+   */
   const isRecording = useApp((state) => state.isRecording);
   const placeholder = usePlaceholder(contact, isMuted);
   const [isMentioning, setMentioning] = useState(false);
@@ -110,7 +116,7 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
     void messageSender.handleSend();
   }
 
-  /** A long press on the send button schedules the message. */
+  /** A long press on the send button lets the user choose when the message is sent. */
   const later = useLongPress(
     editing || !text.trim()
       ? undefined
@@ -121,13 +127,13 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
   );
 
   /**
-   * Enter sends the message if the device has a keyboard. On touch screens, Enter starts a new line. While the user composes Chinese
-   * characters, it belongs to the input method.
+   * On a device with a keyboard, Enter sends the message, and on a touch screen it starts a new line. While the user composes Chinese
+   * characters, Enter belongs to the input method.
    */
   function onKeyDown(event: KeyboardEvent) {
     const isSending = isEnter(event) && !event.shiftKey && hasKeyboard();
-    // While the mention list is open, Enter goes to the list instead of sending "@".
-    if (isMentioning && (isSending || MENTION_LIST_KEYS.test(event.key)) && !event.shiftKey) {
+    // While the list of names after "@" is open, Enter moves the focus to the list instead of sending the message.
+    if (isMentioning && (isSending || KEYS_THAT_FOCUS_MENTION_LIST.test(event.key)) && !event.shiftKey) {
       event.preventDefault();
       frame.current?.querySelector<HTMLElement>('[role=option]')?.focus();
     } else if (isSending) {
@@ -143,7 +149,7 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
       event.preventDefault();
       return void attachments.send(did, [picture], t('toast.sendingPasteImage'));
     }
-    // The browser silently cuts a pasted text that is too long, so the user is told.
+    // If a pasted text is too long, the browser cuts it off without a warning. So tell the user.
     const { value, selectionStart, selectionEnd } = currentTarget;
     const length = value.length - (selectionEnd - selectionStart) + clipboardData.getData('text').length;
     if (length > maxLength) toast(t('sendErr.textCut', { n: maxLength }));
@@ -191,7 +197,7 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
             variant={text.trim() ? 'primary' : 'plain'}
             className={styles.send}
             disabled={isMuted || !text.trim()}
-            // Keeps the focus in the text field, so that the phone's keyboard stays open.
+            // Prevents the send button from taking the focus. The text field keeps it, so that the phone's keyboard stays open.
             onMouseDown={(event) => event.preventDefault()}
             onClick={send}
             {...later}
@@ -215,7 +221,7 @@ function AttachButton({ did }: { did: Did }) {
     <IconButton
       label={t('thread.moreAttach')}
       className={styles.attach}
-      // Keeps the focus in the text field, so that the field gets the focus back when the sheet closes.
+      // Prevents this button from taking the focus. The text field keeps it, and gets it back when the sheet closes.
       onMouseDown={(event) => event.preventDefault()}
       onClick={open}
     >
@@ -224,15 +230,18 @@ function AttachButton({ did }: { did: Did }) {
   );
 }
 
-/** The pasted picture, if any. Office programs add a picture of copied text, which is ignored. */
+/**
+ * The picture that the user pasted, if any. If the user copies text in an office program, that program adds a picture of the text, which is
+ * ignored here.
+ */
 function pastedPicture({ types, files }: DataTransfer): File | undefined {
   if (types.includes('text/plain') && types.includes('text/html')) return undefined;
   return [...files].find(({ type }) => type.startsWith('image/'));
 }
 
 /**
- * Tells the toasts how high the composer is, so that they do not cover it. This only runs while there is a toast, because each change
- * restyles the whole page.
+ * Tells the styles of toasts how high the composer is, so that a toast does not cover it. This only runs while a toast is shown, because
+ * each new height makes the browser restyle the whole page.
  */
 function useHeightForToasts(frame: RefObject<HTMLElement | null>): void {
   const isWanted = useApp((state) => state.appToast !== null);
@@ -271,15 +280,16 @@ function usePlaceholder({ did, isAi }: Contact, isMuted: boolean): string {
 }
 
 /**
- * Focuses the text field when a thread opens, unless the user moves through the chat list by keyboard. Also focuses it when the user begins
- * to answer or edit a message, which is then the `target`.
+ * Focuses the text field when a thread opens, unless the user is moving through the chat list by keyboard. Also focuses it when the user
+ * begins to answer or edit a message. `target` is the id of that message.
  */
 function useFieldFocus(field: Props['field'], target: MessageId | undefined): void {
   useEffect(() => {
     if (hasKeyboard() && !isChoosingRow()) field.current?.focus({ preventScroll: true });
   }, [field]);
 
-  // Typing or pasting moves the focus to the text field, unless another control needs the keys. The browser then inserts the text there.
+  // If the user types or pastes while no other control needs the keys, the text field gets the focus, and the browser inserts the text
+  // there.
   useEffect(() => {
     function onKeyDown({ key, ctrlKey, metaKey, altKey }: globalThis.KeyboardEvent) {
       const isText = key.length === 1 && key !== ' ' && !altKey && (key === 'v' || !(ctrlKey || metaKey));
@@ -296,7 +306,7 @@ function useFieldFocus(field: Props['field'], target: MessageId | undefined): vo
     const timer = setTimeout(() => {
       const { current } = field;
       current?.focus({ preventScroll: true });
-      // Scrolls to the end of the text, where the user continues to write.
+      // Scrolls to the end of a long text, because that is where the user continues to write.
       current?.scrollTo({ top: current.scrollHeight });
     }, TEXT_FIELD_FOCUS_DELAY_MS);
     return () => clearTimeout(timer);

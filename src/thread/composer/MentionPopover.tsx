@@ -12,9 +12,9 @@ import styles from './MentionPopover.module.css';
 
 type Props = { contact: Contact; onPick(label: string): void; onClose(): void };
 
-/** "@ai" in a group asks the assistant, unless a member has this name. */
+/** "@ai" in a group asks the assistant, unless a member of the group is called "ai". */
 const ASSISTANT_MENTION_NAME = 'ai';
-const MENTION_AVATAR_PX = 28;
+const MENTION_LIST_AVATAR_SIZE_PX = 28;
 
 /** The list of names after "@" in a group: everyone, each member, and the assistant. */
 export function MentionPopover({ contact, onPick, onClose }: Props) {
@@ -39,7 +39,7 @@ export function MentionPopover({ contact, onPick, onClose }: Props) {
   };
 
   function onKeyDown(event: KeyboardEvent) {
-    // If the Enter key that opened this list is still held down, it chooses nobody.
+    // The user may still hold down the Enter key with which they opened this list. That key press must not choose a name.
     if (event.key === 'Enter' && event.repeat) event.preventDefault();
     const step = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 }[event.key];
     if (!step) return;
@@ -58,7 +58,7 @@ export function MentionPopover({ contact, onPick, onClose }: Props) {
         title={t('group.mentionAllDesc')}
         onClick={pick(t('group.mentionAll'))}
       >
-        <Avatar name={t('group.mentionAll')} emoji="👥" size={MENTION_AVATAR_PX} />
+        <Avatar name={t('group.mentionAll')} emoji="👥" size={MENTION_LIST_AVATAR_SIZE_PX} />
         <span className={styles.name}>{t('group.mentionAll')}</span>
       </button>
       {members.map(({ contact, call }) => (
@@ -70,7 +70,7 @@ export function MentionPopover({ contact, onPick, onClose }: Props) {
           className={styles.option}
           onClick={pick(call)}
         >
-          <ContactAvatar contact={contact} size={MENTION_AVATAR_PX} />
+          <ContactAvatar contact={contact} size={MENTION_LIST_AVATAR_SIZE_PX} />
           <span className={styles.name}>{contactDisplayName(contact)}</span>
         </button>
       ))}
@@ -82,7 +82,7 @@ export function MentionPopover({ contact, onPick, onClose }: Props) {
           className={styles.option}
           onClick={pick(ASSISTANT_MENTION_NAME)}
         >
-          <Avatar name={t('ai.name')} emoji="🤖" size={MENTION_AVATAR_PX} />
+          <Avatar name={t('ai.name')} emoji="🤖" size={MENTION_LIST_AVATAR_SIZE_PX} />
           <span>
             {t('ai.name')}
             <small className={styles.hint}>{t('ai.readByAll')}</small>

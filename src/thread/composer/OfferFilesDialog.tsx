@@ -12,17 +12,22 @@ import styles from './OfferFilesDialog.module.css';
 
 type Props = { did: Did; files: readonly File[]; onClose(): void };
 
-/** Asks the user about each large file before offering it. Such files go directly from device to device. */
+/**
+ * Asks the user about each large file before offering it to the conversation. Such files are too large for the gateway, so they go directly
+ * from device to device.
+ */
 export function OfferFilesDialog({ did, files, onClose }: Props) {
   const t = useT();
   const store = useStore();
   const { fileTransfers, toast } = useServices();
   const [index, setIndex] = useState(0);
-  /** How much of the file has been read, from 0 to 1; null until the user has agreed. */
+  /**
+   * After the user has agreed to offer a file, the app reads the whole file. This is how much it has read, from 0 to 1; null before that.
+   */
   const [share, setShare] = useState<number | null>(null);
   const file = files[index]!;
 
-  /** Offers the file, even if the dialog is closed meanwhile. Returns true once the offer is in the conversation. */
+  /** Offers the file, and continues even if the user closes the dialog meanwhile. Returns true when the offer is in the conversation. */
   async function send(): Promise<boolean> {
     Haptics.light();
     setShare(0);
@@ -45,7 +50,7 @@ export function OfferFilesDialog({ did, files, onClose }: Props) {
       actions={<Actions send={send} isWorking={share !== null} next={isLast ? null : () => setIndex(index + 1)} />}
       onClose={() => {
         onClose();
-        // Closing the dialog only declines this file, so the dialog opens again for the next one.
+        // Closing the dialog only means no to this file, so the dialog opens again for the next one.
         if (!isLast) openSheet(store, 'offerFiles', { did, files: files.slice(index + 1) });
       }}
     >

@@ -15,7 +15,10 @@ import type { Ending } from './recordVoice';
 import styles from './VoiceButton.module.css';
 
 const SLIDE_TO_CANCEL_RECORDING_PX = 72;
-/** A shorter press comes from a screen reader, which presses and releases within 20 ms. */
+/**
+ * If the button is released sooner than this, a screen reader has pressed it, and no finger: screen readers press and release a button
+ * within 20 ms.
+ */
 const MIN_FINGER_PRESS_MS = 40;
 const RECORDING_ANIMATION_BAR_COUNT = 12;
 
@@ -23,7 +26,7 @@ const loadRecorder = () => import('./recordVoice');
 
 type Talk = {
   readonly end: AbortController;
-  /** The finger or mouse that holds the button; null if nothing does. */
+  /** The finger or mouse button that holds the voice button down; null if the recording continues without being held. */
   pointer: { id: number; startX: number; startY: number } | null;
   readonly beganAt: number;
 };
@@ -62,13 +65,13 @@ export function VoiceButton({ did, className }: { did: Did; className?: string }
   const end = (how: Ending) => talk.current?.end.abort(how);
   useEscape(() => end('discard'), isRecording);
 
-  /** The cancel button disappears with the recording, so the focus moves to the voice button. */
+  /** The cancel button disappears when the recording ends, so the voice button gets the focus. */
   function cancel() {
     end('discard');
     button.current?.focus();
   }
 
-  // A call ends the recording, because the other person in the call would hear what the user records. The voice note stays in the
+  // When a call begins, the recording ends, because the other person in the call would hear what the user says. The voice note stays in the
   // conversation, but is not sent.
   const hasCall = useApp(({ callUi }) => Boolean(callUi));
   const isMicrophoneInCall = useApp(({ callUi, meetingUi }) => Boolean(callUi?.localStream ?? meetingUi));
@@ -77,9 +80,9 @@ export function VoiceButton({ did, className }: { did: Did; className?: string }
   }, [hasCall, isMicrophoneInCall]);
 
   useEffect(() => {
-    // Loads the recorder early, so that it also works offline.
+    // Loads the code of the recorder before it is needed, so that the user can also record while offline.
     loadRecorder().catch(() => {});
-    // Leaving the conversation ends the recording and sends it, like releasing the button.
+    // If the user leaves the conversation, the recording ends and is sent, as if they had released the button.
     return () => talk.current?.end.abort('send' satisfies Ending);
   }, []);
 
@@ -97,7 +100,7 @@ export function VoiceButton({ did, className }: { did: Did; className?: string }
   const handlers = {
     onPointerDown(event: PointerEvent) {
       if (event.button !== 0) return;
-      // Keeps the focus in the text field, so that the phone's keyboard stays open.
+      // Prevents this button from taking the focus. The text field keeps it, so that the phone's keyboard stays open.
       event.preventDefault();
       if (talk.current) return end('send');
       event.currentTarget.setPointerCapture(event.pointerId);
@@ -117,13 +120,14 @@ export function VoiceButton({ did, className }: { did: Did; className?: string }
       talk.current!.pointer = null;
       if (isRecording) setPhase('free');
     },
-    // The position in a `pointercancel` event is invalid, so the finger's last known position decides whether the voice note is sent.
+    // If the browser cancels the press, the event contains no valid position. So the finger's last known position decides whether the voice
+    // note is sent or discarded.
     onPointerCancel: (event: PointerEvent) => pointerOf(event) && end(phase === 'cancelling' ? 'discard' : 'send'),
     onMouseDown: (event: MouseEvent) => event.preventDefault(),
     onContextMenu: (event: MouseEvent) => event.preventDefault(),
     onKeyDown: (event: KeyboardEvent) => event.repeat && event.preventDefault(),
     onClick(event: MouseEvent) {
-      // A click by finger or mouse was already handled by the pointer events before it.
+      // If a finger or the mouse caused this click, the pointer events before it have already started or ended the recording.
       if (event.detail !== 0 || isTooShortForFinger(event)) return;
       if (talk.current) end('send');
       else void begin(null, event.timeStamp);

@@ -1,19 +1,24 @@
 /**
- * Firefox records voice notes without their duration and without keyframes, and Chromium cannot play those. This adds both, so that the
- * note plays everywhere, and from any position.
+ * Firefox records voice notes without their duration and without keyframes, and Chromium cannot play such recordings. This file adds both,
+ * so that a voice note can be played in every browser, and from any position.
  */
 import type { Bytes } from '../../foundation/bytes';
 
 const [WEBM_SEGMENT, WEBM_INFO, WEBM_DURATION, WEBM_CLUSTER, WEBM_CLUSTER_TIME, WEBM_BLOCK] = [
   0x18538067, 0x1549a966, 0x4489, 0x1f43b675, 0xe7, 0xa3,
 ];
-const KEYFRAME_FLAG = 0x80;
-const AUDIO_BLOCK_DURATION_MS = 20;
+const WEBM_KEYFRAME_FLAG = 0x80;
+const WEBM_AUDIO_BLOCK_DURATION_MS = 20;
 
-/** Adds the duration and keyframes to a WebM recording, by changing `bytes` itself. Recordings in other formats stay as they are. */
+/**
+ * Adds the duration and keyframes to a WebM recording, and changes `bytes` directly to do so. Does nothing with recordings in other
+ * formats.
+ */
 export function completeWebm(bytes: Bytes): void {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
-  /** The length of a number in a WebM file, in bytes. The leading zeros of the number's first byte encode this length. */
+  /**
+   * The length of a number in a WebM file, in bytes. It is encoded in the first byte of the number, as the count of its leading zero bits.
+   */
   const widthAt = (at: number) => Math.clz32(view.getUint8(at)) - 23;
   const numberAt = (at: number, width: number, first = view.getUint8(at)) =>
     bytes.subarray(at + 1, at + width).reduce((sum, byte) => sum * 256 + byte, first);
@@ -28,10 +33,10 @@ export function completeWebm(bytes: Bytes): void {
     if (id === WEBM_CLUSTER_TIME) clusterMs = numberAt(content, size);
     if (id === WEBM_DURATION && size === 8) lengthAt = content;
     if (id === WEBM_BLOCK) {
-      endMs = clusterMs + view.getInt16(content + 1) + AUDIO_BLOCK_DURATION_MS;
-      bytes[content + 3]! |= KEYFRAME_FLAG;
+      endMs = clusterMs + view.getInt16(content + 1) + WEBM_AUDIO_BLOCK_DURATION_MS;
+      bytes[content + 3]! |= WEBM_KEYFRAME_FLAG;
     }
-    // These WebM elements contain other elements, so the loop continues with the first element inside.
+    // WebM elements of these types contain other elements, so the loop continues with the first element inside them.
     at = [WEBM_SEGMENT, WEBM_INFO, WEBM_CLUSTER].includes(id) ? content : content + size;
   }
   if (lengthAt && !view.getFloat64(lengthAt)) view.setFloat64(lengthAt, endMs);

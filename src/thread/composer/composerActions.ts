@@ -1,4 +1,7 @@
-/** Changes the text in the composer. While the user edits a sent message, their draft is kept, and returns afterwards. */
+/**
+ * Changes the text in the composer. While the user edits a message that was already sent, their unfinished new message is kept as a draft,
+ * and returns afterwards.
+ */
 import { Haptics } from '../../device/haptics';
 import type { Store } from '../../foundation/app';
 import { sameDid } from '../../foundation/did';
@@ -16,8 +19,8 @@ type Deps = {
 };
 
 /**
- * Whether to offer the group's members after an "@". True at the beginning of the text, and after a space or a Chinese character, but not
- * in an email address.
+ * Whether to show the list of the group's members after the user has typed "@". True if the "@" stands at the beginning of the text, after
+ * a space or after a Chinese character. Otherwise it may belong to an email address.
  */
 export const asksForMention = (text: string): boolean => /(^|[^!-~])@$/.test(text);
 
@@ -43,7 +46,7 @@ export function createComposerActions({ store, services }: Deps, did: Did) {
       write(withMention(current().text, mentionNameOf(name)));
     },
 
-    /** Puts the text of an unsent message into the composer, below what the user has written there. */
+    /** Lets the user write an unsent message anew: puts its text into the composer, below what is already there. */
     reEdit(text: string): void {
       Haptics.light();
       endEdit(store, 'keep');
@@ -52,7 +55,7 @@ export function createComposerActions({ store, services }: Deps, did: Did) {
 
     cancelReply: () => setComposer(store, { ...current(), replyTo: null }),
     cancelEdit: () => endEdit(store, 'done'),
-    /** Called when the text field loses the focus, because the user is then not typing any more. */
+    /** Called when the text field loses the focus. The other person's app then no longer says that the user is typing. */
     pause: services.peerSignals.stopTypingSignal,
   };
 }

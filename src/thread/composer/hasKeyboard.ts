@@ -1,2 +1,5 @@
-/** False on touch screens. There, focusing a text field would open a keyboard that covers half of the screen. */
+/**
+ * Whether the device has a real keyboard. False on touch screens, where focusing a text field would open a keyboard that covers half of the
+ * screen.
+ */
 export const hasKeyboard = (): boolean => !matchMedia('(pointer: coarse)').matches;

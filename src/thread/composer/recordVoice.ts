@@ -6,13 +6,19 @@ import { completeWebm } from './completeWebm';
 
 const MAX_VOICE_NOTE_DURATION_MS = 60_000;
 const MIN_VOICE_NOTE_DURATION_MS = 700;
-const RECORDER_TIMESLICE_MS = 250;
-/** Enough for speech, and a recording of one minute then fits into one upload chunk. By default, browsers use four times this bit rate. */
+const RECORDED_CHUNK_DURATION_MS = 250;
+/**
+ * This bit rate is enough for speech, and a voice note of one minute then fits into a single upload chunk. By default, browsers use four
+ * times as much.
+ */
 const VOICE_NOTE_BITS_PER_SECOND = 32_000;
 
-const RECORDING_FORMATS = ['audio/webm;codecs=opus', 'audio/webm', 'audio/mp4', 'audio/ogg'];
+const VOICE_NOTE_FORMATS = ['audio/webm;codecs=opus', 'audio/webm', 'audio/mp4', 'audio/ogg'];
 
-/** How a recording ends. "keep" saves the voice note without sending it, "discard" deletes it. */
+/**
+ * What happens to a voice note when its recording ends: "send" sends it, "keep" stores it in the conversation without sending it, and
+ * "discard" deletes it.
+ */
 export type Ending = 'send' | 'keep' | 'discard';
 
 async function openMicrophone(): Promise<MediaStream> {
@@ -30,10 +36,10 @@ function tooShort(): Error {
 }
 
 function startRecorder(stream: MediaStream): MediaRecorder {
-  const mimeType = RECORDING_FORMATS.find((format) => MediaRecorder.isTypeSupported(format));
+  const mimeType = VOICE_NOTE_FORMATS.find((format) => MediaRecorder.isTypeSupported(format));
   try {
     const recorder = new MediaRecorder(stream, { mimeType, audioBitsPerSecond: VOICE_NOTE_BITS_PER_SECOND });
-    recorder.start(RECORDER_TIMESLICE_MS);
+    recorder.start(RECORDED_CHUNK_DURATION_MS);
     return recorder;
   } catch {
     throw new ErrorForUser('voice.noMic');
@@ -51,14 +57,15 @@ async function toFile(parts: Blob[], type: string): Promise<File> {
 }
 
 /**
- * Records until `end` is aborted with an `Ending`, or for a minute. Returns null if nothing is to be kept. Throws an error with a text for
- * the user.
+ * Records a voice note until `end` is aborted, but at most for a minute. The reason of the abort is an `Ending`. Returns null if there is
+ * nothing to send or keep. Throws an error whose text is for the user.
  */
 export async function recordVoice(end: AbortSignal, onStart: () => void): Promise<File | null> {
   const stream = await openMicrophone();
   let timer: ReturnType<typeof setTimeout> | undefined;
   try {
-    // The browser asked for the microphone, and the user released the button to answer. They have to hold it again.
+    // The browser asked whether the app may use the microphone, and the user released the voice button to answer. They have to hold the
+    // button again.
     if (end.aborted && end.reason === ('send' satisfies Ending)) throw tooShort();
     if (end.aborted) return null;
     const parts: Blob[] = [];
@@ -81,9 +88,9 @@ export async function recordVoice(end: AbortSignal, onStart: () => void): Promis
       Haptics.light();
       return null;
     }
-    // The recorder may also have stopped by itself, for example because the microphone was unplugged.
+    // The recorder may also have stopped because of a problem, for example because the microphone was unplugged.
     if ((lastedMs || performance.now() - startedAt) < MIN_VOICE_NOTE_DURATION_MS) throw tooShort();
-    return toFile(parts, recorder.mimeType || RECORDING_FORMATS[1]!);
+    return toFile(parts, recorder.mimeType || VOICE_NOTE_FORMATS[1]!);
   } finally {
     clearTimeout(timer);
     for (const track of stream.getTracks()) track.stop();

@@ -5,7 +5,7 @@ import { BEA, messagingStore } from '../../messaging/testing/fixtures';
 import { parseStructuredBody } from '../../protocol/structuredBody';
 import { sendCurrentLocation } from './sharing';
 
-const LOCATION_FAILED_TEXT = 'maps.findFail';
+const LOCATION_FAILED_TEXT_KEY = 'maps.findFail';
 
 let agrees: boolean;
 
@@ -20,8 +20,8 @@ afterEach(() => {
 });
 
 /**
- * Presses "share location" on a fake device. Its first location request gets the first of these answers, the second request the second one.
- * An answer comes `after` some seconds, and is a position, or the error `code`.
+ * Presses "share location" on a fake device. The app may ask the device for its location twice, and `answers` are the results of the first
+ * and the second request. Each result comes `after` some seconds, and is a position, or the error `code`.
  */
 function pressShareLocation(...answers: { after: number; code?: number }[]) {
   const asked: boolean[] = [];
@@ -47,7 +47,7 @@ function pressShareLocation(...answers: { after: number; code?: number }[]) {
 }
 const seconds = (count: number) => vi.advanceTimersByTimeAsync(count * 1_000);
 
-test('the user’s location is sent to the chat in which they pressed the button, and is a rough one if there is no exact one', async () => {
+test('the user’s location is sent to the chat in which they pressed the button, even if the device only finds a rough position', async () => {
   const { asked, events } = pressShareLocation({ after: 6, code: 3 }, { after: 4 });
   await seconds(9);
   expect(events).toEqual([]);
@@ -63,18 +63,18 @@ test("the app does not ask for the device's location until the user has agreed",
   expect([asked, events]).toEqual([[], []]);
 });
 
-test('a refused location request fails at once, and a request without an answer fails after 15 s and can be repeated', async () => {
+test('sharing the location fails at once if the device refuses, and after 15 s if the device does not answer; then the user can try again', async () => {
   const refused = pressShareLocation({ after: 0, code: 1 });
   await seconds(0);
-  expect(refused).toEqual({ asked: [true], events: [LOCATION_FAILED_TEXT] });
+  expect(refused).toEqual({ asked: [true], events: [LOCATION_FAILED_TEXT_KEY] });
 
   const silent = pressShareLocation({ after: 16 });
   await seconds(14);
   expect(pressShareLocation({ after: 0 }).asked).toEqual([]);
   await seconds(1);
-  expect(silent.events).toEqual([LOCATION_FAILED_TEXT]);
+  expect(silent.events).toEqual([LOCATION_FAILED_TEXT_KEY]);
   await seconds(10);
-  expect(silent.events).toEqual([LOCATION_FAILED_TEXT]);
+  expect(silent.events).toEqual([LOCATION_FAILED_TEXT_KEY]);
   const again = pressShareLocation({ after: 1 });
   await seconds(1);
   expect(again.events).toHaveLength(2);

@@ -1,11 +1,14 @@
-/** Sends the user's location or contact card to the conversation in which the button was pressed. */
+/**
+ * Sends the user's location or the user's own contact card to the conversation in which the user pressed the button, even if they have
+ * opened another one meanwhile.
+ */
 import type { App } from '../../foundation/app';
 import type { Did } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 import { displayNameForDid } from '../../messaging/contactList';
 import { encodeCardBody, encodeLocationBody } from '../../protocol/structuredBody';
 
-const LOCATION_TIMEOUT_MS = 15_000;
+const LOCATION_TOTAL_TIMEOUT_MS = 15_000;
 const LOCATION_ATTEMPT_TIMEOUT_MS = 6_000;
 
 const locate = (options: PositionOptions) =>
@@ -15,14 +18,14 @@ const locate = (options: PositionOptions) =>
 
 const isRefusal = (error: unknown) => (error as GeolocationPositionError).code === 1;
 
-/** Indoors there is often no exact position, so a rough one is the fallback. */
+/** Indoors, devices often cannot find their exact position, so the second attempt asks for a rough one. */
 const findPosition = (): Promise<GeolocationPosition> =>
   locate({ enableHighAccuracy: true, maximumAge: 60_000 }).catch((error) => {
     if (isRefusal(error)) throw error;
     return locate({ maximumAge: 120_000 });
   });
 
-/** Only one location request runs at a time. */
+/** Whether the app is already asking the device for its location. A second press of the button is then ignored. */
 let isFinding = false;
 
 export async function sendCurrentLocation({ store, services }: App, did: Did): Promise<void> {
@@ -34,10 +37,10 @@ export async function sendCurrentLocation({ store, services }: App, did: Did): P
   if (!(await overlays.confirm({ title, confirmLabel: translate('thread.send') })) || isFinding) return;
   isFinding = true;
   const finding = translate('maps.finding');
-  toast(finding, LOCATION_TIMEOUT_MS);
+  toast(finding, LOCATION_TOTAL_TIMEOUT_MS);
   let timer: ReturnType<typeof setTimeout> | undefined;
   const tooLate = new Promise<null>((done) => {
-    timer = setTimeout(done, LOCATION_TIMEOUT_MS, null);
+    timer = setTimeout(done, LOCATION_TOTAL_TIMEOUT_MS, null);
   });
   const found = await Promise.race([findPosition(), tooLate]).catch(() => null);
   clearTimeout(timer);

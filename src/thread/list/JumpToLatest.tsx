@@ -5,7 +5,7 @@ import styles from './JumpToLatest.module.css';
 
 const MAX_SHOWN_NEW_MESSAGE_COUNT = 99;
 
-/** The button that scrolls to the newest message. It floats over the list when the reader has scrolled up. */
+/** The button that scrolls to the newest message. It appears over the message list when the reader has scrolled up. */
 export function JumpToLatest({ pendingBelow, onPress }: { pendingBelow: number; onPress(): void }) {
   const t = useT();
   const shown = pendingBelow > MAX_SHOWN_NEW_MESSAGE_COUNT ? `${MAX_SHOWN_NEW_MESSAGE_COUNT}+` : pendingBelow;

@@ -2,7 +2,10 @@ import { Component, type ReactNode, type RefObject } from 'react';
 
 type Props = {
   scroller: RefObject<HTMLElement | null>;
-  /** Whether the reader is at the bottom of the list. The list then shows the newest message instead of keeping its position. */
+  /**
+   * Whether the reader is at the bottom of the message list. The list then shows each new message, instead of keeping the visible ones in
+   * place.
+   */
   isAtBottom: RefObject<boolean>;
   children: ReactNode;
 };
@@ -10,7 +13,8 @@ type Place = { row: Element; top: number };
 type Before = { place: Place | null; focused: Element | null };
 
 /**
- * Keeps the visible messages in place when others are added, removed or changed. If a focused button is removed, the list gets the focus.
+ * Keeps the visible messages in place when other messages are added, removed or changed. If the focused button is removed from the page,
+ * the message list gets the focus.
  */
 export class KeepPlace extends Component<Props> {
   private placeNow(): Place | null {

@@ -8,21 +8,24 @@ import { BUBBLE_ATTRIBUTE } from './useBubbleGestures';
 type Props = { scroller: RefObject<HTMLElement | null>; press(row: HTMLElement): void };
 type Place = { row: HTMLElement; bubble: HTMLElement; style: CSSProperties };
 
-const MENU_BUTTON_GAP_PX = 4;
+const GAP_BETWEEN_BUBBLE_AND_MENU_BUTTON_PX = 4;
 
-/** Places the menu button beside the bubble, on the side towards the middle of the list. */
+/** Places the menu button beside the message's bubble, on the side where the row has free space. */
 function placeAt(row: HTMLElement, bubble: HTMLElement): Place {
   const isAtEnd = bubble.offsetLeft > 0;
   return {
     row,
     bubble,
-    style: { top: bubble.offsetTop, [isAtEnd ? 'right' : 'left']: bubble.offsetWidth + MENU_BUTTON_GAP_PX },
+    style: {
+      top: bubble.offsetTop,
+      [isAtEnd ? 'right' : 'left']: bubble.offsetWidth + GAP_BETWEEN_BUBBLE_AND_MENU_BUTTON_PX,
+    },
   };
 }
 
 /**
- * The menu button that appears beside the message under the mouse. It is part of that message's row, so it moves with it. On touch screens
- * and keyboards, a long press or Enter opens the menu.
+ * The button that opens a message's menu. It appears beside the message under the mouse, and is part of that message's row, so that both
+ * move together. Without a mouse, the user opens the menu by a long press or by Enter.
  */
 export function MenuButton({ scroller, press }: Props) {
   const t = useT();
@@ -48,7 +51,7 @@ export function MenuButton({ scroller, press }: Props) {
   const bubble = place?.bubble;
   useEffect(() => {
     if (!bubble) return;
-    // A bubble gets larger when it is edited, read or reacted to, so the button moves with its edge.
+    // A bubble changes its size when its message is edited, read or reacted to. So place the menu button at the edge of the bubble again.
     const resized = new ResizeObserver(() => setPlace((old) => old && placeAt(old.row, old.bubble)));
     resized.observe(bubble);
     return () => resized.disconnect();

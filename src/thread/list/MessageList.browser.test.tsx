@@ -17,7 +17,7 @@ await enableAnimations();
 const MINUTE_MS = 60_000;
 const NOON = new Date(2026, 0, 5, 12).getTime();
 const mine = { isSelf: true } as const;
-/** Messages that are three minutes apart, so that each one has its own name and time. */
+/** Messages that are three minutes apart, so that the list shows a name and a time for each of them. */
 const many = Array.from({ length: 300 }, (_, i) =>
   message(NOON + i * 3 * MINUTE_MS, `number ${i}.`, i % 4 ? {} : mine),
 );
@@ -143,7 +143,7 @@ test('a single line shows how many messages cannot be decrypted yet, until they 
   await expect.poll(() => texts()).toContain(line(2));
   expect(texts().indexOf('Shall we go?')).toBeLessThan(texts().indexOf('What do you mean?'));
   fill(at(3), 'To the lake');
-  // A single message that cannot be decrypted keeps its own bubble, which names its sender.
+  // If only one message cannot be decrypted, it keeps its own bubble, which names its sender.
   await expect.poll(() => texts().join()).toContain('Could not decrypt this group message');
   fill(at(2), 'Tomorrow');
   await expect.poll(() => texts().join()).not.toMatch(/decrypt/);
@@ -223,7 +223,7 @@ test('new messages do not move the list if the reader has scrolled up, and a but
   await expect.element(jumpButton).toHaveAccessibleName('Jump to latest');
   const seen = many.findLast(isInView)!;
   const before = row(seen)!.getBoundingClientRect().top;
-  // Late messages that belong above the visible ones do not count as new messages below.
+  // Messages that arrive late and belong above the visible ones are not counted as new messages below.
   add(...[10, 20, 30].map((i) => message(many[i]!.id + MINUTE_MS, `late ${i}`)));
   await new Promise(requestAnimationFrame);
   await expect.element(jumpButton).toHaveAccessibleName('Jump to latest');
@@ -233,7 +233,7 @@ test('new messages do not move the list if the reader has scrolled up, and a but
   await new Promise(requestAnimationFrame);
   expect(Math.abs(row(seen)!.getBoundingClientRect().top - before)).toBeLessThan(2);
 
-  // When a waiting message is sent, it moves to another place in the list. The list must not scroll there.
+  // When a message that waited in the outbox is sent, it moves to another place in the list. The list must not scroll to that place.
   const waits = next(152, { ...mine, status: 'sending' });
   add(waits);
   await expect.poll(() => isInView(waits)).toBe(true);
@@ -253,7 +253,7 @@ test('new messages do not move the list if the reader has scrolled up, and a but
   await expect.poll(() => isInView(next(200, mine))).toBe(true);
 });
 
-test('a jump to a message ends exactly there, although rows are added on the way, and the reader can go back at once', async () => {
+test('a jump to an older message ends exactly there, although rows are added on the way, and a button leads back to the newest message', async () => {
   const { store } = open(many);
   const goal = many.at(-20)!;
   await expect.element(page.getByText('number 299.')).toBeVisible();
@@ -305,7 +305,7 @@ test('messages far from the reader are no longer rendered, and nothing moves whe
   expect(list().scrollTop).toBeGreaterThan(-100);
   expect(moved).toBeLessThan(2);
 
-  // After a jump by scroll bar or key, the messages at the new position appear at once.
+  // After the reader has jumped far by scroll bar or key, the messages at the new position appear at once.
   await scrollUntil(first, -180);
   list().scrollTop /= 4;
   await expect.poll(() => few.some(isInView)).toBe(true);
@@ -348,7 +348,7 @@ test("after the phone's keyboard has left almost no room for the messages, the l
   const { add } = open(many);
   await expect.poll(() => row(many.at(-1)!)).toBeTruthy();
   add(message(many.at(-1)!.id + MINUTE_MS, 'later', mine));
-  // Waits for some frames, because the list renders only a few rows in each frame.
+  // Gives the list enough time to render all rows that it needs, because it only renders a few in each animation frame.
   for (let i = 0; i < 12; i++) await new Promise(requestAnimationFrame);
   frame.style.height = '900px';
   await expect.poll(() => list().scrollHeight).toBeGreaterThan(1_800);
@@ -364,7 +364,7 @@ test('after following a quote by keyboard, the arrow keys continue from the quot
   await expect.poll(() => document.activeElement).toBe(row(many[10]!));
   await userEvent.keyboard('{ArrowUp}');
   await expect.poll(() => document.activeElement).toBe(row(many[9]!));
-  // When the list gets the focus by the Tab key, the arrow keys begin at the visible messages.
+  // If the reader reaches the list by the Tab key, the arrow keys begin at the visible messages.
   list().focus();
   await userEvent.keyboard('{ArrowUp}');
   await expect.poll(() => isInView(many[10]!)).toBe(true);
@@ -420,7 +420,7 @@ test("the arrow keys move through the messages and their buttons, and Enter open
   expect(calls.at(-1)).toEqual(['reEdit', 'hello']);
 });
 
-test('in selection mode, a click on a message selects it, even on a link', async () => {
+test('while the user selects messages, a click anywhere in a message selects it, even a click on a link', async () => {
   const both = [message(NOON, 'https://example.com/'), message(NOON + 5 * MINUTE_MS, 'text')];
   const { calls } = open(both, {}, { selectedMsgIds: new Set() });
   await page.getByRole('checkbox').first().click();

@@ -30,7 +30,7 @@ import { useThreadScroll } from './useThreadScroll';
 export type MessageListProps = ComposerActions & {
   /** The DID of the person or group whose thread is open. */
   did: Did;
-  /** The selected messages; null outside selection mode. */
+  /** The messages that the user has selected, for example to forward them; null while they are not selecting any. */
   selectedMsgIds: ReadonlySet<MessageId> | null;
   onToggleSelect(msgId: MessageId): void;
   /** The text that the user searches for. It is highlighted in the messages. */
@@ -38,14 +38,14 @@ export type MessageListProps = ComposerActions & {
 };
 
 export const MessageList = memo(function MessageList(props: MessageListProps) {
-  // The React key gives each thread a list of its own, which begins at the newest message.
+  // The React key gives each thread a message list of its own, so that a thread opens at its newest message.
   return <OpenThread key={normalizeDid(props.did)} {...props} />;
 });
 
 function OpenThread(props: MessageListProps) {
   const { did, selectedMsgIds, searchQuery = '' } = props;
   const t = useT();
-  // Redraws when the time zone changes, because messages may then belong to another day.
+  // Redraws the list when the device's time zone changes, because messages may then belong to another day.
   useToday();
   const { messageActions } = useServices();
   const all = useApp((state) => messagesOf(state.conversations, did));
@@ -166,7 +166,10 @@ function OpenThread(props: MessageListProps) {
   );
 }
 
-/** Tells screen readers about new messages. The list itself is silent, because older messages are also added to it while scrolling. */
+/**
+ * Tells screen readers about new messages. They do not announce changes of the list itself, because scrolling also adds older messages to
+ * it.
+ */
 function NewestMessageAnnouncer({ messages }: { messages: readonly ChatMessage[] }) {
   const { contact, contacts, me } = useThreadScene();
   const [lastId] = useState(messages.at(-1)?.id ?? 0);

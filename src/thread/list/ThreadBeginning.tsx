@@ -1,4 +1,4 @@
-/** What stands above the first message, or in place of messages in an empty thread. */
+/** What the thread shows above its first message, and what an empty thread shows in place of messages. */
 import { Link2Off, MessageCircle, ShieldCheck, UsersRound } from 'lucide-react';
 import { Haptics } from '../../device/haptics';
 import { useApp, useServices } from '../../foundation/app';
@@ -29,7 +29,7 @@ const GREETING_SUGGESTIONS: Record<ConversationKind, readonly TextKey[]> = {
   assistant: [],
 };
 
-/** Only chats of these kinds can have older messages on another device. */
+/** Only in chats of these kinds can another device of the user have older messages that this device lacks. */
 const KINDS_WITH_FORMER_CHATS: ReadonlySet<ConversationKind> = new Set(['person', 'group']);
 
 export function AssuranceCard() {

@@ -1,8 +1,8 @@
 const SCROLL_ANIMATION_MS = 250;
 
 /**
- * Scrolls at once, and animates only the last screen of the way, because a long way would be a blur. The browser's own smooth scrolling
- * misses its target when rows are added on the way.
+ * Scrolls to the target at once, and then shows only the last part of the way, at most one screen, as an animation. The browser's own
+ * smooth scrolling would miss its target when rows are added on the way.
  */
 export function animateScroll(list: HTMLElement, scroll: () => void): void {
   const before = list.scrollTop;

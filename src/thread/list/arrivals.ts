@@ -1,6 +1,9 @@
 import type { ChatMessage } from '../../foundation/records';
 
-/** The messages in `now` that are not in `before`. Older messages that were only loaded again do not count. */
+/**
+ * The messages that have arrived: those in `now` that are not in `before`. Messages that are older than all in `before` do not count,
+ * because they were only loaded from storage.
+ */
 export function arrivals(before: readonly ChatMessage[], now: readonly ChatMessage[]): readonly ChatMessage[] {
   if (before === now) return [];
   const known = new Set(before.map(({ id }) => id));

@@ -1,29 +1,38 @@
 /**
- * Gestures on a message bubble: a long press opens its menu, a double tap reacts, a swipe towards the middle replies. A reducer: from a
- * state and a touch event, it makes the next state and the action to run.
+ * Recognises gestures on a message bubble: a long press opens the message's menu, a double tap adds a reaction, and a swipe towards the
+ * middle begins a reply. This is a reducer: for the current state and a touch event, it returns the next state and the action to run.
  */
 import type { MessageId } from '../../foundation/records';
 
 export const LONG_PRESS_MS = 480;
 export const DOUBLE_TAP_MS = 320;
-/** Browsers send a `dblclick` event after a double tap. It is ignored for this long, so that it does not react twice. */
-const IGNORE_DOUBLE_CLICK_MS = 450;
-/** A finger that has moved this far scrolls or swipes, and does not tap. */
-const MIN_DRAG_PX = 10;
-/** Up to this distance the bubble follows the finger exactly. Beyond it, the bubble lags behind. */
-const UNDAMPED_SWIPE_PX = 28;
-const SWIPE_DAMPING = 0.28;
-const MAX_SWIPE_PX = 44;
-const SHOW_REPLY_ICON_PX = 22;
-/** Releasing the bubble beyond this distance replies, unless the finger has moved back below `CANCEL_REPLY_PX`. */
+/**
+ * After a double tap, browsers also send a `dblclick` event. For this long, such an event is ignored, because otherwise it would remove the
+ * reaction that the double tap has just added.
+ */
+const IGNORE_DBLCLICK_AFTER_DOUBLE_TAP_MS = 450;
+/** If a finger has moved this far, the touch is a scroll or a swipe, not a tap. */
+const MIN_SWIPE_OR_SCROLL_PX = 10;
+/** Up to this distance, a swiped bubble follows the finger exactly. Beyond it, the bubble moves more slowly than the finger. */
+const MAX_UNDAMPED_SWIPE_PX = 28;
+const DAMPED_SWIPE_SPEED_RATIO = 0.28;
+const MAX_BUBBLE_SWIPE_PX = 44;
+const SHOW_REPLY_ICON_AFTER_SWIPE_PX = 22;
+/**
+ * If the user swipes a bubble farther than this and releases it, a reply begins, unless they have moved it back below
+ * `CANCEL_REPLY_BELOW_SWIPE_PX`.
+ */
 const SWIPE_TO_REPLY_PX = 36;
-const CANCEL_REPLY_PX = 30;
+const CANCEL_REPLY_BELOW_SWIPE_PX = 30;
 
 type Touch = {
   msgId: MessageId;
   startX: number;
   startY: number;
-  /** The direction in which the bubble can be swiped: -1 (to the left) for the user's own messages, 1 (to the right) for others. */
+  /**
+   * The direction in which the bubble can be swiped: -1 (to the left) for the user's own messages, 1 (to the right) for messages from
+   * others.
+   */
   direction: 1 | -1;
   /** How far the bubble has moved in its `direction`, in px. */
   dx: number;
@@ -34,7 +43,7 @@ type Touch = {
 export type GestureState = {
   touch: Touch | null;
   lastTap: { msgId: MessageId; at: number } | null;
-  /** A `dblclick` event before this time belongs to a double tap that was already handled. */
+  /** A `dblclick` event before this time belongs to a double tap that has already had its effect. */
   ignoreDoubleClickUntil: number;
 };
 
@@ -44,7 +53,7 @@ export type GestureEvent =
   | { type: 'start'; msgId: MessageId; isSelf: boolean; x: number; y: number }
   | { type: 'move'; x: number; y: number }
   | { type: 'longPress' }
-  /** `canReact` is false for messages without reactions, and for taps on a button or link. */
+  /** `canReact` is false if the message cannot have reactions, or if the finger was on a button or link. */
   | { type: 'end'; msgId: MessageId; at: number; canReact: boolean }
   | { type: 'cancel' }
   | { type: 'contextMenu' }
@@ -54,27 +63,30 @@ export type GestureAction = 'openMenu' | 'react' | 'reply' | 'tick';
 type Step = { state: GestureState; action?: GestureAction };
 
 export const showsReplyIcon = ({ touch }: GestureState): boolean =>
-  touch?.mode === 'swipe' && touch.dx >= SHOW_REPLY_ICON_PX;
+  touch?.mode === 'swipe' && touch.dx >= SHOW_REPLY_ICON_AFTER_SWIPE_PX;
 
-/** How far the bubble is moved to the right, in px; negative to the left. */
+/** How far a swiped bubble has moved to the right, in px. Negative if it has moved to the left. */
 export const bubbleOffset = ({ touch }: GestureState): number =>
   touch?.mode === 'swipe' ? touch.dx * touch.direction : 0;
 
 const offsetFor = (travel: number) =>
-  travel <= UNDAMPED_SWIPE_PX
+  travel <= MAX_UNDAMPED_SWIPE_PX
     ? Math.max(0, travel)
-    : Math.min(MAX_SWIPE_PX, UNDAMPED_SWIPE_PX + (travel - UNDAMPED_SWIPE_PX) * SWIPE_DAMPING);
+    : Math.min(
+        MAX_BUBBLE_SWIPE_PX,
+        MAX_UNDAMPED_SWIPE_PX + (travel - MAX_UNDAMPED_SWIPE_PX) * DAMPED_SWIPE_SPEED_RATIO,
+      );
 
 function move(state: GestureState, touch: Touch, x: number, y: number): Step {
   const [right, down] = [x - touch.startX, y - touch.startY];
   let { mode } = touch;
   if (mode === 'undecided') {
-    if (Math.max(Math.abs(right), Math.abs(down)) < MIN_DRAG_PX) return { state };
+    if (Math.max(Math.abs(right), Math.abs(down)) < MIN_SWIPE_OR_SCROLL_PX) return { state };
     mode = Math.abs(down) >= Math.abs(right) ? 'scroll' : 'swipe';
   }
   if (mode !== 'swipe') return { state: { ...state, touch: { ...touch, mode }, lastTap: null } };
   const dx = offsetFor(right * touch.direction);
-  const willReply = dx >= SWIPE_TO_REPLY_PX || (touch.willReply && dx >= CANCEL_REPLY_PX);
+  const willReply = dx >= SWIPE_TO_REPLY_PX || (touch.willReply && dx >= CANCEL_REPLY_BELOW_SWIPE_PX);
   return {
     state: { ...state, touch: { ...touch, mode, dx, willReply }, lastTap: null },
     action: willReply && !touch.willReply ? 'tick' : undefined,
@@ -90,7 +102,7 @@ function end(state: GestureState, event: GestureEvent & { type: 'end' }): Step {
   if (lastTap?.msgId !== event.msgId || event.at - lastTap.at >= DOUBLE_TAP_MS)
     return { state: { ...rest, lastTap: { msgId: event.msgId, at: event.at } } };
   return {
-    state: { ...rest, lastTap: null, ignoreDoubleClickUntil: event.at + IGNORE_DOUBLE_CLICK_MS },
+    state: { ...rest, lastTap: null, ignoreDoubleClickUntil: event.at + IGNORE_DBLCLICK_AFTER_DOUBLE_TAP_MS },
     action: 'react',
   };
 }

@@ -1,8 +1,9 @@
 import type { ChatMessage } from '../../foundation/records';
 
 /**
- * Hundreds of a group's messages may wait for the key of a member who is offline. A single line with their number replaces them, in the
- * place of the newest one. If only one message waits, it keeps its bubble, which names its sender.
+ * In a group, hundreds of messages may wait until a member who is offline sends their key. Instead of a bubble for each of them, the list
+ * shows a single line with their number, in the place of the newest one. If only one message waits, it keeps its bubble, which names its
+ * sender.
  */
 export function countUndecrypted(
   messages: readonly ChatMessage[],

@@ -4,13 +4,13 @@ import type { ChatMessage, Did, MessageId } from '../../foundation/records';
 import { mentionsEveryone } from '../../messaging/sending/mentions';
 import { messageContent } from '../../protocol/messageContent';
 
-/** The user's own messages never count as unread, not even at the end of a chat that the user marked as unread. */
+/** The user's own messages never count as unread, not even if the user has marked the whole chat as unread. */
 const isNew = ({ isUnread, isSelf, recalled }: ChatMessage): boolean => isUnread === true && !isSelf && !recalled;
 
-/** The first unread message. The line "New messages" stands above it. */
+/** The first unread message, above which the list shows the line "New messages". */
 export const firstUnreadId = (messages: readonly ChatMessage[]): MessageId | null => messages.find(isNew)?.id ?? null;
 
-/** The newest unread message that mentions this person or everybody. */
+/** The newest unread message that mentions the user or everybody. */
 export function findMentionOfMe(messages: readonly ChatMessage[], myDid: Did): MessageId | null {
   const isForMe = (message: ChatMessage) => {
     const { body, mentions } = messageContent(message);

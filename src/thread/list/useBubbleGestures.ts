@@ -12,7 +12,10 @@ import {
   showsReplyIcon,
 } from './bubbleGesture';
 
-/** These attributes mark a message's bubble, and the controls in it that handle touches themselves, such as the slider of a voice note. */
+/**
+ * `BUBBLE_ATTRIBUTE` marks the element of a message's bubble. The second attribute marks controls inside a bubble that handle touches
+ * themselves, such as the slider of a voice note.
+ */
 export const BUBBLE_ATTRIBUTE = 'data-bubble';
 const HANDLES_TOUCH_ITSELF_ATTRIBUTE = 'data-own-touch';
 
@@ -28,8 +31,8 @@ type Options = {
 type Target = { message: ChatMessage; bubble: HTMLElement; isControl: boolean };
 
 /**
- * The touch and mouse handlers for the whole message list. A swipe moves the bubble's element directly, without a React update. `options`
- * must always be the same object.
+ * Returns the touch and mouse handlers for the whole message list. While the user swipes, they move the bubble's element directly, without
+ * a React update. Always pass the same `options` object, because a new one would end the current gesture.
  */
 export function useBubbleGestures(options: Options) {
   const { stop, handlers } = useMemo(() => createGestures(options), [options]);
@@ -43,8 +46,8 @@ function createGestures({ find, openMenu, react, reply }: Options) {
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   /**
-   * The bubble under the pointer. Null if the pointer is on a popup that a bubble opened: React also sends the popup's events to the list,
-   * although the popup's element is outside the list.
+   * The message bubble that the user touched or clicked. Null if they touched a popup that a bubble has opened: React also sends the
+   * popup's events to the list, although the popup's element is outside the list.
    */
   function targetOf({ target, currentTarget }: TouchEvent | MouseEvent): Target | null {
     if (
@@ -53,7 +56,7 @@ function createGestures({ find, openMenu, react, reply }: Options) {
       target.closest(`[${HANDLES_TOUCH_ITSELF_ATTRIBUTE}]`)
     )
       return null;
-    // The keyboard's menu key sends its event to the focused row, not to the bubble.
+    // If the user presses the menu key of the keyboard, the event's target is the focused row, not the bubble.
     const row = target.closest('[data-msg-id]');
     const bubble =
       target.closest<HTMLElement>(`[${BUBBLE_ATTRIBUTE}]`) ??
@@ -111,7 +114,8 @@ function createGestures({ find, openMenu, react, reply }: Options) {
       onTouchEnd(event: TouchEvent) {
         clearTimeout(timer);
         if (!touched) return;
-        // Without this, some browsers click the menu that just opened under the finger.
+        // After a long press, the menu is open under the finger. Without this, some browsers would click the menu when the finger is
+        // lifted.
         if (state.touch?.mode === 'held') event.preventDefault();
         const { message, isControl } = touched;
         step(
@@ -128,7 +132,7 @@ function createGestures({ find, openMenu, react, reply }: Options) {
         step({ type: 'contextMenu' }, target);
       },
       onMouseDown(event: MouseEvent) {
-        // A double click reacts to the message, so it must not select a word.
+        // A double click adds a reaction to the message, so prevent the browser from also selecting a word.
         if (event.detail === 2 && targetOf(event)) event.preventDefault();
       },
       onDoubleClick(event: MouseEvent) {

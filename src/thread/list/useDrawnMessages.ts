@@ -1,31 +1,37 @@
 /**
- * Which messages are rendered: the newest ones, or those around the target of a jump, and more as the reader scrolls near them. Rows far
- * away are removed again, so a long thread opens and scrolls as quickly as a short one.
+ * Decides which messages of the thread are rendered: at first the newest ones, or those around the target of a jump, and then more as the
+ * reader scrolls. Rows far from the reader are removed from the page again, so a long thread opens and scrolls as quickly as a short one.
  */
 import { type RefObject, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import type { ChatMessage, MessageId } from '../../foundation/records';
 
-/** Enough messages to fill a phone's screen. */
-const INITIAL_MESSAGE_ROWS = 24;
-const MESSAGE_ROWS_PER_STEP = 5;
-/** More rows are rendered as soon as the reader could reach the last rendered one by scrolling fewer screens than this. */
-const RENDERED_SCREENS_AHEAD = 2;
-/** Rows that are more than this many screens away from the reader are removed. */
-const KEEP_ROWS_WITHIN_SCREENS = 5;
-/** Rows are also removed without scrolling, if arriving messages have filled this many screens above or below the reader. */
-const MAX_RENDERED_SCREENS_PER_SIDE = 8;
-/** The list counts as at least this high. The phone's keyboard may leave almost no space for it, but only for a while. */
+/** How many messages are rendered when a thread opens. They fill the screen of a phone. */
+const INITIALLY_RENDERED_MESSAGES = 24;
+const MESSAGES_RENDERED_PER_STEP = 5;
+/** More rows are rendered as soon as there are fewer than this many screens of rendered rows above or below the reader. */
+const MIN_RENDERED_SCREENS_AHEAD = 2;
+/** Rows that are more than this many screens away from the reader are removed from the page. */
+const KEEP_MESSAGES_RENDERED_WITHIN_SCREENS = 5;
+/**
+ * Rows are usually removed while the reader scrolls. But if arriving messages have filled this many screens above or below the reader, far
+ * rows are removed without scrolling.
+ */
+const MAX_MESSAGE_SCREENS_ABOVE_OR_BELOW = 8;
+/**
+ * When this file measures distances in screens, a screen is at least this high. The phone's keyboard may leave almost no space for the
+ * message list, but only for a while.
+ */
 const MIN_ASSUMED_SCREEN_HEIGHT_PX = 400;
 
 /**
- * The range of rendered messages: the id of the first one, and the id of the first message after them. These are no indexes, because
- * indexes change when messages are added or removed. Without `to`, all newer messages are rendered.
+ * Which messages are rendered: `from` is the id of the first one, and `to` the id of the first message that follows them. Without `to`, all
+ * newer messages are rendered. These are ids and not indexes, because indexes change when messages are added or removed.
  */
 type Range = { from: MessageId; to?: MessageId };
 type Messages = readonly ChatMessage[];
 
-const newest = (messages: Messages): Range => ({ from: messages.at(-INITIAL_MESSAGE_ROWS)?.id ?? 0 });
+const newest = (messages: Messages): Range => ({ from: messages.at(-INITIALLY_RENDERED_MESSAGES)?.id ?? 0 });
 
 const rangeOf = (messages: Messages, first: number, end: number): Range => ({
   from: first > 0 ? messages[first]!.id : 0,
@@ -33,9 +39,9 @@ const rangeOf = (messages: Messages, first: number, end: number): Range => ({
 });
 
 const around = (messages: Messages, index: number) =>
-  rangeOf(messages, index - INITIAL_MESSAGE_ROWS, index + INITIAL_MESSAGE_ROWS);
+  rangeOf(messages, index - INITIALLY_RENDERED_MESSAGES, index + INITIALLY_RENDERED_MESSAGES);
 
-/** The index of the message with this id. If that message was deleted, the index of the next one. */
+/** The index of the message with the id `wanted`. If that message was deleted, the index of the next one. */
 function indexOfId(messages: Messages, wanted: MessageId): number {
   const index = messages.findIndex(({ id }) => id === wanted);
   return index < 0 ? messages.findIndex(({ id }) => id > wanted) : index;
@@ -43,7 +49,10 @@ function indexOfId(messages: Messages, wanted: MessageId): number {
 
 const rowsIn = (list: HTMLElement) => [...list.querySelectorAll<HTMLElement>('[data-msg-id]')];
 
-/** Rows with the focus, selected text, or a voice note or video that was started stay rendered, however far the reader scrolls. */
+/**
+ * Whether a row must stay on the page, however far the reader scrolls: it has the focus, contains selected text, or contains a voice note
+ * or video that was started.
+ */
 function isInUse(row: HTMLElement): boolean {
   const selection = getSelection();
   return (
@@ -54,14 +63,15 @@ function isInUse(row: HTMLElement): boolean {
 }
 
 /**
- * How many rows at one end of the list can be removed, because they are far from the reader and not in use. `fromEnd` begins at that end.
+ * How many rows at one end of the list can be removed from the page, because they are far from the reader and not in use. `fromEnd`
+ * contains the rows in their order from that end.
  */
 function countFar(fromEnd: readonly HTMLElement[], isFar: (row: DOMRect) => boolean): number {
   const kept = fromEnd.findIndex((row) => !isFar(row.getBoundingClientRect()) || isInUse(row));
   return Math.max(0, kept);
 }
 
-/** `startId` is the message at which the thread opens; null for the newest. */
+/** `startId` is the id of the message at which the thread opens, or null to open it at the newest message. */
 export function useDrawnMessages(
   scroller: RefObject<HTMLElement | null>,
   messages: Messages,
@@ -74,9 +84,12 @@ export function useDrawnMessages(
   const first = Math.max(0, indexOfId(messages, range.from));
   const to = range.to === undefined ? -1 : indexOfId(messages, range.to);
   const end = to < 0 ? messages.length : to;
-  /** The heights of newer messages that are no longer rendered, each with the space above it. */
+  /** The heights of the newer messages that were removed from the page, each with the space above it. */
   const [heights] = useState(() => new Map<MessageId, number>());
-  /** The height of the empty space that replaces these messages, so that nothing moves when they are removed or rendered again. */
+  /**
+   * The height of the empty space that takes the place of the newer messages that were removed from the page. It keeps the other messages
+   * in their places.
+   */
   const roomBelow = useMemo(
     () => messages.slice(end).reduce((sum, { id }) => sum + (heights.get(id) ?? 0), 0),
     [messages, end, heights],
@@ -84,7 +97,7 @@ export function useDrawnMessages(
   const latest = useRef({ messages, first, end, roomBelow });
   latest.current = { messages, first, end, roomBelow };
 
-  /** Jumps to another part of the thread. The heights of the messages in between are unknown, so all stored heights are cleared. */
+  /** Renders another part of the thread. The heights of the messages in between are unknown, so all stored heights are cleared. */
   const jump = useCallback(
     (range: Range) => {
       heights.clear();
@@ -113,27 +126,31 @@ export function useDrawnMessages(
     const { messages, first, end, roomBelow } = latest.current;
     const { clientHeight, scrollTop } = list;
     const screen = Math.max(clientHeight, MIN_ASSUMED_SCREEN_HEIGHT_PX);
-    // Renders at once, because rows that appear between two frames make touch scrolling jump by their height in Chromium.
+    // Renders the new rows immediately. If they appeared between two animation frames, touch scrolling in Chromium would jump by their
+    // height.
     const draw = (range: Range) => flushSync(() => setRange(range));
 
     if (-scrollTop < roomBelow) {
-      // The reader scrolled into the empty space, faster than rows were rendered. So render the messages that belong there.
+      // The reader has scrolled into the empty space below the rendered rows. So render the messages that belong there.
       let [index, room] = [messages.length, 0];
       while (index > end && room <= -scrollTop) room += heights.get(messages[--index]!.id) ?? 0;
       return draw(around(messages, index));
     }
 
     const above = list.scrollHeight - clientHeight + scrollTop;
-    const needsOlder = first > 0 && above < RENDERED_SCREENS_AHEAD * screen;
+    const needsOlder = first > 0 && above < MIN_RENDERED_SCREENS_AHEAD * screen;
     const below = -scrollTop - roomBelow;
-    const needsNewer = end < messages.length && below < RENDERED_SCREENS_AHEAD * screen;
+    const needsNewer = end < messages.length && below < MIN_RENDERED_SCREENS_AHEAD * screen;
     const needsMore = needsOlder || needsNewer;
-    if (!needsMore && Math.max(above, below) < MAX_RENDERED_SCREENS_PER_SIDE * screen) return;
+    if (!needsMore && Math.max(above, below) < MAX_MESSAGE_SCREENS_ABOVE_OR_BELOW * screen) return;
     const rows = rowsIn(list);
     const view = list.getBoundingClientRect();
-    const farAbove = countFar(rows, ({ bottom }) => bottom < view.top - KEEP_ROWS_WITHIN_SCREENS * screen);
-    const farBelow = countFar(rows.toReversed(), ({ top }) => top > view.bottom + KEEP_ROWS_WITHIN_SCREENS * screen);
-    // Rows are removed in the same step in which others are added, because the browser lays out the whole list after each step.
+    const farAbove = countFar(rows, ({ bottom }) => bottom < view.top - KEEP_MESSAGES_RENDERED_WITHIN_SCREENS * screen);
+    const farBelow = countFar(
+      rows.toReversed(),
+      ({ top }) => top > view.bottom + KEEP_MESSAGES_RENDERED_WITHIN_SCREENS * screen,
+    );
+    // Remove far rows in the same step in which new ones are added, because the browser has to lay out the whole list after each step.
     if (!needsMore && !farAbove && !farBelow) return;
 
     for (let i = rows.length - farBelow; i < rows.length; i++) {
@@ -143,25 +160,25 @@ export function useDrawnMessages(
         row.getBoundingClientRect().bottom - before.getBoundingClientRect().bottom,
       );
     }
-    const nextFirst = first + farAbove - (needsOlder ? MESSAGE_ROWS_PER_STEP : 0);
-    draw(rangeOf(messages, nextFirst, end - farBelow + (needsNewer ? MESSAGE_ROWS_PER_STEP : 0)));
+    const nextFirst = first + farAbove - (needsOlder ? MESSAGES_RENDERED_PER_STEP : 0);
+    draw(rangeOf(messages, nextFirst, end - farBelow + (needsNewer ? MESSAGES_RENDERED_PER_STEP : 0)));
   }, [scroller, heights]);
 
-  /** Checks at most once per frame whether more rows are needed. */
+  /** Checks whether more rows are needed, but at most once per animation frame. */
   const frame = useRef(0);
   const drawMoreSoon = useCallback(() => {
     cancelAnimationFrame(frame.current);
     frame.current = requestAnimationFrame(drawMoreAhead);
   }, [drawMoreAhead]);
 
-  // Checks again after each change whether more rows are needed, because a tall screen or fast scrolling needs several steps.
+  // After each step, check again whether more rows are needed, because a tall screen or fast scrolling may need several steps.
   useEffect(() => {
     drawMoreSoon();
     return () => cancelAnimationFrame(frame.current);
   }, [first, end, drawMoreSoon]);
 
-  // If all rendered rows fit on the screen, nothing can be scrolled, so no scroll event tells when more rows are needed. So also check this
-  // when the list gets another size.
+  // If all rendered rows fit on the screen, the reader cannot scroll, so there is no scroll event that would render more rows. So also
+  // check whether more rows are needed when the size of the list changes.
   useEffect(() => {
     const observer = new ResizeObserver(drawMoreSoon);
     observer.observe(scroller.current!);

@@ -15,13 +15,17 @@ type Options = {
   drawAround(index: number): void;
 };
 
-/** Scrolls to the message in `focusMsgId`, after a jump, by a search or when the thread opens. Its highlight ends after a moment. */
+/**
+ * Scrolls to the message whose id is `focusMsgId`: the target of a jump or search, or the message at which the thread opens. The message is
+ * highlighted for a moment.
+ */
 export function useFocusedMessage({ focusMsgId, scroller, messages, first, end, drawAround }: Options): void {
   const store = useStore();
-  /** False while the thread is opening. The list then jumps to the message without an animation. */
+  /** Whether the thread was already open before this jump. If not, the list shows the message at once, without an animation. */
   const isOpen = useRef(false);
   /**
-   * The message to which the list has already scrolled. It does not scroll there again, because the reader may have scrolled away since.
+   * The id of the message to which the list has already scrolled. This prevents a second scroll to the same message, because the reader may
+   * have scrolled away since.
    */
   const reached = useRef<MessageId | null>(null);
   const index = focusMsgId === null ? -1 : messages.findIndex(({ id }) => id === focusMsgId);
@@ -38,7 +42,8 @@ export function useFocusedMessage({ focusMsgId, scroller, messages, first, end, 
     const toRow = () => row.scrollIntoView({ block: 'center', behavior: 'instant' });
     if (isOpen.current) animateScroll(list, toRow);
     else toRow();
-    // If the jump removed the clicked quote from the page, the list got the focus. Pass the focus on to the message.
+    // The reader may have clicked a quote that the jump has removed from the page. The list then got the focus, so pass it on to the quoted
+    // message.
     if (document.activeElement === list) row.focus({ preventScroll: true });
   }, [focusMsgId, index >= 0, isDrawn, scroller, drawAround]);
 

@@ -4,7 +4,10 @@ type Options = { scroller: RefObject<HTMLElement | null>; isAtBottom: RefObject<
 
 const topOf = (element: Element) => element.getBoundingClientRect().top;
 
-/** When the list gets wider or narrower, all lines break differently. This keeps the message in the middle in its place. */
+/**
+ * When the message list gets wider or narrower, the lines of all messages break differently. This keeps the message in the middle of the
+ * screen in its place.
+ */
 export function useKeepPlaceOnResize({ scroller, isAtBottom }: Options): void {
   useEffect(() => {
     const list = scroller.current;

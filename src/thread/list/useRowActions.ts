@@ -6,7 +6,7 @@ import { openSheet } from '../../foundation/sheets';
 import { handleResetSession } from '../../messaging/receiving/handleResetSession';
 import type { RowActions } from '../row/threadScene';
 
-/** What a message row can do in the composer. */
+/** What the actions of a message row can change in the composer. */
 export type ComposerActions = {
   /** Adds "@name" to the text in the composer. */
   onMentionPeer(name: string): void;
@@ -14,7 +14,10 @@ export type ComposerActions = {
   onReEdit(text: string): void;
 };
 
-/** The actions of the message rows. The object stays the same while the thread is open, so that the rows do not render again. */
+/**
+ * Returns the actions that message rows offer. The object stays the same while the thread is open, so that the rows do not have to render
+ * again.
+ */
 export function useRowActions(did: Did, props: ComposerActions): RowActions {
   const store = useStore();
   const services = useServices();

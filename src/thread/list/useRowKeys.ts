@@ -2,12 +2,12 @@ import { type KeyboardEvent, type RefObject, useCallback } from 'react';
 import { flushSync } from 'react-dom';
 import { animateScroll } from './animateScroll';
 
-/** Page Up and Page Down scroll a little less than the visible height, so that one or two lines stay in view. */
+/** The Page Up and Page Down keys scroll by this share of the list's height, so that one or two lines stay in view. */
 const PAGE_KEY_SCROLL_RATIO = 0.875;
 
 type Options = {
   scroller: RefObject<HTMLElement | null>;
-  /** Runs when Enter or Space is pressed on a focused row. */
+  /** Called when the user presses Enter or Space on a focused message row. */
   press(row: HTMLElement): void;
   drawAround(index: number): void;
   drawNewest(): void;
@@ -17,8 +17,8 @@ const rowsOf = (scroller: HTMLElement) => [...scroller.querySelectorAll<HTMLElem
 const controlsOf = (row: HTMLElement) => [...row.querySelectorAll<HTMLElement>('a, button, summary, input:enabled')];
 
 /**
- * Keys in the message list: Tab reaches the list as a whole, the up and down arrows go through the messages, left and right through the
- * buttons and links of one.
+ * Handles keys in the message list. The Tab key moves the focus to the list as a whole, the up and down arrows move it from message to
+ * message, and the left and right arrows through the buttons and links of one message.
  */
 export function useRowKeys({ scroller, press, drawAround, drawNewest }: Options) {
   return useCallback(
@@ -27,7 +27,7 @@ export function useRowKeys({ scroller, press, drawAround, drawNewest }: Options)
       const { target, key } = event;
       if (!list || !(target instanceof HTMLElement) || !list.contains(target)) return;
       if (event.altKey || event.ctrlKey || event.metaKey) return;
-      // Ignores repeated events while the Enter key is held down.
+      // While the user holds down the Enter key, ignore its repeated events.
       if (key === 'Enter' && event.repeat) return event.preventDefault();
       const row = target.closest<HTMLElement>('[data-msg-id]');
 
@@ -47,7 +47,7 @@ export function useRowKeys({ scroller, press, drawAround, drawNewest }: Options)
       } else if (key === 'Home') {
         flushSync(() => drawAround(0));
         focus(rowsOf(list)[0]);
-        // Scrolls to the very top, because a note about encryption stands above the first message.
+        // Scroll to the very top, because there is a note about encryption above the first message.
         list.scrollTo({ top: -list.scrollHeight, behavior: 'instant' });
       } else if (key === 'PageUp' || key === 'PageDown') {
         event.preventDefault();

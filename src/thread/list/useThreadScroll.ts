@@ -1,13 +1,14 @@
 /**
- * Decides when the list scrolls to the newest message, and counts the new messages below the reader. The list is laid out from the bottom
- * up, so the browser itself keeps the newest message visible when the keyboard opens or a picture loads.
+ * Decides when the message list scrolls to the newest message, and counts the new messages that the reader has not reached yet. The styles
+ * lay out the list from the bottom up, so the browser itself keeps the newest message visible when the phone's keyboard opens or a picture
+ * loads.
  */
 import { type RefObject, useCallback, useLayoutEffect, useRef, useState } from 'react';
 import type { ChatMessage } from '../../foundation/records';
 import { animateScroll } from './animateScroll';
 import { arrivals } from './arrivals';
 
-/** A reader who is closer than this to the end of the list counts as being at the bottom. */
+/** If the reader is closer than this to the end of the list, the list scrolls to each new message. */
 export const STICK_TO_BOTTOM_PX = 96;
 
 type Options = {
@@ -18,7 +19,7 @@ type Options = {
   drawNewest(): void;
 };
 
-/** The index of the first message that is not completely visible at the lower edge of the list. */
+/** The index of the first message whose end is below the visible part of the list. */
 function firstBelow(list: HTMLElement | null, messages: readonly ChatMessage[]): number {
   const edge = list?.getBoundingClientRect().bottom ?? 0;
   const rows = [...(list?.querySelectorAll<HTMLElement>('[data-msg-id]') ?? [])];
@@ -58,7 +59,7 @@ export function useThreadScroll({ scroller, messages, hasEnd, drawNewest }: Opti
     if (isNear) setPendingBelow(0);
   }, [scroller, hasEnd]);
 
-  // A jump can render older messages without a scroll event, so the position is checked here, too.
+  // A jump can render older messages without a scroll event. So check here, too, whether the reader is still at the bottom.
   useLayoutEffect(() => {
     if (!hasEnd) onMsgsScroll();
   }, [hasEnd, onMsgsScroll]);
@@ -68,7 +69,7 @@ export function useThreadScroll({ scroller, messages, hasEnd, drawNewest }: Opti
     seen.current = messages;
     if (!arrived.length) return;
     if (isAtBottom.current || arrived.some(({ isSelf }) => isSelf)) return scrollMsgsToBottom();
-    // Messages that arrive late may belong above the reader. Only messages below the reader are counted.
+    // Messages that arrive late may belong above the reader, so count only those that are below.
     const below = new Set(messages.slice(firstBelow(scroller.current, messages)));
     const incoming = arrived.filter((message) => !message.isSystem && below.has(message)).length;
     if (!incoming) return;

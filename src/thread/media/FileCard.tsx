@@ -8,7 +8,7 @@ import { useSaveMedia } from './useSaveMedia';
 
 export type BubbleProps = {
   media: AnyMedia;
-  /** How far the upload of the user's own file is. Null when it is complete, and for files of other people. */
+  /** How much of the user's own file has been uploaded. Null when the upload is complete, and for files from other people. */
   note: string | null;
 };
 

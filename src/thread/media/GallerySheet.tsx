@@ -29,8 +29,11 @@ import styles from './GallerySheet.module.css';
 import { galleryItems, type SharedLink, type SharedMedia } from './galleryItems';
 import { useSaveMedia } from './useSaveMedia';
 
-/** How many items the gallery renders at a time. The pictures of other items are not loaded yet. */
-const GALLERY_ITEMS_PER_STEP = 30;
+/**
+ * How many items the gallery renders at first, and how many more when the user scrolls to the end. Pictures are only loaded when they are
+ * rendered.
+ */
+const GALLERY_ITEMS_RENDERED_PER_STEP = 30;
 const SHOW_COPIED_MARK_MS = 2_000;
 
 type Tab = 'media' | 'files' | 'links';
@@ -124,8 +127,8 @@ type PagesProps<T> = {
 /** A list that renders more items as its end scrolls into view. */
 function Pages<T>({ items, empty, className, draw }: PagesProps<T>) {
   const { drawn, hasMore, end } = useSlices<HTMLSpanElement>(items.length, {
-    first: GALLERY_ITEMS_PER_STEP,
-    more: GALLERY_ITEMS_PER_STEP,
+    first: GALLERY_ITEMS_RENDERED_PER_STEP,
+    more: GALLERY_ITEMS_RENDERED_PER_STEP,
     ahead: 0,
   });
   if (!items.length) return empty;

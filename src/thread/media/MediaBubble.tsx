@@ -14,8 +14,8 @@ import { VoiceBubble } from './VoiceBubble';
 export function MediaBubble({ did, media, message }: MediaOfMessage) {
   const note = useSendingNote(media, message);
   const view = useMedia(media);
-  // Whether the browser has failed to show or play this format. The attachment is then offered as a file, which another app may be able to
-  // open.
+  // Whether the browser has failed to show or play the attachment, because it does not know the format. The attachment is then offered as a
+  // file, because another app may be able to open it.
   const [isForeign, setForeign] = useState(false);
   const kind = view.status === 'file' || isForeign ? 'file' : mediaKind(media);
   if (kind === 'file') return <FileCard media={media} note={note} />;
@@ -29,7 +29,7 @@ function useSendingNote(media: AnyMedia, { id, status }: ChatMessage): string | 
   const percent = useApp((state) => state.uploadPercent[id]);
   const isReady = useApp((state) => isConnected(state, services.session));
   if (media.type === 'media_v1') return null;
-  // The message itself already says that sending failed, and offers to send it again. So this adds only the reason.
+  // The message already says that it could not be sent, and has a button to send it again. So this only adds the reason.
   if (media.state === 'failed' || status === 'failed') return media.error ?? null;
   return [t(isReady && percent !== undefined ? 'media.uploading' : 'media.queued'), percent && `${percent}%`]
     .filter(Boolean)

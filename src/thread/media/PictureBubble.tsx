@@ -14,11 +14,17 @@ import styles from './PictureBubble.module.css';
 const MIN_PICTURE_WIDTH_PX = 120;
 const MAX_PICTURE_WIDTH_PX = 240;
 const MAX_PICTURE_HEIGHT_PX = 320;
-/** Limits for a picture's width divided by its height. A picture beyond them is cropped in the chat, but the viewer shows all of it. */
+/**
+ * Limits for the shape of a picture in the chat: its width divided by its height. A wider or higher picture is cropped, but the picture
+ * viewer shows all of it.
+ */
 const MIN_PICTURE_ASPECT_RATIO = 0.4;
 const MAX_PICTURE_ASPECT_RATIO = 2.6;
 
-/** Reserves space for a picture before it has loaded, so that the messages do not move when the picture appears. */
+/**
+ * The size of the space that is reserved for a picture before it has loaded. Without this, the messages would move when the picture
+ * appears.
+ */
 function placeFor({ w, h }: AnyMedia): CSSProperties {
   if (!w || !h) return { width: MAX_PICTURE_WIDTH_PX, minHeight: 120 };
   const aspectRatio = Math.min(MAX_PICTURE_ASPECT_RATIO, Math.max(MIN_PICTURE_ASPECT_RATIO, w / h));
@@ -26,7 +32,10 @@ function placeFor({ w, h }: AnyMedia): CSSProperties {
   return { width: Math.min(width, MAX_PICTURE_HEIGHT_PX * aspectRatio), aspectRatio };
 }
 
-/** Marks pictures that are much smaller than the space reserved for them, because enlarging them would make them blurred. */
+/**
+ * Marks a picture that is much smaller than the space reserved for it. The styles do not enlarge such a picture, because it would be
+ * blurred.
+ */
 function markSmall({ currentTarget: image }: SyntheticEvent<HTMLImageElement>) {
   image.toggleAttribute('data-small', 2 * image.naturalWidth < image.clientWidth);
 }

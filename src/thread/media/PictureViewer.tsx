@@ -22,12 +22,12 @@ import {
   viewerGesture,
 } from './viewerGesture';
 
-/** For this long after the picture opened, no tap closes it, because it may be the second half of a double tap. */
-const IGNORE_TAPS_AFTER_OPENING_MS = 450;
+/** For this long after the picture has opened, no tap closes it, because the tap may be the second half of a double tap. */
+const IGNORE_TAPS_AFTER_OPENING_PICTURE_MS = 450;
 const SHOW_SAVED_MARK_MS = 2_000;
-const BACKDROP_OPACITY = 0.96;
+const PICTURE_VIEWER_BACKDROP_OPACITY = 0.96;
 
-/** An attachment, and the message and conversation that it belongs to. */
+/** An attachment, the message that contains it, and the conversation of that message. */
 export type MediaOfMessage = { did: Did; message: ChatMessage; media: AnyMedia };
 
 export function PictureViewer({ did, message, media, onClose }: MediaOfMessage & { onClose(): void }) {
@@ -47,7 +47,7 @@ function Viewer({ media }: { media: AnyMedia }) {
   const { state, send, room } = useGestures();
   const { scale, rotation, position, isAnimated, touch } = state;
   const name = media.name || t('common.preview');
-  // Large pictures are only loaded when the user asks for them. Opening a picture in the viewer counts as asking.
+  // In the chat, large pictures are only loaded after a tap. The user has opened this picture, so load it now.
   useEffect(() => {
     if (view.status === 'onRequest') view.load();
   }, [view]);
@@ -55,7 +55,7 @@ function Viewer({ media }: { media: AnyMedia }) {
   return (
     <div
       className={styles.viewer}
-      style={{ backgroundColor: `rgb(0 0 0 / ${BACKDROP_OPACITY * backdropFade(state)})` }}
+      style={{ backgroundColor: `rgb(0 0 0 / ${PICTURE_VIEWER_BACKDROP_OPACITY * backdropFade(state)})` }}
     >
       <div
         ref={room.ref}
@@ -115,7 +115,7 @@ function Toolbar({ media, url, send, children }: ToolbarProps) {
   async function save() {
     if (!url) return;
     Haptics.light();
-    // The picture has been loaded already, so saving it needs no connection.
+    // `url` belongs to the picture that is already loaded, so this needs no connection.
     const blob = await (await fetch(url)).blob();
     const name = media.name || `Halvex_${Date.now()}.${/png|webp/.exec(blob.type)?.[0] ?? 'jpg'}`;
     try {
@@ -127,7 +127,7 @@ function Toolbar({ media, url, send, children }: ToolbarProps) {
 
   return (
     <div className={styles.tools}>
-      {/* Buttons that are not always there come first, so that the others keep their places. */}
+      {/* Buttons that are only sometimes shown come first, so that the other buttons keep their places. */}
       {children}
       {url && (
         <IconButton
@@ -156,7 +156,7 @@ function Toolbar({ media, url, send, children }: ToolbarProps) {
   );
 }
 
-/** Passes all touches, mouse movements, wheel turns and keys to the reducer `viewerGesture`. */
+/** Passes all touches, mouse movements, wheel turns and keys to the reducer `viewerGesture`, and closes the viewer when it says so. */
 function useGestures() {
   const close = useCloseLayer();
   const latest = useRef(emptyViewer);
@@ -171,7 +171,7 @@ function useGestures() {
       const step = viewerGesture(latest.current, event);
       latest.current = step.state;
       draw();
-      if (step.closes && performance.now() - openedAt > IGNORE_TAPS_AFTER_OPENING_MS) close();
+      if (step.closes && performance.now() - openedAt > IGNORE_TAPS_AFTER_OPENING_PICTURE_MS) close();
     },
     [close, openedAt],
   );
@@ -185,7 +185,7 @@ function useGestures() {
       else if (key === '-' || key === '_') send({ type: 'zoom', by: -KEY_ZOOM_STEP });
       else if (key === '0') send({ type: 'reset' });
     }
-    // React's `onWheel` is passive, so it could not stop the browser from zooming the page.
+    // Without `preventDefault`, the mouse wheel could also zoom the page. React's own `onWheel` is passive, so it could not prevent that.
     function onWheel(event: WheelEvent) {
       event.preventDefault();
       send({ type: 'wheel', deltaY: event.deltaY });
@@ -218,7 +218,8 @@ function useGestures() {
       if (!pointers.current.has(event.pointerId)) return;
       const { left, top } = event.currentTarget.getBoundingClientRect();
       pointers.current.set(event.pointerId, { x: event.clientX - left, y: event.clientY - top });
-      // A picture can be pulled down to close it by finger, but not by mouse.
+      // With a finger, the user can pull the picture down to close it. With the mouse they cannot, so a mouse only moves an enlarged
+      // picture.
       if (event.pointerType !== 'mouse' || isZoomed(latest.current)) send({ type: 'move', points: points() });
     },
     onPointerUp: release,

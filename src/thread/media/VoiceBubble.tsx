@@ -7,11 +7,11 @@ import type { BubbleProps } from './FileCard';
 import styles from './VoiceBubble.module.css';
 import { estimatedSeconds, formatVoiceTime, waveformBars } from './waveform';
 
-const PLAYBACK_RATES = [1, 1.5, 2];
-const ARROW_KEY_SEEK_S = 5;
-const SEEK_PAST_END_S = 1e7;
+const VOICE_NOTE_PLAYBACK_RATES = [1, 1.5, 2];
+const ARROW_KEY_SEEK_SECONDS = 5;
+const SECONDS_BEYOND_ANY_RECORDING = 1e7;
 
-/** The voice note that is playing. Starting another one pauses it. */
+/** The voice note that is playing. It is paused when the user starts another one. */
 let playingAudio: HTMLAudioElement | undefined;
 
 type Props = BubbleProps & { view: MediaView; onForeign(): void };
@@ -36,7 +36,7 @@ export function VoiceBubble({ media, note, view, onForeign }: Props) {
       >
         {rate}x
       </button>
-      {/* The slider comes after all buttons. The left and right arrow keys go from button to button, but on the slider they seek, so they could not leave it. */}
+      {/* The slider has to come after all buttons. The left and right arrow keys move the focus from button to button, but on the slider they change the playback position, so they could not move the focus on from there. */}
       <span className={styles.track} data-own-touch="">
         <span className={styles.bars} aria-hidden="true">
           {bars.map((height, i) => (
@@ -116,11 +116,11 @@ function usePlayer(bytes: number, onForeign: () => void) {
   const [known, setKnown] = useState(0);
   const [rate, setRate] = useState(1);
   /**
-   * Whether the player has measured the recording's duration. Browsers record without a duration, so the player seeks beyond the end to
-   * find it. If that causes an error, the recording is loaded again, and its duration is only estimated.
+   * Whether the player has measured how long the recording is. Browsers record voice notes without a duration, so the player jumps beyond
+   * the end to find it. If that causes an error, the recording is loaded again, and its duration is only estimated.
    */
   const measuring = useRef<'later' | 'now' | 'over'>('later');
-  // WebKit may report too short a duration until it has played the recording to its end.
+  // WebKit may report too short a duration until it has played the recording to its end. So the duration is at least the current position.
   const total = Math.max(position, known || estimatedSeconds(bytes));
 
   function seek(seconds: number) {
@@ -140,14 +140,18 @@ function usePlayer(bytes: number, onForeign: () => void) {
     },
 
     nextRate() {
-      const next = PLAYBACK_RATES[(PLAYBACK_RATES.indexOf(rate) + 1) % PLAYBACK_RATES.length]!;
+      const next =
+        VOICE_NOTE_PLAYBACK_RATES[(VOICE_NOTE_PLAYBACK_RATES.indexOf(rate) + 1) % VOICE_NOTE_PLAYBACK_RATES.length]!;
       setRate(next);
       if (element.current) element.current.playbackRate = next;
     },
 
-    /** Left and right seek on the slider. Elsewhere in the message they go from button to button. */
+    /**
+     * On the slider, the left and right arrow keys change the playback position. Elsewhere in the message, they move the focus from button
+     * to button.
+     */
     onTrackKey(event: KeyboardEvent) {
-      const step = { ArrowLeft: -ARROW_KEY_SEEK_S, ArrowRight: ARROW_KEY_SEEK_S }[event.key];
+      const step = { ArrowLeft: -ARROW_KEY_SEEK_SECONDS, ArrowRight: ARROW_KEY_SEEK_SECONDS }[event.key];
       if (!step) return;
       event.preventDefault();
       event.stopPropagation();
@@ -159,7 +163,7 @@ function usePlayer(bytes: number, onForeign: () => void) {
       onLoadedMetadata() {
         if (element.current?.duration !== Number.POSITIVE_INFINITY || measuring.current === 'over') return;
         measuring.current = 'now';
-        element.current.currentTime = SEEK_PAST_END_S;
+        element.current.currentTime = SECONDS_BEYOND_ANY_RECORDING;
       },
       onDurationChange() {
         const { duration = 0 } = element.current ?? {};
@@ -171,8 +175,8 @@ function usePlayer(bytes: number, onForeign: () => void) {
       },
       onError() {
         if (measuring.current !== 'now') {
-          // Firefox also reports an error if the device has no loudspeaker, but continues to play. So this is only a real error if the
-          // player has stopped.
+          // If the device has no loudspeaker, Firefox reports an error, but continues to play. So the recording only counts as unplayable
+          // if the player has stopped.
           setTimeout(() => element.current?.paused && onForeign());
           return;
         }

@@ -9,15 +9,17 @@ export type SharedMedia = { message: ChatMessage; media: MediaDescriptor };
 export type SharedLink = { message: ChatMessage; url: string; domain: string; context: string };
 export type GalleryItems = { media: SharedMedia[]; files: SharedMedia[]; links: SharedLink[] };
 
-const MAX_TEXT_LENGTH_BESIDE_LINK = 80;
-/** A punctuation mark at the end is not part of the link. */
+const MAX_TEXT_LENGTH_BESIDE_GALLERY_LINK = 80;
+/** Finds links in a message. A punctuation mark at the end does not belong to the link. */
 const LINK_PATTERN = /https?:\/\/[^\s<>"{}|\\^`]*[^\s<>"{}|\\^`.,;:!]/gi;
 
 function linksIn(message: ChatMessage, body: string): SharedLink[] {
   return (body.match(LINK_PATTERN) ?? []).flatMap((url) => {
     const domain = parseUrl(url)?.hostname;
     if (domain === undefined) return [];
-    return [{ message, url, domain, context: cutText(body.replace(url, '').trim(), MAX_TEXT_LENGTH_BESIDE_LINK) }];
+    return [
+      { message, url, domain, context: cutText(body.replace(url, '').trim(), MAX_TEXT_LENGTH_BESIDE_GALLERY_LINK) },
+    ];
   });
 }
 
@@ -28,7 +30,7 @@ export function galleryItems(messages: readonly ChatMessage[]): GalleryItems {
     const { media, pendingMedia, control, card, body } = messageContent(message);
     if (media) {
       const kind = mediaKind(media);
-      // Voice notes only make sense within their conversation, so the gallery leaves them out.
+      // The gallery contains no voice notes, because they only make sense within their conversation.
       if (kind === 'sound') continue;
       const isFilm = media.mime.startsWith('video/');
       items[kind === 'picture' || isFilm ? 'media' : 'files'].push({ message, media });

@@ -4,7 +4,7 @@ import { useServices } from '../../foundation/app';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import type { AnyMedia } from '../../protocol/media';
 
-/** For buttons that save an attachment on the device. `problem` says why it could not be loaded. */
+/** The state of a button that saves an attachment on the device. `problem` says why that failed. */
 export function useSaveMedia(media: AnyMedia) {
   const { mediaFiles } = useServices();
   const [isSaving, setSaving] = useState(false);

@@ -23,7 +23,7 @@ function run(...events: ViewerEvent[]) {
 const pinch = (share: number) => [start(0, at(100, 0), at(200, 0)), move(at(100, 0), at(100 + 100 * share, 0)), end(9)];
 
 describe('gestures in the picture viewer', () => {
-  test('during a pinch, a picture can get larger or smaller than it stays afterwards', () => {
+  test('a picture that two fingers made too large or too small returns to an allowed size when they are lifted', () => {
     expect(run(...pinch(5)).states.map(({ scale }) => scale)).toEqual([1, 4.5, 4]);
     expect(run(...pinch(0.5)).states.map(({ scale }) => scale)).toEqual([1, 0.7, 1]);
   });

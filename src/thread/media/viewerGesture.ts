@@ -1,27 +1,27 @@
 /**
- * Gestures on a picture in the viewer: zoom, move, rotate, pull down to close. A reducer: from a state and an event, it makes the next
- * state and whether to close. Positions are measured from the top left corner of the viewer.
+ * Gestures on a picture in the viewer: zoom, move, rotate, and pull down to close. This is a reducer: for the current state and an event,
+ * it returns the next state, and whether to close the viewer. Positions are measured from the top left corner of the viewer.
  */
 
-const MAX_ZOOM = 4.5;
-/** After a pinch, the picture returns to a scale between 1 and this. */
+const MAX_PICTURE_ZOOM = 4.5;
+/** During a pinch, the picture can get larger than this. When the fingers are lifted, it returns to this scale. */
 const MAX_ZOOM_AFTER_PINCH = 4;
 const MIN_ZOOM_DURING_PINCH = 0.7;
 const DOUBLE_TAP_ZOOM = 2.5;
 export const KEY_ZOOM_STEP = 0.5;
 const ZOOM_PER_WHEEL_PX = 0.0025;
-/** Up to this scale, a picture counts as not zoomed. */
+/** A picture counts as enlarged if its scale is greater than this. */
 const MAX_UNZOOMED_SCALE = 1.05;
-const DOUBLE_TAP_MS = 300;
-const MAX_TAP_MS = 450;
+const MAX_DOUBLE_TAP_DURATION_MS = 300;
+const MAX_TAP_DURATION_MS = 450;
 const MAX_TAP_MOVE_PX = 16;
 const PULL_PICTURE_TO_CLOSE_PX = 100;
-const PULL_DAMPING = 0.8;
+const PICTURE_MOVE_PER_PULLED_PX = 0.8;
 /**
- * Pulling the picture down makes the backdrop more transparent. At this distance the backdrop would be invisible, but 40% of its opacity
- * always stays.
+ * While the user pulls the picture down, the dark backdrop gets more transparent. At this distance it would be invisible, but at least 40%
+ * of its opacity always stay.
  */
-const BACKDROP_FADE_PX = 320;
+const PULL_UNTIL_BACKDROP_INVISIBLE_PX = 320;
 
 export type Point = { x: number; y: number };
 
@@ -31,14 +31,14 @@ type Touch =
 export type ViewerState = {
   scale: number;
   /**
-   * The picture's rotation in degrees. Each turn adds 90, and the number never returns to 0, because the animation would then turn all the
-   * way back.
+   * The picture's rotation in degrees. Each turn adds 90. After 270 comes 360 and not 0, because the animation would otherwise turn the
+   * picture all the way back.
    */
   rotation: number;
   position: Point;
   touch: Touch | null;
   lastTapAt: number;
-  /** Whether the picture moves to its new position by an animation. */
+  /** Whether the picture moves to its new position in an animation, and not at once. */
   isAnimated: boolean;
 };
 
@@ -65,9 +65,9 @@ const distanceOf = ([a, b]: readonly Point[]) => Math.hypot(a!.x - b!.x, a!.y - 
 export const isZoomed = ({ scale }: ViewerState): boolean => scale > MAX_UNZOOMED_SCALE;
 export const isTurned = ({ rotation }: ViewerState): boolean => rotation % 360 !== 0;
 
-/** How much of the backdrop's opacity is left while the picture is pulled down, from 0.4 to 1. */
+/** How opaque the dark backdrop is while the user pulls the picture down, from 1 (not pulled) to 0.4. */
 export const backdropFade = (state: ViewerState): number =>
-  isZoomed(state) ? 1 : Math.max(0.4, 1 - state.position.y / BACKDROP_FADE_PX);
+  isZoomed(state) ? 1 : Math.max(0.4, 1 - state.position.y / PULL_UNTIL_BACKDROP_INVISIBLE_PX);
 
 function start(state: ViewerState, { points, at, room }: ViewerEvent & { type: 'start' }): ViewerState {
   if (points.length > 1) {
@@ -76,7 +76,7 @@ function start(state: ViewerState, { points, at, room }: ViewerEvent & { type: '
   }
   const point = points[0]!;
   const touched: ViewerState = { ...state, touch: { type: 'pan', from: point, last: point, startedAt: at } };
-  if (at - state.lastTapAt >= DOUBLE_TAP_MS) return { ...touched, lastTapAt: at, isAnimated: false };
+  if (at - state.lastTapAt >= MAX_DOUBLE_TAP_DURATION_MS) return { ...touched, lastTapAt: at, isAnimated: false };
   const next = { ...touched, lastTapAt: Number.NEGATIVE_INFINITY, isAnimated: true };
   if (state.scale > 1.1) return { ...next, scale: 1, position: CENTRE };
   const towards = (middle: number, at: number) => (middle - at) * (DOUBLE_TAP_ZOOM - 1);
@@ -88,7 +88,7 @@ function move(state: ViewerState, points: readonly Point[]): ViewerState {
   const { touch, position } = state;
   if (touch?.type === 'pinch') {
     if (points.length < 2) return state;
-    const scale = within(MIN_ZOOM_DURING_PINCH, (touch.scale * distanceOf(points)) / touch.distance, MAX_ZOOM);
+    const scale = within(MIN_ZOOM_DURING_PINCH, (touch.scale * distanceOf(points)) / touch.distance, MAX_PICTURE_ZOOM);
     return { ...state, scale, isAnimated: false };
   }
   const point = points[0];
@@ -97,7 +97,7 @@ function move(state: ViewerState, points: readonly Point[]): ViewerState {
   const next = { ...state, touch: { ...touch, last: point }, isAnimated: false };
   if (isZoomed(state)) return { ...next, position: { x: position.x + right, y: position.y + down } };
   if (down <= 0 && position.y <= 0) return next;
-  return { ...next, position: { x: 0, y: Math.max(0, position.y + PULL_DAMPING * down) } };
+  return { ...next, position: { x: 0, y: Math.max(0, position.y + PICTURE_MOVE_PER_PULLED_PX * down) } };
 }
 
 function end(state: ViewerState, { at, onBackdrop }: ViewerEvent & { type: 'end' }): Step {
@@ -105,7 +105,7 @@ function end(state: ViewerState, { at, onBackdrop }: ViewerEvent & { type: 'end'
   const rest = { ...state, touch: null, isAnimated: true };
   if (touch?.type === 'pan') {
     const { from, last, startedAt } = touch;
-    const isTap = distanceOf([from, last]) < MAX_TAP_MOVE_PX && at - startedAt < MAX_TAP_MS;
+    const isTap = distanceOf([from, last]) < MAX_TAP_MOVE_PX && at - startedAt < MAX_TAP_DURATION_MS;
     if (onBackdrop && isTap) return { state: rest, closes: true };
   }
   if (scale < 1) return { state: { ...rest, scale: 1, position: CENTRE } };
@@ -116,9 +116,9 @@ function end(state: ViewerState, { at, onBackdrop }: ViewerEvent & { type: 'end'
   return { state: { ...rest, position: CENTRE } };
 }
 
-/** Zooms by keys or wheel. The picture never gets smaller than the viewer, and returns to the middle at its normal size. */
+/** Zooms by keys or mouse wheel. The picture never gets smaller than its normal size, and at that size it returns to the middle. */
 function zoomTo(state: ViewerState, wanted: number, isAnimated: boolean): ViewerState {
-  const scale = within(1, wanted, MAX_ZOOM);
+  const scale = within(1, wanted, MAX_PICTURE_ZOOM);
   return { ...state, scale, isAnimated, position: scale <= 1.01 ? CENTRE : state.position };
 }
 

@@ -1,4 +1,4 @@
-/** The bars of a voice note. They do not show its real volume, but are always the same for the same note. */
+/** The bars that are drawn for a voice note. They do not show how loud the recording is, but the same note always has the same bars. */
 
 const WAVEFORM_BAR_COUNT = 22;
 
@@ -17,5 +17,5 @@ export function formatVoiceTime(seconds: number): string {
   return `${Math.floor(seconds / 60)}:${String(Math.floor(seconds % 60)).padStart(2, '0')}`;
 }
 
-/** Estimates the duration of a recording until the player knows it. Voice notes take about 4 kB per second. */
+/** Estimates how long a recording is from its size, until the player knows the exact duration. Voice notes take about 4 kB per second. */
 export const estimatedSeconds = (bytes: number): number => Math.max(1, Math.round(bytes / 4_000));

@@ -17,12 +17,12 @@ import { MessageCryptoInspector } from './MessageCryptoInspector';
 import { readersOf } from './readersOf';
 import { useThreadScene } from './threadScene';
 
-/** The small print of a message: whether it was edited, its time, encryption, countdown and delivery status. */
+/** The small print below a message: whether it was edited, its time, its encryption, when it disappears, and whether it was delivered. */
 export function BubbleMeta({ message }: { message: ChatMessage }) {
   const t = useT();
   const { contact } = useThreadScene();
   const [isInspected, setIsInspected] = useState(false);
-  // Redraws the time of the message when the time zone changes.
+  // Redraws the time of the message when the device's time zone changes.
   useToday();
   return (
     <span className={styles.meta}>
@@ -49,7 +49,10 @@ export function BubbleMeta({ message }: { message: ChatMessage }) {
   );
 }
 
-/** The countdown of a disappearing message. It begins when the message is sent, so before that it shows the full time. */
+/**
+ * How long a disappearing message still has. The time begins to run when the message is sent, so a message that waits in the outbox shows
+ * the full time.
+ */
 function BurnCountdownBadge({ message, expireAt }: { message: ChatMessage; expireAt: number }) {
   const t = useT();
   useNow();

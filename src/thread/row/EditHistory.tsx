@@ -6,7 +6,7 @@ import { messageContent } from '../../protocol/messageContent';
 import styles from './EditHistory.module.css';
 import { FloatingPanel } from './FloatingPanel';
 
-/** The mark "edited" at a message. A click shows the former versions, if there are any. */
+/** The mark "edited" at a message. If the device knows former versions of the message, a click on the mark shows them. */
 export function EditHistory({ message: { editHistory, isSelf } }: { message: ChatMessage }) {
   const t = useT();
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
@@ -46,18 +46,18 @@ export function EditHistory({ message: { editHistory, isSelf } }: { message: Cha
   );
 }
 
-const EDIT_HISTORY_GAP_PX = 8;
+const GAP_BETWEEN_EDIT_HISTORY_AND_BUTTON_PX = 8;
 const EDIT_HISTORY_HEIGHT_PX = 212;
 
-/** Places the list of former versions above the mark "edited", or below it if the window has no room there. */
+/** Places the list of a message's former versions above the mark "edited", or below it if there is no room above. */
 function panelPlace(anchor: HTMLElement, isSelf: boolean) {
   const { top, bottom, left, right } = anchor.getBoundingClientRect();
   return {
     ...(top > EDIT_HISTORY_HEIGHT_PX
-      ? { bottom: innerHeight - top + EDIT_HISTORY_GAP_PX }
-      : { top: bottom + EDIT_HISTORY_GAP_PX }),
+      ? { bottom: innerHeight - top + GAP_BETWEEN_EDIT_HISTORY_AND_BUTTON_PX }
+      : { top: bottom + GAP_BETWEEN_EDIT_HISTORY_AND_BUTTON_PX }),
     ...(isSelf
-      ? { right: Math.max(EDIT_HISTORY_GAP_PX, innerWidth - right - 40) }
-      : { left: Math.max(EDIT_HISTORY_GAP_PX, left - 40) }),
+      ? { right: Math.max(GAP_BETWEEN_EDIT_HISTORY_AND_BUTTON_PX, innerWidth - right - 40) }
+      : { left: Math.max(GAP_BETWEEN_EDIT_HISTORY_AND_BUTTON_PX, left - 40) }),
   };
 }

@@ -4,7 +4,10 @@ import { useOverlayContext } from '../../ui/useOverlayContext';
 
 export type FloatingPanelProps = {
   label: string;
-  /** The button that opened the panel. A click on it does not close the panel from here, because the button does that itself. */
+  /**
+   * The button that opened the panel. A click anywhere else closes the panel, but a click on this button does not, because the button
+   * itself closes it.
+   */
   anchor: HTMLElement;
   /** The position of the panel on the screen. */
   style: CSSProperties;
@@ -13,7 +16,7 @@ export type FloatingPanelProps = {
   children: ReactNode;
 };
 
-/** A small panel beside a button of a message. Escape, Back and a click anywhere else close it. */
+/** A small panel beside a button in a message, such as the list of reactions. Escape, Back and a click outside the panel close it. */
 export function FloatingPanel({ label, anchor, style, className, onClose, children }: FloatingPanelProps) {
   const { layers, container } = useOverlayContext();
   const panel = useRef<HTMLDivElement>(null);

@@ -14,7 +14,7 @@ import { Quote } from './Quote';
 import { TextBubble } from './TextBubble';
 import { useThreadScene } from './threadScene';
 
-/** The content of a message bubble. `query` is the searched text, which is highlighted. */
+/** The content of a message bubble. `query` is the text that the user searches for, which is highlighted. */
 export function MessageBody({ message, query }: { message: ChatMessage; query: string }) {
   const t = useT();
   const { features } = useServices();

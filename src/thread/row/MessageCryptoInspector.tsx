@@ -13,12 +13,13 @@ import { useThreadScene } from './threadScene';
 
 type Props = { message: ChatMessage; onClose(): void };
 
-/** Shows how a message was encrypted. It says only what this device has checked for this message. */
+/** Shows how a message was encrypted. It only claims what this device has checked for this message. */
 export function MessageCryptoInspector({ message, onClose }: Props) {
   const t = useT();
   const { contact } = useThreadScene();
   const { key, suite } = messageProtection(message, contact.isGroup);
-  // The person whose safety number is shown: in a group, the message's sender. The user's own messages in a group show none.
+  // The person whose safety number the dialog shows. In a group, this is the message's sender, so there is none for the user's own
+  // messages.
   const peerDid = contact.isGroup ? message.senderDid : contact.did;
   const verified = useApp((state) => verifiedRecordFor(state.verifiedPeers, peerDid));
   const dateText = (ms: number, options: Intl.DateTimeFormatOptions) =>

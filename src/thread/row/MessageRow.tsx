@@ -22,17 +22,17 @@ export type MessageRowProps = RowPlacement & {
   message: ChatMessage;
   /** Whether the line "New messages" stands above this message. */
   startsUnread: boolean;
-  /** Whether this is the assistant's latest answer. Its reasoning steps are then expanded. */
+  /** Whether this is the assistant's latest answer. Only this answer shows its reasoning steps without a click. */
   isNewestAnswer: boolean;
-  /** Highlights the message after a jump to it. */
+  /** Whether to highlight the message, because the user has just jumped to it. */
   isFocused: boolean;
-  /** Whether the message is selected; undefined outside selection mode. */
+  /** While the user selects messages: whether this one is selected. Otherwise undefined. */
   isSelected: boolean | undefined;
-  /** The searched text, which is highlighted; empty if the message does not contain it. */
+  /** The text that the user searches for, which is highlighted. Empty if the message does not contain it. */
   query: string;
 };
 
-/** Renders again only if the message, its neighbours or the shared `ThreadScene` changed. */
+/** One message in the list. It is only rendered again if the message, the messages next to it or the shared `ThreadScene` have changed. */
 export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   const { message, startsDay, startsUnread } = props;
   const t = useT();
@@ -46,8 +46,8 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
 });
 
 /**
- * Shows the date above the first message of a day. It redraws at midnight and when the time zone changes, because "Today" becomes
- * "Yesterday".
+ * The date above the first message of a day. It is drawn again at midnight, when "Today" becomes "Yesterday", and when the device's time
+ * zone changes.
  */
 function DayDivider({ ms }: { ms: number }) {
   useToday();
@@ -61,11 +61,11 @@ function DayDivider({ ms }: { ms: number }) {
 function BubbleRow({ message, follows, leads, isFocused, isSelected, isNewestAnswer, query }: MessageRowProps) {
   const t = useT();
   const { isSelf, isEdited, cameLater, status, expireAt, thinkingTrace } = message;
-  // A cluster of messages shows its time only once, below the last bubble. Edited, late, disappearing and failed messages always show their
-  // details.
+  // Several messages that one person sent shortly after each other show their time only once, below the last of them. But messages that
+  // were edited, came late, will disappear or could not be sent always show their details.
   const hasMeta = !leads || isEdited || cameLater || expireAt !== undefined || status === 'failed';
   const { body, forward, reply } = messageContent(message);
-  // While the user selects messages, a click anywhere in the row selects it.
+  // While the user selects messages, a click anywhere in a message's row selects that message.
   const isSelecting = isSelected !== undefined;
   const isBare = !forward && !reply && isOnlyEmoji(body);
   const scene = useThreadScene();
@@ -83,7 +83,8 @@ function BubbleRow({ message, follows, leads, isFocused, isSelected, isNewestAns
       data-msg-id={message.id}
       data-focused={isFocused || undefined}
       tabIndex={-1}
-      // Names and times are shown once per cluster, but screen readers hear them with every message.
+      // If one person sends several messages shortly after each other, their name and the time are only shown once. Screen readers still
+      // read both with every message.
       {...{
         role: isSelecting ? 'checkbox' : 'article',
         'aria-checked': isSelected,
@@ -108,8 +109,8 @@ function BubbleRow({ message, follows, leads, isFocused, isSelected, isNewestAns
 }
 
 /**
- * The assistant's reasoning steps. Opening one list closes the others, because all share a `name`. The newest is opened by script, because
- * the browser would close a list that is added to the page already open.
+ * The list of the assistant's reasoning steps. All these lists have the same `name`, so the browser closes the open one when the user opens
+ * another. The newest is opened by script, because the browser would close a list that is already open when it is added to the page.
  */
 function ThinkingTrace({ lines, isOpen }: { lines: readonly string[]; isOpen: boolean }) {
   const t = useT();

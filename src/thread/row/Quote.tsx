@@ -12,8 +12,8 @@ import styles from './Quote.module.css';
 import { useThreadScene } from './threadScene';
 
 /**
- * The quoted message above a reply. The sender of a reply could put any text into the quote, so this shows the original as stored on this
- * device. If this device does not have the original, the quote says who claims that text.
+ * The quoted message above a reply. The sender of a reply could put any text into the quote. So this shows the original message as it is
+ * stored on this device. If the device does not have the original, the quote also says who claims that this was the original text.
  */
 export function Quote({ reply, answer }: { reply: QuotedMessage; answer: ChatMessage }) {
   const t = useT();

@@ -8,7 +8,7 @@ import styles from './ReactionBar.module.css';
 import { ReactionPicker } from './ReactionPicker';
 import { useThreadScene } from './threadScene';
 
-/** The reactions to a message. A click on one adds the user's own, or removes it. */
+/** The reactions to a message. A click on one of them adds the user's own reaction with the same emoji, or removes it. */
 export function ReactionBar({ message }: { message: ChatMessage }) {
   const t = useT();
   const { me, actions, isClosed } = useThreadScene();

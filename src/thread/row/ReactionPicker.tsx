@@ -11,7 +11,7 @@ export const PICKER_MORE_REACTIONS = [...'👏💯🚀👀✨🥰😍🤔😎�
 const REACTION_PICKER_MARGIN_PX = 12;
 const REACTION_PICKER_WIDTH_PX = 308;
 
-/** Places the picker above the button, and always inside the window. */
+/** Places the list of reactions above the button that opened it, and always inside the window. */
 const pickerPlace = (anchor: { top: number; left: number }, windowWidth: number, showsMore: boolean) => ({
   top: Math.max(10, anchor.top - (showsMore ? 220 : 54)),
   left: Math.max(
@@ -22,7 +22,7 @@ const pickerPlace = (anchor: { top: number; left: number }, windowWidth: number,
 
 export type ReactionPickerProps = {
   anchor: HTMLElement;
-  /** The user's own reaction to the message; empty if there is none. */
+  /** The emoji with which the user has reacted to the message; empty if there is none. */
   currentReaction: string;
   onSelectEmoji(emoji: string): void;
   onClose(): void;

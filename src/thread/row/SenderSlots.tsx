@@ -1,5 +1,6 @@
 /**
- * The sender's picture beside the first message of a cluster, and their name above it. In a group, a click on either mentions the sender.
+ * The sender's profile picture beside the first of several messages that they sent shortly after each other, and their name above it. In a
+ * group, a click on the picture or the name puts a mention of the sender into the composer.
  */
 import { Sparkles } from 'lucide-react';
 import { isAgentDid } from '../../foundation/did';

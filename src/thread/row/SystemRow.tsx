@@ -23,7 +23,7 @@ export const SystemRow = ({ message, isFocused }: Props) => (
   </div>
 );
 
-/** Renders nothing for signals that have no notice. */
+/** The content of a notice. Empty for signals about which the user is told nothing. */
 function NoticeOf({ message }: Pick<Props, 'message'>) {
   const { contact, contacts, me } = useThreadScene();
   const { card } = messageContent(message);
@@ -47,7 +47,7 @@ const Notice = ({ warns, children }: { warns?: boolean; children: ReactNode }) =
   <p className={classes(styles.notice, warns && styles.warning)}>{children}</p>
 );
 
-/** Asks the group's members for the keys of messages that cannot be decrypted yet. */
+/** A button that asks the group's members for the keys of messages that this device cannot decrypt yet. */
 function SyncButton({ message }: Pick<Props, 'message'>) {
   const t = useT();
   const { did, actions } = useThreadScene();
@@ -59,7 +59,7 @@ function SyncButton({ message }: Pick<Props, 'message'>) {
   );
 }
 
-/** Marks the user's own change of a group until the gateway has accepted it. */
+/** A mark at the notice of the user's own change to a group. It is shown until the gateway has accepted the change. */
 function WaitingMark({ message }: Pick<Props, 'message'>) {
   const t = useT();
   const { contact } = useThreadScene();
@@ -102,8 +102,8 @@ function RecalledNotice({ message }: { message: ChatMessage }) {
 }
 
 /**
- * The notice that somebody claimed a red packet. It names the sender of the message as that person, whatever the message says, so that
- * nobody can claim money in another person's name.
+ * The text of the notice that somebody claimed a share of a red packet (a gift of money). The message itself could name anybody as that
+ * person. So the notice always names the message's sender, and nobody can claim money in another person's name.
  */
 function claimText(
   { senderDid, senderName: sender }: RedPacketClaimBody,

@@ -9,7 +9,7 @@ import { isOnlyEmoji, type RichToken, splitRichText } from './splitRichText';
 import styles from './TextBubble.module.css';
 import { useThreadScene } from './threadScene';
 
-/** Links in messages open in a new tab. The linked site does not learn where the user comes from. */
+/** Links in messages open in a new tab, and the linked site does not learn from which page the user comes. */
 const NEW_TAB_LINK_PROPS = {
   target: '_blank',
   rel: 'noopener noreferrer',
@@ -17,20 +17,23 @@ const NEW_TAB_LINK_PROPS = {
   tabIndex: -1,
 } as const;
 
-/** Longer texts are cut until the user asks for the rest, because one huge message could slow down the whole thread. */
-const MAX_COLLAPSED_TEXT_LENGTH = 4_000;
+/** A longer text is cut off until the user asks for the rest, because a huge message could slow down the whole thread. */
+const MAX_UNCUT_MESSAGE_LENGTH = 4_000;
 
 /** The text of a message, with its links, mentions and code, and a preview card for the first link. */
 export function TextBubble({ text: whole, query }: { text: string; query: string }) {
   const t = useT();
   const { mentions } = useThreadScene();
   const [showsAll, setShowsAll] = useState(false);
-  const isCut = whole.length > MAX_COLLAPSED_TEXT_LENGTH && !showsAll;
-  // Remove line breaks at the end of the text. On phones, many people press Enter before they press the send button.
-  const text = (isCut ? shorten(whole, MAX_COLLAPSED_TEXT_LENGTH) : whole).trimEnd();
+  const isCut = whole.length > MAX_UNCUT_MESSAGE_LENGTH && !showsAll;
+  // Many people press Enter on their phone before they press the send button, so remove line breaks at the end of the text.
+  const text = (isCut ? shorten(whole, MAX_UNCUT_MESSAGE_LENGTH) : whole).trimEnd();
   const link = firstHttpLink(text);
 
-  /** Shows the whole text. The list grows upwards, so it scrolls back to the place where the text was cut. */
+  /**
+   * Shows the whole text instead of only its beginning. This moves the beginning up, because the message list is laid out from the bottom.
+   * So scroll back to the place where the text was cut off.
+   */
   function showAll({ currentTarget }: MouseEvent) {
     const row = currentTarget.closest('[data-msg-id]')!;
     const before = row.clientHeight;
@@ -40,7 +43,7 @@ export function TextBubble({ text: whole, query }: { text: string; query: string
 
   return (
     <>
-      {/* A message that consists only of a link shows just its card. */}
+      {/* If a message consists only of a link, show just the preview card of the link. */}
       {text.trim() !== link && (
         <span className={isOnlyEmoji(text) ? styles.emoji : styles.text} dir="auto">
           {splitRichText(text, mentions).map((token, index) => (

@@ -191,7 +191,7 @@ test.each(changes)(
     Object.assign(world, { time: T + age, isParked, delivery: { outcome: delivery ?? 'sent' } });
     await (change === 'recall' ? sendRecall(BEA, row()) : sendEdit(BEA, T, text));
     expect(row().recalled || messageContent(row()).body === 'hello').toBe(expected.isDone);
-    // If the message was edited before it was sent, nobody saw its former text, so it is not marked as edited.
+    // If a message was edited before it was sent, nobody has seen its former text, so the message is not marked as edited.
     expect(Boolean(row().isEdited)).toBe(change === 'edit' && expected.isDone && !isParked);
     expect(control).toHaveBeenCalledTimes(expected.tells ? 1 : 0);
     expect(toast.mock.calls).toEqual(expected.says ? [[translate(expected.says)]] : []);
@@ -199,7 +199,7 @@ test.each(changes)(
 );
 
 test.each(['recall', 'edit'] as const)(
-  'a message changes on this device only after the signal to the other person was created (%s)',
+  'a message that the user edits or unsends changes on this device only after the signal to the other person was created: %s',
   async (change) => {
     const { sendRecall, sendEdit, unsend, rewrite, control, store, row } = harness([own()]);
     const before = row();
@@ -209,7 +209,8 @@ test.each(['recall', 'edit'] as const)(
     });
     for (const asked of [unsend, rewrite]) asked.mockReturnValue(looking);
     const done = change === 'recall' ? sendRecall(BEA, before) : sendEdit(BEA, T, 'hello');
-    // A changed message is stored soon after the change. By then, the signal that tells the other person must be in the outbox.
+    // When a message was changed, the app stores the change soon afterwards. By then, the signal that tells the other person about the
+    // change must be in the outbox.
     const isTold: boolean[] = [];
     store.subscribe(() => queueMicrotask(() => isTold.push(control.mock.calls.length > 0)));
     await Promise.resolve();
@@ -220,7 +221,7 @@ test.each(['recall', 'edit'] as const)(
   },
 );
 
-test('the later of two edits wins, even if the clock was set back between them', async () => {
+test('if a message is edited twice, the second edit counts, even if the clock was set back between them', async () => {
   const { sendEdit, world, row } = harness([own()]);
   await sendEdit(BEA, T, 'at six');
   world.time -= 500;
@@ -262,7 +263,7 @@ test('a user who asked the assistant in a group can unsend its answer there', as
   expect(control.mock.calls.map(([to]) => to)).toEqual([GROUP]);
 });
 
-test("a forwarded message contains its text and its author's name, but not its quote", async () => {
+test("a forwarded message contains its text and its author's name, but not the message that it quoted", async () => {
   const reply = { id: 1, senderDid: ME, senderName: 'Me', text: 'x' };
   const { handleForwardTo, send, toast } = harness([]);
   await handleForwardTo(CAL, [
@@ -281,7 +282,7 @@ test("a forwarded message contains its text and its author's name, but not its q
   expect([send.mock.calls.length, toast.mock.lastCall]).toEqual([3, ['Still uploading, so not forwarded: 1']]);
 });
 
-test('a failed forward shows its error in the open chat, or as a toast if another chat is open', async () => {
+test('if a message cannot be forwarded, the error appears in the chat it comes from, or as a toast if the user has left that chat', async () => {
   const cases: [
     target: string,
     isReady: boolean,
@@ -293,7 +294,7 @@ test('a failed forward shows its error in the open chat, or as a toast if anothe
     [CAL, false, 'failed', BEA, 'sendErr.forwardOffline', null],
     [CAL, true, 'failed', BEA, 'sendErr.forwardFail', null],
     [CAL, false, 'failed', CAL, null, 'sendErr.forwardOffline'],
-    // `messageSender` has already told the user why it refused the message.
+    // When `messageSender` refuses a message, it tells the user why. So the forward adds no error of its own.
     [CAL, true, 'refused', BEA, null, null],
     ['did:quor:nobody', true, 'sent', BEA, 'sendErr.forwardBad', null],
   ];
@@ -361,7 +362,7 @@ test('a message that is unsent while it waits in the outbox no longer counts as 
   expect(selectWaitingCount(store.get())).toBe(0);
 });
 
-test('a jump finds a message by its local or shared id, and says so if the message no longer exists', async () => {
+test('the user can jump to a message by its id on this device or the id from its author, and is told if the message no longer exists', async () => {
   const { jumpToMessage, store, toast } = harness([message(T + 5, 'late', { claimedId: T })]);
   for (const target of [{ msgId: T, author: BEA }, T + 5]) {
     store.set('focusMsgId', null);

@@ -1,6 +1,6 @@
 /**
- * The user's actions on existing messages. All of them change the messages on this device at once. Reactions, edits and unsendings are then
- * sent as signals, and forwards as new messages. Pins and deletions stay on this device.
+ * What the user can do with existing messages. Every action changes the messages on this device at once. Reactions, edits and unsendings
+ * are then sent to the others as signals, and forwards as new messages. Pins and deletions stay on this device.
  */
 
 import { Haptics } from '../../device/haptics';
@@ -26,7 +26,7 @@ import { endEdit, keepComposer, setComposer } from '../../messaging/stored/draft
 import { encodeEditControl, encodeRecallControl, type PeerControl } from '../../protocol/controlMessage';
 import { messageContent } from '../../protocol/messageContent';
 
-/** The reactions in a message's menu. A double tap on a message sends the first one. */
+/** The reactions that a message's menu offers. A double tap on a message sends the first of them. */
 export const QUICK_REACTIONS = ['👍', '❤️', '😂', '😮', '😢', '🙏'] as const;
 const REACTION_ANIMATION_MS = 320;
 
@@ -42,7 +42,7 @@ type Deps = {
   nextFrame?(then: () => void): void;
 };
 
-/** The user's own reaction to a message; empty if there is none. */
+/** The emoji with which the user has reacted to a message; empty if there is none. */
 export const reactionOf = ({ reactions }: ChatMessage, me: Did): string =>
   reactions?.find(({ dids }) => includesDid(dids, me))?.emoji ?? '';
 
@@ -51,19 +51,25 @@ export function createMessageActions(deps: Deps) {
   const toast = (key: TextKey) => services.toast(translate(key));
 
   /**
-   * Used when the disk is full, and a waiting message can therefore not be changed in the outbox. The message is then sent as it is, and
-   * the change after it.
+   * If the disk is full, a message that waits in the outbox cannot be changed there. The result false means that the message is sent as it
+   * is, and a signal with the change follows it.
    */
   const notStored = () => false;
 
-  /** The user and the contact of a conversation. Null for the assistant, and for people who are not in the list of contacts. */
+  /**
+   * The user, and the contact with whom this conversation is. Null if it is with the assistant, or with somebody who is not in the list of
+   * contacts.
+   */
   function conversation(did: Did): { me: Identity; thread: Contact } | null {
     const { myIdentity: me, contacts } = store.get();
     const thread = findContact(contacts, did);
     return me && thread && !thread.isAi ? { me, thread } : null;
   }
 
-  /** Like `conversation`, for actions that others have to hear of. If nothing can be sent, it shows the reason and returns null. */
+  /**
+   * Like `conversation`, but for actions that are sent to others. If nothing can be sent at the moment, this tells the user why and returns
+   * null.
+   */
   function openFor(did: Did): ReturnType<typeof conversation> {
     const open = conversation(did);
     const why = open && whyActionsAreRefused();
@@ -71,19 +77,19 @@ export function createMessageActions(deps: Deps) {
     return why ? null : open;
   }
 
-  /** Whether the user can no longer write in this conversation. Reactions and replies would then reach nobody. */
+  /** Whether the user can no longer write in this conversation. Reactions and replies would then not reach anybody. */
   function isClosed(did: Did): boolean {
     const thread = findContact(store.get().contacts, did);
     return thread !== undefined && readOnlyReasonOf(store.get(), thread) !== null;
   }
 
-  /** Applies the user's own signal to the messages on this device. */
+  /** Applies a signal that the user sends, such as an edit, to the messages on this device. */
   const applyOwn = (threadDid: Did, actorDid: Did, control: PeerControl) =>
     applyControl(control, { threadDid, actorDid, isSelf: true, rowId: 0 }, { store, services });
 
   /**
-   * Removes the mark "edited" from a message that nobody has seen in its former version. `editedAt` stays, because tabs compare it to find
-   * the latest version.
+   * Removes the mark "edited" from a message that was edited before it was sent, because nobody has seen its former text. `editedAt` stays,
+   * because tabs compare it to find the latest version.
    */
   const forgetEdits = (did: Did, msgId: MessageId) =>
     store.set('conversations', (all) =>
@@ -94,15 +100,15 @@ export function createMessageActions(deps: Deps) {
       ),
     );
 
-  /** Shows an error in the thread if it is open, and otherwise as a toast, so that the user sees it in any case. */
+  /** Shows an error in the conversation if it is open, and otherwise as a toast, so that the user sees the error in any case. */
   function showError(did: Did, key: TextKey) {
     if (sameDid(store.get().activeContactDid, did)) store.set('sendError', translate(key));
     else toast(key);
   }
 
   /**
-   * Opens the conversation again if the user has left it while one of its sheets was open. What the user does in that sheet belongs to the
-   * conversation.
+   * Opens a conversation before the user edits or answers one of its messages. They may have chosen that in a sheet of this conversation,
+   * and have left the conversation while the sheet was open.
    */
   function ensureThreadOpen(did: Did) {
     const { inThread, activeContactDid } = store.get();
@@ -122,7 +128,9 @@ export function createMessageActions(deps: Deps) {
     if (signal) await services.sendControl(open.thread.did, signal);
   }
 
-  /** Forwards messages one after another, to keep their order. The open thread does not change. */
+  /**
+   * Forwards messages to another conversation, one after another, so that they keep their order. The conversation that is open stays open.
+   */
   async function handleForwardTo(targetDid: Did, messages: readonly ChatMessage[]): Promise<void> {
     const { activeContactDid: from, myIdentity: me } = store.get();
     if (!me) return;
@@ -137,7 +145,8 @@ export function createMessageActions(deps: Deps) {
         forward: { senderName: givenName(message.senderDid, selectNamed(store.get()), me) },
         waits: false,
       });
-      // `messageSender` has told the user why it refused this message. It would refuse the remaining ones for the same reason.
+      // `messageSender` has refused this message and told the user why. It would refuse the remaining messages for the same reason, so stop
+      // here.
       if (outcome === 'refused') return;
       hasFailed ||= outcome === 'failed';
     }
@@ -148,10 +157,10 @@ export function createMessageActions(deps: Deps) {
   }
 
   return {
-    /** Sets the user's reaction to a message. If the user already reacted with this emoji, removes the reaction. */
+    /** Sets the user's reaction to a message. If the user has already reacted with this emoji, removes that reaction. */
     sendReaction,
 
-    /** Reacts to a double tap on a message, with a short animation of its bubble. */
+    /** Called after a double tap on a message: sets or removes the user's reaction, with a short animation of the message's bubble. */
     quickReactOnBubble(message: ChatMessage, bubble?: HTMLElement): void {
       const { activeContactDid: did } = store.get();
       if (message.isSystem || message.recalled || isAgentDid(message.senderDid)) return;
@@ -169,16 +178,18 @@ export function createMessageActions(deps: Deps) {
     beginReplyToMsg(message: ChatMessage, did: Did = store.get().activeContactDid): void {
       if (message.isSystem || message.recalled || !did || isClosed(did)) return;
       ensureThreadOpen(did);
-      // A reply is a new message, so an edit that was begun ends here.
+      // A reply is a new message. So if the user was editing a message, that edit ends here.
       endEdit(store, 'keep');
-      // A reply names the quoted message by its shared id. If another message has the same shared id, the reply would quote that one, so
-      // use the id on this device instead.
+      // A reply names the quoted message by the id that its author gave it. If another message in this conversation has the same id, the
+      // reply would quote the wrong message, so use the id on this device instead.
       const isNamed = canBeNamed(messagesOf(store.get().conversations, did), message);
       const name = { msgId: isNamed ? sharedIdOf(message) : message.id, author: message.senderDid };
       setComposer(store, { ...store.get().composer, replyTo: name });
     },
 
-    /** Puts the text of a message into the composer, so that the user can edit it. What the composer contained before becomes the draft. */
+    /**
+     * Puts the text of a sent message into the composer, so that the user can edit it. What the user was writing there is kept as a draft.
+     */
     beginEdit(message: ChatMessage, did: Did = store.get().activeContactDid): void {
       ensureThreadOpen(did);
       if (store.get().composer.editing?.id === message.id) return;
@@ -189,8 +200,8 @@ export function createMessageActions(deps: Deps) {
     },
 
     /**
-     * Unsends a message. If the message is still in the outbox, it is removed there, and nobody ever gets it. Otherwise, a signal asks the
-     * other people's apps to remove it.
+     * Unsends a message. If the message is still in the outbox, it is removed from there, and nobody ever receives it. Otherwise, a signal
+     * tells the apps of the others to remove it.
      */
     async sendRecall(did: Did, message: ChatMessage): Promise<void> {
       const open = openFor(did);
@@ -200,17 +211,20 @@ export function createMessageActions(deps: Deps) {
       const sharedId = sharedIdOf(message);
       if (thread.groupClosed || thread.removedFromGroup) return toast('toast.recallGroupDenied');
 
-      // After the time limit, the others' apps ignore this request. Only a message that was never sent can then be unsent.
+      // A message can only be unsent for a limited time. After that, the apps of the others ignore the signal, so only a message that is
+      // still in the outbox can be unsent.
       const isLate = !isRecallInTime(message, now());
       const signal = encodeRecallControl(sharedId, now());
-      // On this device, the sender of an assistant's answer is the assistant. For the others in the group, it is the user.
+      // On this device, the sender of an assistant's answer is the assistant. For the other members of the group, the sender is the user
+      // who asked.
       const show = () =>
         applyOwn(did, message.isSelf ? me.did : message.senderDid, { kind: 'recall', msgId: sharedId });
       const neverLeft = await services.messageOutbox.unsend(message.id, signal, show).catch(notStored);
       if (isLate && !neverLeft) return toast('toast.recallTooOld');
       if (!neverLeft) show();
       const outcome = neverLeft ? 'sent' : (await services.sendControl(thread.did, signal, message)).outcome;
-      // If the outcome is "failed", the time limit passed before the signal could be sent, and the user has already been told so.
+      // The outcome "failed" means that the time limit for unsending passed before the signal could be sent. The user has already been told
+      // so.
       if (outcome !== 'failed') toast(outcome === 'sent' ? 'toast.recalled' : 'toast.recallWaits');
     },
 
@@ -226,11 +240,12 @@ export function createMessageActions(deps: Deps) {
       if (!isEditInTime(message, now())) return toast('toast.editTooOld');
       if (thread.groupClosed || thread.removedFromGroup) return toast('toast.recallGroupDenied');
 
-      // Later than the previous edit even if the clock was set back, because the latest edit wins.
+      // The apps of the others keep the edit with the latest time. So this edit needs a later time than the previous one, even if the
+      // device's clock was set back meanwhile.
       const editedAt = Math.max(now(), (message.editedAt ?? 0) + 1);
       const neverLeft = await services.messageOutbox.rewrite(message.id, newText, editedAt).catch(notStored);
-      // Changes the message in the same step in which the signal is created. If the page closed in between, the edit would exist only on
-      // this device.
+      // Change the message here at the same moment in which the signal for the others is created. If the page closed between the two, only
+      // this device would have the edit.
       applyOwn(did, me.did, { kind: 'edit', msgId: sharedId, newText, editedAt });
       if (neverLeft) forgetEdits(did, message.id);
       const control = encodeEditControl(sharedId, newText, editedAt);
@@ -238,12 +253,12 @@ export function createMessageActions(deps: Deps) {
       if (outcome !== 'failed') toast(outcome === 'sent' ? 'toast.edited' : 'toast.editWaits');
     },
 
-    /** The quote of a message, as it is sent with a reply. */
+    /** The part of a message that is sent as a quote with a reply. */
     quote: (did: Did, name: Required<MessageName>) => quoteOf(store.get(), did, name, 'told'),
 
     handleForwardTo,
 
-    /** Deletes messages on this device only. Those that still wait in the outbox are never sent. */
+    /** Deletes messages on this device only. If one of them still waits in the outbox, it is never sent. */
     batchDeleteMessages(did: Did, msgIds: Iterable<MessageId>): void {
       const ids = new Set(msgIds);
       if (!ids.size) return;
@@ -272,7 +287,8 @@ export function createMessageActions(deps: Deps) {
     },
 
     /**
-     * Scrolls the open thread to a message, which is given by its id on this device, or by its author and the id that the author gave it.
+     * Scrolls the open thread to a message. The message is given by its id on this device, or by its author and the id that the author gave
+     * it.
      */
     async jumpToMessage(message: MessageId | MessageName): Promise<void> {
       const { activeContactDid: did } = store.get();
@@ -280,13 +296,13 @@ export function createMessageActions(deps: Deps) {
         const messages = messagesOf(store.get().conversations, did);
         return typeof message === 'number' ? messages.find(({ id }) => id === message) : findMessage(messages, message);
       };
-      // Another tab may have stored the message a moment ago. Saving also loads what other tabs have stored.
+      // If the message is missing, another tab may have stored it a moment ago. `save` also loads what other tabs have stored.
       if (!find()) await services.stateSaver.save();
       const found = find();
       if (!sameDid(store.get().activeContactDid, did)) return;
       if (!found) return toast('sendErr.originalMissing');
       Haptics.light();
-      // Clears the target first, so that a second jump to the same message highlights it again.
+      // Clear the target of the previous jump first. Otherwise a second jump to the same message would not highlight it again.
       store.set('focusMsgId', null);
       nextFrame(() => {
         if (sameDid(store.get().activeContactDid, did)) store.set('focusMsgId', found.id);

@@ -2,14 +2,17 @@ import type { ChatMessage } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { messageContent } from '../../protocol/messageContent';
 
-/** The algorithms that encrypt messages between two people, and messages in groups, as the user sees them. */
+/**
+ * The names of the encryption algorithms that the app shows to the user: first those for messages between two people, then those for
+ * messages in groups.
+ */
 const PAIRWISE_CIPHER_SUITE = 'X25519 + ML-KEM-768 · ChaCha20-Poly1305';
 const GROUP_CIPHER_SUITE = 'Ed25519 · ChaCha20-Poly1305';
 
-/** `suite` names the algorithms. It is undefined if the message was not encrypted, or could not be decrypted. */
+/** `suite` names the encryption algorithms. It is undefined if the message was not encrypted or could not be decrypted. */
 export type MessageProtection = { key: TextKey; suite?: string };
 
-/** How a message was protected, as far as this device knows. */
+/** How a message was encrypted, as far as this device knows. */
 export function messageProtection(message: ChatMessage, isGroup = false): MessageProtection {
   const { control } = messageContent(message);
   if (control?.kind === 'decrypt_fail') return { key: 'cryptoInspector.unreadable' };

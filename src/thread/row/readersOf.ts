@@ -2,8 +2,8 @@ import { normalizeDid, toDidSet, withoutDid } from '../../foundation/did';
 import type { ChatMessage, Did } from '../../foundation/records';
 
 /**
- * Splits the members of a group into those who have read a message and those who have not. Its sender and former members are in neither
- * list.
+ * Splits the members of a group into those who have read a message and those who have not. The message's sender, and people who have left
+ * the group, are in neither list.
  */
 export function readersOf(message: ChatMessage, memberDids: readonly Did[] = []): { read: Did[]; unread: Did[] } {
   const readers = toDidSet(message.readByDids);

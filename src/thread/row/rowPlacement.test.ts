@@ -17,7 +17,9 @@ const at = (id: number, more: Partial<ChatMessage> = {}): ChatMessage => ({
 const claim = '{"type":"red_packet_claim_v1","packetId":"p","claimerDid":"did:quor:b","amount":1}';
 
 /**
- * Draws each message as a sign: "(" begins a cluster, "-" continues it, ")" ends it, "." stands alone. A "d" before it begins a new day.
+ * Draws each message as one character. A cluster is a series of messages that one person sent shortly after each other: "(" is its first
+ * message, "-" one in the middle, and ")" its last. "." is a message without a cluster, and a "d" before a message means that it begins a
+ * new day.
  */
 const marks = (messages: ChatMessage[]) =>
   messages

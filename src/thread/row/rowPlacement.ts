@@ -1,4 +1,7 @@
-/** Whether a message begins a new day, and whether it forms a cluster with the messages above and below it. */
+/**
+ * Finds out whether a message is the first of its day, and whether it belongs to a cluster: a series of messages that one person sent
+ * shortly after each other, and that share one name and time.
+ */
 import { sameDid } from '../../foundation/did';
 import type { ChatMessage } from '../../foundation/records';
 import { shownAt } from '../../messaging/messageOrder';
@@ -6,7 +9,7 @@ import { messageContent } from '../../protocol/messageContent';
 
 export const MESSAGE_CLUSTER_WINDOW_MS = 120_000;
 
-/** A key for the local day, such as "2026-1-31". */
+/** The day of a time in the device's time zone, such as "2026-1-31". */
 export function dayKey(ms: number): string {
   const date = new Date(ms);
   return `${date.getFullYear()}-${date.getMonth() + 1}-${date.getDate()}`;
@@ -15,7 +18,7 @@ export function dayKey(ms: number): string {
 /** Whether the message says that somebody claimed a red packet (a gift of money). */
 const isClaimNotice = (message: ChatMessage): boolean => messageContent(message).card?.type === 'red_packet_claim_v1';
 
-/** Whether a message is shown as a notice in the middle, and not as a bubble. */
+/** Whether a message is shown as a notice in the middle of the thread, and not as a bubble. */
 export const isNotice = (message: ChatMessage): boolean =>
   Boolean(message.isSystem || message.recalled) || isClaimNotice(message);
 
@@ -31,7 +34,7 @@ export const isSameCluster = (a: ChatMessage, b: ChatMessage): boolean =>
 export type RowPlacement = {
   /** Whether this is the first message of its day. */
   startsDay: boolean;
-  /** Whether the message forms a cluster with the bubble above it (`follows`) or below it (`leads`). */
+  /** Whether the message belongs to the same cluster as the message above it (`follows`), and as the message below it (`leads`). */
   follows: boolean;
   leads: boolean;
 };

@@ -1,4 +1,4 @@
-/** The name and picture that are shown beside a message. */
+/** The name and the profile picture that are shown beside a message. */
 import { isAgentDid } from '../../foundation/did';
 import { contactDisplayName, displayNickname, senderDisplayName } from '../../foundation/displayNames';
 import type { ChatMessage, Contact, Identity, MediaDescriptor } from '../../foundation/records';

@@ -1,12 +1,12 @@
-/** Finds the web addresses in a text. Only http and https become links. */
+/** Finds the web addresses in a text. Only addresses that begin with http or https become links. */
 import { shorten } from '../../foundation/characters';
 
-/** Chinese has no spaces, so its punctuation marks also end an address. */
+/** Finds web addresses. In Chinese there are no spaces between words, so Chinese punctuation marks also end an address. */
 const URL_PATTERN = /https?:\/\/[^\s<>"'`，。；：！？、（）《》「」【】“”‘’…]+/gi;
 
-/** Removes the punctuation marks after an address, which belong to the sentence. */
+/** Removes punctuation marks from the end of a web address, because they belong to the sentence around it. */
 export function stripTrailingPunctuation(link: string): string {
-  // Uses a loop, because a regular expression would take very long for thousands of commas.
+  // This is a loop and not a regular expression, which would take very long for a text with thousands of commas.
   let end = link.length;
   while (end && '),.;!?'.includes(link[end - 1]!)) end--;
   return link.slice(0, end);
@@ -26,7 +26,10 @@ export function firstHttpLink(text: string): string | null {
   return match ? normalizeHttpUrl(match) : null;
 }
 
-/** Letters of scripts that are written from left to right, without punctuation marks. Only these are safe to decode in a shown link. */
+/**
+ * Only these letters are decoded when a link is shown: letters of scripts that are written from left to right. Other characters could make
+ * a link look like a different one.
+ */
 const LETTERS_SAFE_IN_LINKS_PATTERN =
   /^[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}\p{sc=Latn}\p{sc=Cyrl}\p{sc=Grek}]+$/u;
 
@@ -41,13 +44,19 @@ const readablePath = (path: string): string =>
     }
   });
 
-/** Decodes the path of a link for display, but not the name of the site: a decoded name could look like that of another site. */
+/**
+ * Makes a link readable by decoding the letters in its path. The name of the site is not decoded, because it could then look like the name
+ * of another site.
+ */
 export const readableLink = (link: string): string =>
   link.replace(/^(https?:\/\/[^/]*)(.*)$/, (_, site: string, path: string) => site + readablePath(path));
 
 const MAX_SHOWN_LINK_PATH_LENGTH = 48;
 
-/** Splits a link into site and path for its preview card. The site is emphasised, so that a long address cannot disguise it. */
+/**
+ * Splits a link into site and path for its preview card. The card emphasises the site, so that a long path cannot hide where the link
+ * leads.
+ */
 export function linkDisplayParts(link: string): { host: string; path: string } {
   try {
     const { host, pathname, search } = new URL(link);

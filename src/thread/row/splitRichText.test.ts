@@ -5,7 +5,8 @@ import { isOnlyEmoji, mentionRules, type RichToken, splitRichText } from './spli
 
 const noMentions = mentionRules(() => [], null, '');
 /**
- * Draws the parts of a text: links as [link], code as <code>, mentions as {m:@name}, with the first letter of "everyone", "me" or "other".
+ * Writes the parts of a text as a string: links as [link], code as <code>, several lines of code as <<code>>, and mentions as {m:@name}.
+ * The letter in a mention says who is meant: "e" for everyone, "m" for me, "o" for somebody else.
  */
 const show = (tokens: readonly RichToken[]) =>
   tokens

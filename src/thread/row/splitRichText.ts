@@ -1,4 +1,4 @@
-/** Splits the text of a message into plain text, links, mentions and code. Nothing in it is ever treated as HTML. */
+/** Splits the text of a message into plain text, links, mentions and code. HTML in a message is always shown as plain text. */
 import { charactersOf } from '../../foundation/characters';
 import { didShortCode } from '../../foundation/did';
 import { displayNickname } from '../../foundation/displayNames';
@@ -7,7 +7,7 @@ import { type LinkToken, splitLinks } from './splitLinks';
 
 export type RichToken =
   | LinkToken
-  /** `value` is the mention with its "@". */
+  /** `value` is the mentioned name with its "@". */
   | { type: 'mention'; value: string; whom: 'everyone' | 'me' | 'other' }
   | { type: 'code' | 'codeBlock'; value: string };
 
@@ -23,8 +23,8 @@ function patternOf(names: readonly string[]): RegExp | null {
 }
 
 /**
- * `names` returns all names that can follow an "@". If several of them match, the longest counts. A large group has hundreds of names, so
- * `names` is only called for a text that contains an "@".
+ * Finds mentions in a text. `names` returns all names that can follow an "@". If several of them match, the longest one counts. A large
+ * group has hundreds of names, so `names` is only called for texts that contain an "@".
  */
 export function mentionRules(names: () => readonly string[], me: Identity | null, meLabel: string): MentionRules {
   let pattern: RegExp | null | undefined;
@@ -44,7 +44,7 @@ function splitMentions(text: string, rules: MentionRules): RichToken[] {
   const { myNames } = rules;
   const pattern = text.includes('@') && rules.pattern;
   if (!pattern) return [{ type: 'text', value: text }];
-  // `split` returns text and mentions alternately.
+  // `split` returns plain text and mentions in turn, beginning with plain text.
   return text.split(pattern).flatMap((value, index): RichToken[] => {
     if (index % 2 === 0) return value ? [{ type: 'text', value }] : [];
     const name = value.slice(1);
@@ -60,19 +60,22 @@ const splitWords = (text: string, rules: MentionRules): RichToken[] =>
   );
 
 /**
- * Code stands between triple backquotes, or between single backquotes within one line. A single backquote inside a word is an apostrophe,
- * so the pattern also matches the character before it. Safari has no lookbehind before version 16.4.
+ * Finds code: text between triple backquotes, or between single backquotes within one line. A single backquote inside a word is an
+ * apostrophe, so the pattern also has to match the character before it. Safari before version 16.4 could not do this by lookbehind.
  */
-const CODE_PATTERN = /```(?:\r?\n)?([\s\S]+?)(?:\r?\n)?```|(^|[^\w`])`([^`\n]+)`(?![\w`])/g;
+const CODE_IN_MESSAGE_PATTERN = /```(?:\r?\n)?([\s\S]+?)(?:\r?\n)?```|(^|[^\w`])`([^`\n]+)`(?![\w`])/g;
 
-/** The rest of a longer message becomes plain text, because thousands of elements would slow down the page. */
+/**
+ * A message is split into at most this many links, mentions and other parts. The rest is shown as plain text, because thousands of elements
+ * would slow down the page.
+ */
 const MAX_TEXT_PARTS_PER_MESSAGE = 1_000;
 
 export function splitRichText(text: string, mentions: MentionRules): RichToken[] {
   const tokens: RichToken[] = [];
   let end = 0;
   for (const { 0: match, 1: block, 2: before = '', 3: inline, index } of text.includes('`')
-    ? text.matchAll(CODE_PATTERN)
+    ? text.matchAll(CODE_IN_MESSAGE_PATTERN)
     : []) {
     const start = index + before.length;
     if (start > end) tokens.push(...splitWords(text.slice(end, start), mentions));
@@ -88,7 +91,7 @@ export function splitRichText(text: string, mentions: MentionRules): RichToken[]
 const MAX_EMOJI_SHOWN_LARGE = 3;
 const EMOJI_PATTERN = /\p{Emoji_Presentation}|\uFE0F/u;
 
-/** Whether a text consists of one to three emoji. These are shown large. */
+/** Whether a text consists only of one to three emoji. Such a message is shown in large letters. */
 export function isOnlyEmoji(text: string): boolean {
   // The longest emoji, such as families and regional flags, have up to 14 UTF-16 units.
   if (text.length > 14 * MAX_EMOJI_SHOWN_LARGE || !EMOJI_PATTERN.test(text) || /[\p{L}\p{P}]/u.test(text)) return false;

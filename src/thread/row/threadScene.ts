@@ -1,4 +1,4 @@
-/** What all message rows of the open thread share. It changes only if something that the rows show has changed. */
+/** What all message rows of the open thread have in common. This object only changes if something that the rows show has changed. */
 import { createContext, useContext, useMemo, useRef } from 'react';
 import { useApp } from '../../foundation/app';
 import { normalizeDid, withoutDid } from '../../foundation/did';
@@ -15,9 +15,9 @@ import { type MentionRules, mentionRules } from './splitRichText';
 
 export type ThreadScene = {
   did: Did;
-  /** The person or group of this thread. For somebody who is not in the list of contacts, it is made from their DID. */
+  /** The person or group of this thread. If a person is not in the list of contacts, this contact consists only of their DID. */
   contact: Contact;
-  /** Whether the user can no longer write here. Reactions and mentions would then reach nobody. */
+  /** Whether the user can no longer write in this thread. Reactions and mentions would then not reach anybody. */
   isClosed: boolean;
   contacts: readonly Contact[];
   me: Identity | null;
@@ -35,7 +35,7 @@ export type RowActions = {
   showSafety(did: Did): void;
   mention(name: string): void;
   reEdit(text: string): void;
-  /** Asks a group's members for missing keys. Undefined if the app runs without the feature "groups". */
+  /** Asks a group's members for the keys that this device lacks. Undefined if the app runs without the feature "groups". */
   syncGroupKey?(groupId: GroupId): void;
   openReadReceipts(message: ChatMessage): void;
 };
@@ -67,8 +67,8 @@ const looksSame = (a: readonly Contact[], b: readonly Contact[]) =>
   a.every((contact, index) => CONTACT_FIELDS_SHOWN_IN_ROWS.every((field) => contact[field] === b[index]![field]));
 
 /**
- * The contacts, as message rows need them. Contacts change all the time, for example when they are pinned or archived, but the rows only
- * have to render again if something that they show has changed.
+ * The list of contacts for the message rows. Contacts often change, for example when the user pins or archives a chat. But this list only
+ * changes if something that the rows show has changed. Otherwise the rows would be rendered again for nothing.
  */
 function useShownContacts(): readonly Contact[] {
   const contacts = useApp(selectNamed);
@@ -77,7 +77,7 @@ function useShownContacts(): readonly Contact[] {
   return shown.current;
 }
 
-/** All names that can follow an "@" in a group. */
+/** All names that can be mentioned after an "@" in a group. */
 function mentionNames(contact: Contact, contacts: readonly Contact[], me: Identity | null, t: Translate): string[] {
   const names = withoutDid(contact.memberDids, me?.did).flatMap((did) => [
     ...mentionNamesOf(contacts, did),

@@ -16,12 +16,12 @@ import { BottomSheet, Button, SettingsRow, TextField, useCloseLayer, useCopy } f
 import styles from './ContactRemarkSheet.module.css';
 
 const MAX_SHOWN_ACCOUNT_CODE_LENGTH = 10;
-const MAX_REMARK_LENGTH = 40;
+const MAX_OWN_NAME_FOR_CONTACT_LENGTH = 40;
 const SHOW_COPIED_MARK_MS = 1_200;
 
 /**
- * The details of a contact: the user's own name for them, the short code of their DID, buttons to add or block them, and their safety
- * number. For a channel it has only the name.
+ * The details of a contact: the name that the user has given them, a short code made from their DID, buttons to add or block them, and
+ * their safety number. For a channel, this sheet only has the name.
  */
 export function ContactRemarkSheet({ did, onClose }: { did: Did; onClose(): void }) {
   const t = useT();
@@ -84,7 +84,7 @@ function RemarkForm({ id, contact }: { id: string; contact: Contact }) {
         placeholder={t('remark.placeholder')}
         value={remark}
         onChange={setRemark}
-        maxLength={MAX_REMARK_LENGTH}
+        maxLength={MAX_OWN_NAME_FOR_CONTACT_LENGTH}
         autoFocus
       />
     </form>

@@ -16,7 +16,7 @@ import { useStillThere } from '../useStillThere';
 import styles from './ForwardPickerSheet.module.css';
 
 const MAX_MESSAGE_PREVIEW_LENGTH = 120;
-/** A longer list of chats does not fit on the screen, so it gets a search field. */
+/** If there are more chats than this, their list does not fit on the screen and gets a search field. */
 const MAX_CHATS_WITHOUT_SEARCH_FIELD = 8;
 
 type Props = {
@@ -64,7 +64,7 @@ export function ForwardPickerSheet({ did, messages: opened, onClose }: Props) {
 
 const searchedName = (contact: Contact) => contactDisplayName(contact).toLowerCase();
 
-/** The names that more than one of these contacts has. */
+/** Names that two or more of these contacts have in common. */
 function sharedNames(contacts: readonly Contact[]): ReadonlySet<string> {
   const seen = new Set<string>();
   return new Set(contacts.map(searchedName).filter((name) => seen.size === seen.add(name).size));
@@ -77,7 +77,7 @@ function Targets({ targets, messages }: Pick<Props, 'messages'> & { targets: rea
   const [query, setQuery] = useState('');
   const wanted = query.trim().toLowerCase();
   const codeOf = usePersonCodes();
-  // Calculated once for all rows, and not again for each letter that is typed.
+  // Look for contacts of the same name only once, and not again after each letter that the user types into the search field.
   const shared = useMemo(() => sharedNames(targets), [targets]);
   const isNamesake = (contact: Contact) => !contact.isGroup && shared.has(searchedName(contact));
   const found = targets.filter((contact) => searchedName(contact).includes(wanted));

@@ -20,12 +20,12 @@ import { readersOf } from '../row/readersOf';
 import styles from './GroupReadReceiptModal.module.css';
 
 const MAX_MESSAGE_PREVIEW_LENGTH = 90;
-/** A list of at least so many members gets a search field. */
+/** If the group has at least this many members, their list gets a search field. */
 const MIN_MEMBERS_FOR_SEARCH_FIELD = 6;
 
 type Props = { did: Did; msgId: MessageId; onClose(): void };
 
-/** Shows which members of a group have read a message, and updates when more do. */
+/** Shows which members of a group have read a message. The list is updated while it is open. */
 export function GroupReadReceiptModal({ did, msgId, onClose }: Props) {
   const t = useT();
   const contacts = useApp(selectNamed);

@@ -1,6 +1,6 @@
 /**
- * A conversation with the app's real services. Only the crypto worker and the gateway are fakes, and `sent` lists what would have been
- * sent.
+ * An open conversation for tests, with the app's real services. Only the crypto worker and the gateway are fakes. `sent` lists the messages
+ * and signals that would have been sent.
  */
 
 import { createDeviceServices } from '../../accounts/devices/deviceServices';
@@ -39,7 +39,7 @@ export function createLiveThread(state: Partial<AppState>) {
   const initial = { myIdentity: { did: ME, nickname: 'Lin', createdAt: 0 }, gatewayStatus: 'ok' as const, ...state };
   for (const key of Object.keys(initial) as (keyof typeof initial)[]) store.set(key, () => initial[key] as never);
   const services = createServices(store);
-  // The texts and services below are normally loaded when an account is opened.
+  // In the real app, the texts and services below are loaded when an account is opened.
   addTexts(sessionTexts);
   const common = { store, services, kv, now: sharedNow, clock: sharedClock, nextMessageId, fetch: fetchWithTimeout };
   const network = { isOnline: () => true, page: window };

@@ -1,4 +1,4 @@
-/** A message list with its own store, for tests, benchmarks and development pages. Its services only record their calls. */
+/** A message list with a store of its own, for tests, benchmarks and development pages. Its services do nothing but record their calls. */
 import { type ReactNode, useState } from 'react';
 import { assistant } from '../../assistant';
 import { AppContext, type AppState, createStore, type Services, type Store } from '../../foundation/app';

@@ -32,7 +32,7 @@ export const LONG_TEXT = `Packing list for Saturday:
 19. walking poles
 20. good mood`;
 
-/** The same message as received and as sent by the user, because own bubbles have other colours. */
+/** Returns a message twice: once from another person, and once from the user, whose bubbles have another colour. */
 const both = (at: number, text: string, more: Partial<ChatMessage> = {}): ChatMessage[] => [
   message(at, text, more),
   message(at + 1_000, text, { ...more, ...mine }),
@@ -54,7 +54,7 @@ const file = (name: string, mime: string, more: Partial<MediaDescriptor> = {}): 
   ...{ type: 'media_v1', cid: name, mime, name, size: 40_000, key: '0', iv: '0' },
   ...more,
 });
-/** Tests put the content of these two files into the cache. The other files in these conversations have no content. */
+/** Tests put the content of the photo and the voice note into the media cache. The other files in these conversations have no content. */
 export const PHOTO = file('trail.jpg', 'image/jpeg', { w: 960, h: 1_280 });
 export const VOICE = file('voice-1.wav', 'audio/wav');
 const twoChunks = { cids: ['a', 'b'], ivs: ['0', '0'] };

@@ -12,14 +12,14 @@ import styles from './QrScannerModal.module.css';
 import { useQrScanner } from './useQrScanner';
 
 export type QrScannerModalProps = {
-  /** Called once, with the first code that was accepted. The component that opened the scanner has to close it. */
+  /** Called once, with the text of the first QR code that was accepted. The caller then has to close the scanner. */
   onScan(text: string): void;
   onClose(): void;
-  /** Says whether the scanner accepts a code. Other codes are ignored. */
+  /** Returns whether this is a QR code that the scanner is looking for. The scanner ignores all others. */
   accepts?(text: string): boolean;
 };
 
-/** A QR scanner that shows the camera's picture in the whole window. */
+/** A scanner for QR codes, which shows the picture of the camera in the whole window. */
 export function QrScannerModal({ onClose, ...options }: QrScannerModalProps) {
   const t = useT();
   return (

@@ -1,4 +1,4 @@
-/** Opens the camera for scanning QR codes. On a phone, this is the one at its back. */
+/** Opens the camera for scanning QR codes. On a phone, this is the camera at its back. */
 import type { TextKey } from '../../foundation/texts/catalogs';
 import type { Translate } from '../../foundation/translate';
 
@@ -9,8 +9,8 @@ const stop = (stream: MediaStream) => {
 };
 
 /**
- * Camera settings, tried in this order until the device supports one. Long QR codes have small details, so the picture should be wider than
- * the usual 640 px.
+ * Settings for the camera. They are tried in this order until the device accepts one. Long QR codes have small details, so the picture
+ * should be wider than the usual 640 px.
  */
 const CAMERA_CONSTRAINTS: readonly (MediaTrackConstraints | true)[] = [
   { facingMode: { ideal: 'environment' }, width: { ideal: 1280 } },
@@ -18,10 +18,13 @@ const CAMERA_CONSTRAINTS: readonly (MediaTrackConstraints | true)[] = [
   true,
 ];
 
-const PERMISSION_ERRORS = ['NotAllowedError', 'PermissionDeniedError'];
+const CAMERA_PERMISSION_ERRORS = ['NotAllowedError', 'PermissionDeniedError'];
 const nameOf = (error: unknown): string => (error instanceof Error ? error.name : '');
 
-/** Opens the camera, which runs until `signal` is aborted. This may even happen while the user is still asked for permission. */
+/**
+ * Opens the camera, and switches it off again when `signal` is aborted. That may happen even before the user has allowed the app to use the
+ * camera.
+ */
 export async function openScanCamera(signal: AbortSignal): Promise<MediaStream> {
   let problem: unknown;
   for (const video of CAMERA_CONSTRAINTS) {
@@ -32,15 +35,15 @@ export async function openScanCamera(signal: AbortSignal): Promise<MediaStream> 
       return stream;
     } catch (error) {
       problem = error;
-      // If the user refused access to the camera, do not ask again.
-      if (signal.aborted || PERMISSION_ERRORS.includes(nameOf(error))) break;
+      // If the user has refused access to the camera, do not try the other settings, because the browser would ask again.
+      if (signal.aborted || CAMERA_PERMISSION_ERRORS.includes(nameOf(error))) break;
     }
   }
   throw problem;
 }
 
 const ERROR_TEXTS: readonly (readonly [names: readonly string[], key: TextKey])[] = [
-  [PERMISSION_ERRORS, 'scanner.cameraDenied'],
+  [CAMERA_PERMISSION_ERRORS, 'scanner.cameraDenied'],
   [['NotFoundError', 'DevicesNotFoundError'], 'scanner.cameraMissing'],
   [['NotReadableError', 'TrackStartError'], 'scanner.cameraBusy'],
 ];

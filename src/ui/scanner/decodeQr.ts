@@ -1,9 +1,9 @@
-/** Reads QR codes from pictures: first by the browser's own detector, then by a library. */
+/** Finds and reads a QR code in a picture: first with the browser's own detector, then with a library. */
 import { decodeQR } from 'qr/decode.js';
 
 type BarcodeDetector = { detect(source: CanvasImageSource): Promise<readonly { rawValue: string }[]> };
 
-/** Some browsers have a detector that cannot read anything. After its first error, it is not used again. */
+/** In some browsers the built-in detector exists but always fails. So it is not used again after its first error. */
 let isDetectorBroken = false;
 
 function getBarcodeDetector(): BarcodeDetector | null {
@@ -23,42 +23,45 @@ async function detect(source: CanvasImageSource): Promise<string | undefined> {
 
 type Part = { x: number; y: number; width: number; height: number; w: number; h: number };
 
-/** Scales a part of a picture down, so that its longer side has at most `edge` px. */
+/** Chooses a rectangle of a picture and the size to which it is reduced. Its longer side then has at most `edge` px. */
 function fit(x: number, y: number, width: number, height: number, edge: number): Part {
   const scale = Math.min(1, edge / Math.max(width, height));
   const [w, h] = [width, height].map((side) => Math.max(1, Math.round(side * scale))) as [number, number];
   return { x, y, width, height, w, h };
 }
 
-/** One canvas is reused for all pictures. */
+/** The canvas on which pictures are reduced in size. All pictures use the same one, to save memory. */
 let context: CanvasRenderingContext2D | null | undefined;
 
 function decodePart(source: CanvasImageSource, { x, y, width, height, w, h }: Part, timeLimit?: number): string {
   context ??= document.createElement('canvas').getContext('2d', { willReadFrequently: true });
   if (!context) return '';
   [context.canvas.width, context.canvas.height] = [w, h];
-  // Smoothed edges are harder to decode.
+  // Do not smooth the reduced picture, because a QR code with smooth edges is harder to read.
   context.imageSmoothingEnabled = false;
   try {
     context.drawImage(source, x, y, width, height, 0, 0, w, h);
-    // The library also reads white codes on black.
+    // This library can also read white QR codes on a black background.
     return decodeQR(context.getImageData(0, 0, w, h), { timeLimit }).trim();
   } catch {
-    // The picture contains no code, or only a part of one.
+    // The library throws if the picture contains no QR code, or only a part of one.
     return '';
   }
 }
 
-const MAX_VIDEO_FRAME_PX = 800;
+const MAX_SCANNED_VIDEO_FRAME_SIDE_PX = 800;
 
-/** Null if the current video frame contains no QR code. */
+/** Reads the QR code in the current video frame. Null if there is none. */
 export async function decodeQrFromVideo(video: HTMLVideoElement): Promise<string | null> {
   const { videoWidth: width, videoHeight: height } = video;
   if (video.readyState < HTMLMediaElement.HAVE_CURRENT_DATA || !width) return null;
-  return (await detect(video)) || decodePart(video, fit(0, 0, width, height, MAX_VIDEO_FRAME_PX)) || null;
+  return (await detect(video)) || decodePart(video, fit(0, 0, width, height, MAX_SCANNED_VIDEO_FRAME_SIDE_PX)) || null;
 }
 
-/** Copies of a picture in several sizes, the fastest first. Most codes are found in the first copy, and small ones only in the last. */
+/**
+ * The copies of a picture in which the library looks for a QR code: the whole picture in several sizes, and its middle. Most codes are
+ * found in the first copy, which is small and fast to search, and small codes only in the last.
+ */
 function partsOf(width: number, height: number): Part[] {
   const [first, ...others] = [1000, 1500, 600, 4000]
     .map((edge) => fit(0, 0, width, height, edge))
@@ -69,7 +72,7 @@ function partsOf(width: number, height: number): Part[] {
   return [first as Part, ...middle, ...others];
 }
 
-/** How long the library may work on each copy of a chosen picture. A video frame has less time, because the next frame follows. */
+/** How long the library may search each copy of a picture that the user has chosen. */
 const QR_DECODING_TIME_LIMIT_MS = 300;
 
 export async function decodeQrFromImage(picture: ImageBitmap | HTMLImageElement): Promise<string | null> {

@@ -9,29 +9,29 @@ import { useOverlayContext } from '../useOverlayContext';
 import { cameraErrorMessage, isCameraAvailable, openScanCamera } from './camera';
 import { decodeQrFromImage, decodeQrFromVideo } from './decodeQr';
 
-const SHOW_PICTURE_ERROR_MS = 3_500;
+const SHOW_UNREADABLE_PICTURE_ERROR_MS = 3_500;
 
 type Options = {
   onScan(text: string): void;
-  /** Says whether the scanner accepts a code. Other codes are ignored. */
+  /** Returns whether this is a QR code that the scanner is looking for. The scanner ignores all others. */
   accepts?(text: string): boolean;
 };
 
-/** Reads QR codes from the camera, and from pictures that the user chooses. Only the first accepted code counts. */
+/** Reads QR codes from the camera, and from pictures that the user chooses. Stops after the first accepted code. */
 export function useQrScanner({ onScan, accepts = () => true }: Options) {
   const t = useT();
   const { locked } = useOverlayContext();
   const isCovered = useIsCovered();
   const video = useRef<HTMLVideoElement>(null);
   /**
-   * Whether the scanner still waits for a code. False after a code was accepted or the scanner was closed; codes that are still being read
-   * are then ignored.
+   * Whether the scanner is still looking for a code. False after it has accepted one or was closed. A code that is found after that is
+   * ignored.
    */
   const isScanning = useRef(true);
   const camera = useRef<AbortController>(null);
   const torch = useTorch();
   const [cameraProblem, setCameraProblem] = useState<string | null>(null);
-  const [pictureProblem, showPictureProblem] = useBriefly<string>(SHOW_PICTURE_ERROR_MS);
+  const [pictureProblem, showPictureProblem] = useBriefly<string>(SHOW_UNREADABLE_PICTURE_ERROR_MS);
   const [isReading, setReading] = useState(false);
 
   function handleDetectedCode(text: string | null): boolean {
@@ -56,8 +56,8 @@ export function useQrScanner({ onScan, accepts = () => true }: Options) {
     };
   }, []);
 
-  // The camera is off while the app is locked, so that a stranger who finds the phone cannot scan. It is also off while a call or question
-  // covers the scanner.
+  // While the app is locked, the camera is off, so that a stranger who finds the phone cannot scan anything. It is also off while a call or
+  // a question covers the scanner.
   const { offer } = torch;
   useEffect(() => {
     if (locked || isCovered || !isScanning.current || !isCameraAvailable()) return;
@@ -72,7 +72,7 @@ export function useQrScanner({ onScan, accepts = () => true }: Options) {
       element.srcObject = stream;
       offer(stream.getVideoTracks()[0]);
       await element.play().catch(() => undefined);
-      // Read one video frame at a time, and none twice.
+      // Read one video frame after another, but none of them twice.
       for (let last = -1; !signal.aborted; await new Promise(requestAnimationFrame)) {
         if (element.currentTime === last) continue;
         last = element.currentTime;
@@ -110,7 +110,10 @@ export function useQrScanner({ onScan, accepts = () => true }: Options) {
   };
 }
 
-/** The light next to the camera. Few devices let a page switch it on, and the browser types of TypeScript do not include it. */
+/**
+ * Switches the light next to the camera on and off. Only few devices allow this to a page, and TypeScript's types for browsers do not
+ * include it.
+ */
 function useTorch() {
   const [track, setTrack] = useState<MediaStreamTrack | null>(null);
   const [isOn, setOn] = useState(false);

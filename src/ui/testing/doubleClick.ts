@@ -9,7 +9,10 @@ export function onScreen({ x, y }: Point): Point {
   return { x: frame.left + x * scale, y: frame.top + y * scale };
 }
 
-/** Clicks at a point. The browser believes the `timestamp` (in seconds), so that a double click also works on a slow machine. */
+/**
+ * Clicks at a point. `timestamp` is the time of the click in seconds, which the browser believes. So a test can make a double click even on
+ * a slow machine.
+ */
 export async function clickAt(point: Point, clickCount: number, timestamp: number): Promise<void> {
   const at = { ...onScreen(point), button: 'left', clickCount } as const;
   await cdp().send('Input.dispatchMouseEvent', { type: 'mousePressed', ...at, timestamp });
@@ -17,7 +20,7 @@ export async function clickAt(point: Point, clickCount: number, timestamp: numbe
 }
 
 export async function doubleClick(control: Locator): Promise<void> {
-  // This waits until the control is visible, does not move, and is not covered.
+  // `hover` waits until the control is visible, does not move, and is not covered by anything.
   await control.hover();
   const { left, top, width, height } = control.element().getBoundingClientRect();
   const [point, now] = [{ x: left + width / 2, y: top + height / 2 }, Date.now() / 1_000];

@@ -3,14 +3,14 @@ import { commands } from 'vitest/browser';
 
 declare module 'vitest/browser' {
   interface BrowserCommands {
-    /** Sets whether the browser asks pages for reduced motion. */
+    /** Sets whether the browser tells pages that the user wants fewer animations. */
     emulateMotion(motion: 'no-preference' | 'reduce'): Promise<void>;
   }
 }
 
 /**
- * Turns on animations for the tests of a file. In all other tests they are off, because without a graphics card each step of an animation
- * takes as long as drawing a whole screen.
+ * Switches on animations for all tests of a file. In other test files they are off, because without a graphics card, each step of an
+ * animation takes as long as drawing the whole screen.
  */
 export async function enableAnimations(): Promise<void> {
   afterAll(() => commands.emulateMotion('reduce'));

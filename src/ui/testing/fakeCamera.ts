@@ -14,7 +14,10 @@ export function drawCode(text: string, { width, height, side }: { width: number;
   return canvas;
 }
 
-/** Replaces all cameras by a video of this QR code. The camera starts once `asked` resolves, as if the user had to allow it first. */
+/**
+ * Replaces the device's camera by a video of a QR code with this text. The camera only starts when `asked` resolves, as if the user had to
+ * allow it first.
+ */
 export function showToCamera(text: string, { whiteOnBlack = false, asked = Promise.resolve() } = {}) {
   const canvas = drawCode(text, { width: 640, height: 480, side: 440 });
   const pen = canvas.getContext('2d')!;
@@ -28,7 +31,7 @@ export function showToCamera(text: string, { whiteOnBlack = false, asked = Promi
     await asked;
     const stream = canvas.captureStream();
     streams.push(stream);
-    // The browser only sends a new frame when the picture was drawn again.
+    // The video only gets a new frame when something is drawn on the canvas, so draw one pixel again and again.
     const timer = setInterval(() => {
       pen.fillRect(0, 0, 1, 1);
       if (stream.getTracks().every((track) => track.readyState === 'ended')) clearInterval(timer);
