@@ -1,4 +1,6 @@
-/** The public keys with which people begin an encrypted conversation. They are returned exactly as published. */
+/**
+ * Key bundles: the public keys that others need to begin an encrypted conversation with a person. They are returned exactly as published.
+ */
 import { createQueues } from '../src/foundation/queues';
 import { readAsText, readFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
@@ -16,7 +18,7 @@ type Deps = { store: Store; disk: Disk; sources: Sources };
 
 export function createBundles({ store: { query, committed }, disk, sources }: Deps) {
   const inTurnOf = createQueues();
-  /** Handles the bundles of one person in order, so that the last one that was sent counts. */
+  /** Stores the key bundles of one person in the order in which they came, so that the last one is kept. */
   const publish: FrameHandlers['PublishBundle'] = (connection, { bundle }) =>
     inTurnOf(connection.did, () => keep(connection, bundle));
 
@@ -34,7 +36,8 @@ export function createBundles({ store: { query, committed }, disk, sources }: De
     );
     const old = known?.bytes ?? 0;
     const added = bytes - old + (known ? 0 : storedLimits.bundles.bytes);
-    // Replacing a key bundle is allowed on a fuller disk than publishing a first one, so that existing users stay reachable.
+    // When the disk is nearly full, people can still replace their key bundle, so that others can write to them. Nobody can publish a first
+    // one then.
     const isNew = added > old;
     if (
       added > Math.min(old, ALWAYS_ALLOWED_GROWTH_BYTES) &&

@@ -29,7 +29,7 @@ export function personDid(value: unknown): Did | undefined {
 export const sha256 = (data: string | Uint8Array) => createHash('sha256').update(data);
 
 /**
- * A short hash for texts that only have to be recognised again, because a million of them are in memory. It is long enough that no two
+ * Shortens a text to a hash by which it can be recognised. It is short because a million hashes are in memory, but long enough that no two
  * texts get the same one by chance.
  */
 export const fingerprint = (text: string): string => hash('sha256', text, 'base64').slice(0, 12);
@@ -45,7 +45,10 @@ export async function secretFrom({ query }: Store, name: string, make: () => str
 
 const didOfKey = (key: Uint8Array): Did => QUOR_DID_PREFIX + sha256(key).digest('hex').slice(0, 32);
 
-/** Puts the length of each field before it, so that different lists of fields never give the same bytes. */
+/**
+ * Joins fields into one sequence of bytes for a signature. The length of each field comes before it. Without that, "ab" and "c" would give
+ * the same bytes as "a" and "bc".
+ */
 function joinFields(...fields: string[]): Buffer {
   return Buffer.concat(
     fields.flatMap((field) => {
@@ -96,10 +99,13 @@ export function checkProof(asked: Challenge, data: unknown): { did: Did; identit
   return { did, identityKey: keyHex.toLowerCase() };
 }
 
-/** The gateway's DID. It comes from a key that the gateway keeps, so that clients can recognise the gateway. */
+/**
+ * The gateway's own DID, by which clients recognise the gateway. It is made from a key that the gateway stores, so it stays the same after
+ * a restart.
+ */
 export async function gatewayDid(store: Store): Promise<Did> {
   const key = await secretFrom(store, 'gateway-key', () => {
-    // Does not use key objects, because Node 20 can hang forever when it exports a new one as JWK.
+    // The key is not exported through a key object, because Node 20 can hang forever when it exports a new key as JWK.
     const { publicKey, privateKey } = generateKeyPairSync('ed25519', {
       publicKeyEncoding: { type: 'spki', format: 'der' },
       privateKeyEncoding: { type: 'pkcs8', format: 'der' },
@@ -111,8 +117,8 @@ export async function gatewayDid(store: Store): Promise<Did> {
 }
 
 /**
- * An access token contains a DID and an expiry time, signed with the gateway's secret. Tokens are not stored. So a phone that reconnects
- * all day does not fill a table, and the token of its background service stays valid.
+ * Creates an access token for https requests. It contains a DID and an expiry time, signed with the gateway's secret, so the gateway need
+ * not store it. A phone that reconnects all day gets many tokens, and the older ones, such as that of its background service, stay valid.
  */
 export async function createTokens(store: Store, now: () => number) {
   const secret = Buffer.from(await secretFrom(store, 'token-secret', () => randomBytes(32).toString('hex')), 'hex');

@@ -11,18 +11,22 @@ import type { Settings } from './settings';
 import type { Sources } from './sources';
 
 /**
- * A group change with more hexadecimal digits than this counts as several. Usual changes are shorter, except removals, which name all
- * members.
+ * A group change with more hexadecimal digits than this counts as several changes. Most changes are shorter. Only removals are often
+ * longer, because they name all members.
  */
 const HEX_DIGITS_PER_GROUP_CHANGE = 2_048;
 /**
- * An attempt to make a forbidden change of a group counts as 20 changes. Apps send one only if the group was changed at the same moment.
+ * An attempt to make a change without the right to do so counts as this many changes. Apps only send a forbidden change by accident, if
+ * another member changed the group at the same moment.
  */
 const FORBIDDEN_GROUP_CHANGE_COST = 20;
-/** The share of a member's budget for group changes that becomes free again each day. */
+/** A member who has used up their budget for group changes gets this share of it back each day. */
 const CHANGE_BUDGET_RESTORED_PER_DAY = 1 / 4;
 const DAY_MS = 86_400_000;
-/** Removals have a higher limit. Otherwise an attacker who makes an admin use up their budget could not be removed. */
+/**
+ * The limit for changes that remove a member is this many times as high. So an admin who has used up the usual budget can still remove an
+ * attacker.
+ */
 const REMOVAL_BUDGET_FACTOR = 2;
 
 type Deps = {
@@ -35,7 +39,10 @@ type Deps = {
 export function createGroupBudgets({ settings, clock, sources, noteRefusal }: Deps) {
   const used = new Map<string, { count: number; at: number }>();
 
-  /** The budgets of the member and, because accounts cost nothing, of the networks from which they connect. */
+  /**
+   * A change counts for the budget of the member, and for those of the networks from which the member connects. Accounts cost nothing, so
+   * an attacker could otherwise use a new member for each few changes.
+   */
   const budgetsOf = (group: string, did: string) => [
     { key: `${group} ${did}`, most: settings.groupChanges },
     ...networksOf(sources.addressOf(did)).map(({ name, times }) => ({

@@ -76,7 +76,7 @@ test('a member can hand in a change that another member has signed, and the chan
   const payload = await commit(bob, ferns, rename('Mosses'), lost);
   for (const payload_hex of [payload, payload])
     bob.send({ action: 'GroupCommit', data: { group_id: ferns, epoch: 1, payload_hex } });
-  // Changes without an effect are refused, because they would fill the group's log.
+  // Bob hands in changes that change nothing. The gateway refuses them, because they would only make the group's log longer.
   await commit(bob, ferns, rename('Mosses'), { as: ann, number: 3 });
   await commit(bob, ferns, rename('Ferns'), { as: eve, number: 1 });
   await bob.receipt();
@@ -125,14 +125,14 @@ test('a member who changes a group too often is refused, and can still be remove
   const ferns = groupIdOf(ann.did, 'r');
   await commit(ann, ferns, founding([bob.did, eve.did]));
   await eve.next('GROUP_COMMIT');
-  // A plain member may not rename the group, so each of these attempts counts as 20 changes.
+  // Eve has no right to rename the group, so each of her attempts counts as 20 changes.
   for (let i = 0; i < 5; i++) await commit(eve, ferns, rename('Mosses'));
   expect((await eve.next('GROUP_REFUSED')).reason).toBe('too many');
   for (let i = 0; i < 60; i++) await commit(ann, ferns, rename(`Ferns ${i}`));
   expect((await ann.next('GROUP_REFUSED')).reason).toBe('too many');
   const { latest_seq } = await log(bob, ferns);
   expect(latest_seq).toBeLessThan(60);
-  // The owner has used up their own budget, too, perhaps because the attacker made the owner's app let many people in.
+  // The owner has used up their own budget for changes, too, but can still remove Eve.
   await commit(ann, ferns, { kind: 'kick', did: eve.did, name: '' });
   await bob.next('GROUP_COMMIT', ({ data }) => data.seq === latest_seq + 1);
   await commit(bob, ferns, { kind: 'leave' });
@@ -162,7 +162,7 @@ test('a former member can read the group’s log up to the commit that ended the
   await say(leaver, { kind: 'leave' });
   const removal = await say(founder, kick);
   expect((await people[victim]!.next('GROUP_COMMIT', ({ data }) => data.seq === 4)).data.payload_hex).toBe(removal);
-  // A commit that repeats a number of its author changes nothing, although its signature is valid.
+  // This commit has a number that its author has already used, so it changes nothing, although its signature is valid.
   await commit(people[member]!, ferns, { kind: 'add', dids: [dids[leaver]!], names: [''] }, { number: 1 });
   seq++;
   await people[founder]!.next('GROUP_COMMIT', ({ data }) => data.seq === seq);
@@ -188,7 +188,7 @@ test('a long group log is sent in parts, and a client that requests it again and
   deaf.socket.pause();
   const ask = () => deaf.send({ action: 'GroupSync', data: { group_id: ferns, after_seq: 0 } });
   for (let i = 0; i < 200; i++) ask();
-  // A client that reads nothing only notices that it was disconnected when it writes.
+  // The gateway has disconnected this client. A client that reads nothing only notices that when it writes.
   await expect
     .poll(() => {
       ask();

@@ -34,10 +34,10 @@ test('after a push service refused everything for ten minutes, all phones are wo
     expect([await ann.receipt(), await eve.receipt()]).toEqual([undefined, undefined]);
     for (let i = 0; i < 4; i++) await gateway.advance(15_000);
   }
-  // The waiting pushes are stored, so no other gateway has to wake anybody for these messages.
+  // The gateway has stored the pushes and will send them later. So the messages are marked: no other gateway has to wake anybody for them.
   const unwoken = `SELECT 1 FROM mail WHERE ${inject('postgresUrl') ? 'wake IS NOT NULL' : 'unwoken = 1'}`;
   await expect.poll(() => gateway.store.query(unwoken)).toEqual([]);
-  // The gateway tries the push service now and then, and not once for each person.
+  // While the push service refuses everything, the gateway tries it only now and then, and not once for each person.
   expect(service.state.refused).toBeLessThan(150);
   const back = await connectTestClient(gateway.origin, { identity: reader!.identity });
   await back.receipt();
@@ -59,7 +59,7 @@ test('after a push service refused everything for ten minutes, all phones are wo
     })
     .toBe(2 * (PEOPLE_AWAY - 1));
   for (let i = 0; i < 10; i++) await gateway.advance(60_000);
-  // Each phone is woken once for each conversation, but not for one that its owner has read. A call that is over does not ring.
+  // Each phone got one push for each conversation, but none for messages that its owner has read, and none for the call that is over.
   expect(heard()).toEqual([...new Set(heard())]);
   expect(service.pushes.filter(({ to, body }) => to === '0' || body.c)).toEqual([]);
 });
@@ -133,7 +133,7 @@ test('waiting pushes about friends are sent first, a phone whose pushes are refu
     { did: 'frozen', sender: 's', phone: 'p', host: 'h', thread: 't', wake: 'w', letter: 1, isFriend: true },
     'away',
   );
-  // The reader is connected and might just be reading, so the first attempt waits.
+  // This person is connected and may just be reading the message, so the push is not sent at the first attempt.
   expect([await pass(1), await pass(1_000), await pass(11_000)]).toEqual([[], [], ['frozen']]);
 });
 
@@ -182,7 +182,7 @@ test('a waiting push uses up storage space of the message’s sender until the p
     readers.push(reader);
     ann.relay(testEnvelope(ann.did, reader.did));
     await ann.receipt();
-    // Pushes about one conversation are collected for a moment before they are sent.
+    // The gateway waits for a moment before it sends a push, and would join the pushes about one conversation.
     await new Promise((resolve) => setTimeout(resolve, 500));
   }
   const waiting = async () => (await gateway.store.query('SELECT 1 FROM late_pushes')).length;
