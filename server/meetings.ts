@@ -1,7 +1,8 @@
 /**
- * Connects two devices that share nothing but a code: each device that names the same id receives what the others send. The gateway cannot
- * read these signals, and only remembers which connections take part. These may be at different gateways. So each gateway knows which
- * gateways have such connections, and passes signals only to these.
+ * Passes signals between devices that know nothing of each other but a common id, which is made from a code. A device takes part by sending
+ * a signal with this id, and then receives the signals that other devices send with it. The gateway cannot read them, and only remembers
+ * which connections take part. Several gateways tell each other about their connections, so that each signal goes only to the gateways that
+ * need it.
  */
 import { readText } from '../src/foundation/readers';
 import type { Chores } from './chores';
@@ -18,7 +19,7 @@ const isMeetingId = (value: unknown): value is string => typeof value === 'strin
 type Deps = { siblings: Siblings; chores: Chores; sockets(): Sockets; now(): number };
 
 export function createMeetings({ siblings, chores, sockets, now }: Deps) {
-  /** For each id, when each connection last named it. The latest is at the end. */
+  /** For each id, the connections that have sent a signal with it, and when they last did so. The latest one is at the end. */
   const meetings = new Map<string, Map<string, number>>();
   const idsOf = new Map<string, Set<string>>();
 

@@ -2,15 +2,17 @@ import { createFairQueue } from './fairQueue';
 
 const LONG_WORK_TIME_SLICE_MS = 2;
 /**
- * After each time slice, others get ten rounds of the event loop for each millisecond of the slice, but at most four times its duration.
+ * After each time slice of long work, other work gets this many rounds of the event loop for each millisecond of the slice. These rounds
+ * end early if they take more than four times as long as the slice.
  */
 const FREE_EVENT_LOOP_ROUNDS_PER_MS = 10;
 const MAX_PAUSE_AS_MULTIPLE_OF_WORK_TIME = 4;
 
 /**
- * Lets long work pause, so that others get their turn: names take turns, and a little is done in each round of the event loop. Each round
- * accepts only one new connection. If it also handled hundreds of requests, newcomers would wait for minutes. So long work is followed by
- * rounds of the event loop without such work. `mostFree` says how long these may take, as a multiple of the time of the work.
+ * Divides long work, so that other clients are served in between. Each piece of work waits for its turn under a name, such as that of a
+ * network, and the names take turns. After a short time slice, some rounds of the event loop follow without such work. This is necessary
+ * because each round accepts only one new connection: if hundreds of requests were handled in each, new clients would wait for minutes.
+ * `mostFree` says for how long the work may pause, as a multiple of the time that it took.
  */
 export function createRounds(mostFree = MAX_PAUSE_AS_MULTIPLE_OF_WORK_TIME) {
   const waiting = createFairQueue<() => void>();
@@ -25,7 +27,7 @@ export function createRounds(mostFree = MAX_PAUSE_AS_MULTIPLE_OF_WORK_TIME) {
       return;
     }
     run();
-    // Continues after the promise callbacks that follow from this work, so that their time counts, too.
+    // Measures the time only after the promise callbacks that follow from this work have run, so that they count as a part of it.
     queueMicrotask(() => process.nextTick(goOn, startedAt));
   }
 
@@ -41,7 +43,7 @@ export function createRounds(mostFree = MAX_PAUSE_AS_MULTIPLE_OF_WORK_TIME) {
     else setImmediate(leaveRoundsFree, rounds - 1, latest);
   }
 
-  /** Resolves when it is the turn of `name`. */
+  /** Waits for the next turn of `name`. */
   return (name: string) =>
     new Promise<void>((resolve) => {
       waiting.add(name, resolve);
