@@ -37,7 +37,7 @@ test('a handle belongs to the account that registered it first', async () => {
   expect((await fetch(`${restarted.origin}/quorid/fern_1`)).status).toBe(200);
 });
 
-test('an account keeps its last five handles, and its account copy under an older handle for thirty days', async () => {
+test('an account keeps only its last five handles, but its account copy still opens under an older one for thirty days', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);
   const copy = { quor_id: 'fern_0', did: ann.did, nickname: 'Fern', auth_token: 'a', encrypted_blob: 'b' };
@@ -99,7 +99,7 @@ test('an account copy opens only with its password, and only its owner can repla
   expect(await fetchCopy('new')).toMatchObject({ status: 200 });
 });
 
-test('an unregistered handle accepts account copies of five people, and always the copy of the person who registers it', async () => {
+test('five people can store account copies under an unregistered handle, and the person who registers it can always do so', async () => {
   const gateway = await runGateway();
   const people = await Promise.all(Array.from({ length: 7 }, () => connectTestClient(gateway.origin)));
   const put = async (by: TestClient) => {
@@ -174,7 +174,7 @@ test('an account copy with another password is accepted only if that password is
   }
 });
 
-test('a newer password replaces the former one under every handle that its owner ever had', async () => {
+test('after a password was changed, the former one opens no account copy of this person, under whichever handle', async () => {
   const gateway = await runGateway();
   const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const put = async (quor_id: string, password: string, password_set_at?: number, by = ann) => {
@@ -329,7 +329,7 @@ test('a class behind one address can sign in on new laptops, even if every pupil
   expect(await guess()).toBe(429);
 });
 
-test('after typos at their own account, an attacker gets no further guesses at other accounts, even if the time window of the limit has restarted', async () => {
+test('opening their own account gives an attacker no further guesses at the passwords of others, even if the time window of the limit has restarted', async () => {
   const gateway = await runGateway();
   const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const open = async (quor_id: string, auth_token: string) =>

@@ -54,7 +54,7 @@ test('thousands of messages from strangers to one phone need few database querie
   expect(pushed).toHaveLength(52);
 });
 
-test('if a full disk prevents noting who was woken, other people are still woken', async () => {
+test('if the disk is too full to note that a person was woken, other people are still woken', async () => {
   const pushed: unknown[] = [];
   const reported: string[] = [];
   const { write } = start(
@@ -64,7 +64,7 @@ test('if a full disk prevents noting who was woken, other people are still woken
   const full = () => {
     throw new Error('database or disk is full');
   };
-  // More strangers write than may wake one phone, so the messages of the last ones cause no push.
+  // More strangers write than may wake one phone, so the messages of the last ones cause no push notification.
   await Promise.all(Array.from({ length: 60 }, (_, i) => write(`${i}`, 'b', full)));
   await write('a', 'c', full);
   expect([pushed.at(-1), new Set(reported)]).toEqual([didOf('c'), new Set(['Error: database or disk is full'])]);
@@ -84,7 +84,7 @@ test('a flood of messages to people without a phone does not delay pushes to oth
   expect(await isWoken).toBe(true);
 });
 
-test('a friend’s message wakes its reader before the messages of thousands of strangers to other phones', async () => {
+test('a friend’s message wakes its reader before thousands of messages from strangers wake other people', async () => {
   const pushed: unknown[] = [];
   const { write } = start(
     ({ did }) => pushed.push(did),

@@ -18,7 +18,7 @@ import type { Sources } from './sources';
 import { isThere, one, type Store } from './store/store';
 import { storedLimits } from './storedLimits';
 
-/** A call that is ringing: its invitation is still valid, and has a wake id for the pushes. */
+/** A call that is ringing: its invitation is still valid, and has a wake id for the push notifications. */
 type Ringing = {
   caller: Did;
   recipient: Did;
@@ -64,21 +64,21 @@ const PUSH_INTERVAL_WHILE_RINGING_MS = 6_000;
  */
 const MAX_RINGING_CALLS_PER_NETWORK = 2_000;
 /** A call stops ringing after this time. Apps show an older invitation as a missed call. */
-const CALL_RINGS_FOR_MS = 45_000;
+const MAX_RINGING_TIME_MS = 45_000;
 /** The length of a wake id in characters: 16 bytes in base64url. */
 const WAKE_ID_LENGTH = 22;
 /**
  * For this many envelopes, one database query finds out whose phones to wake. It is enough for all envelopes that arrive between two
  * commits of the database. So the note that an envelope wakes nobody is written together with the envelope, and needs no second write.
  */
-const MAX_RECIPIENTS_PER_LOOKUP = 3_000;
+const MAX_RECIPIENTS_PER_PHONE_LOOKUP = 3_000;
 const MAX_FRIEND_PUSHES_PER_BATCH = 50;
-/** How many pushes strangers can cause to one person in ten seconds. Further pushes would tell this person nothing new. */
-const MAX_PUSHES_CAUSED_BY_STRANGERS = 50;
-const STRANGER_PUSHES_WINDOW_MS = 10_000;
+/** How many push notifications strangers can cause to one person in ten seconds. Further pushes would tell this person nothing new. */
+const MAX_PUSHES_FROM_STRANGERS_PER_PERSON = 50;
+const STRANGER_PUSH_LIMIT_WINDOW_MS = 10_000;
 /**
- * How many pushes about messages of strangers are sent in one batch. It is low, because pushes about messages of friends are sent between
- * the batches, and each push takes almost a millisecond. Members of large groups are mostly strangers to each other.
+ * How many push notifications about messages of strangers are sent in one batch. It is low, because pushes about messages of friends are
+ * sent between the batches, and each push takes almost a millisecond. Members of large groups are mostly strangers to each other.
  */
 const MAX_STRANGER_PUSHES_PER_BATCH = 20;
 
@@ -108,8 +108,8 @@ export function createAlerts(deps: Deps) {
     toldCount = 0;
   }
 
-  const calls = createQuota(MAX_RINGING_CALLS_PER_NETWORK, CALL_RINGS_FOR_MS, now);
-  const strangers = createQuota(MAX_PUSHES_CAUSED_BY_STRANGERS, STRANGER_PUSHES_WINDOW_MS, now);
+  const calls = createQuota(MAX_RINGING_CALLS_PER_NETWORK, MAX_RINGING_TIME_MS, now);
+  const strangers = createQuota(MAX_PUSHES_FROM_STRANGERS_PER_PERSON, STRANGER_PUSH_LIMIT_WINDOW_MS, now);
 
   const inTurnOf = createQueues();
   /**
@@ -128,8 +128,8 @@ export function createAlerts(deps: Deps) {
       isFriend: false,
     });
 
-  // Sends the next push for each ringing call. Every gateway on the same database does this, so a call goes on ringing if one gateway
-  // stops.
+  // Sends the next push notification for each ringing call. Every gateway on the same database does this, so a call goes on ringing if one
+  // gateway stops.
   chores.every(1_000, async () => {
     const due = await query<Ringing>('SELECT * FROM ringing WHERE next_at <= ? AND ends_at > ?', now(), now());
     for (const { caller, recipient, call_id, pulse } of due) {
@@ -232,7 +232,7 @@ export function createAlerts(deps: Deps) {
   const reportFailure = (error: unknown) => report('somebody away could not be woken', error);
   /**
    * Messages for which a phone is being woken at this moment. While an entry is here, another message of the same kind from the same sender
-   * to the same recipient needs no push of its own.
+   * to the same recipient needs no push notification of its own.
    */
   const pendingPushes = new Set<string>();
   let unwoken = 0;
@@ -280,7 +280,7 @@ export function createAlerts(deps: Deps) {
    * Finds out which recipients can be woken, and wakes them. Works in batches, so that a flood of messages to people without phones does
    * not delay others.
    */
-  const alertWhereNeeded = inBatches<MissedEnvelope>(MAX_RECIPIENTS_PER_LOOKUP, async (absences) => {
+  const alertWhereNeeded = inBatches<MissedEnvelope>(MAX_RECIPIENTS_PER_PHONE_LOOKUP, async (absences) => {
     const standings = await standingsOf([...new Set(absences.map(({ pair }) => pair))]).catch(reportFailure);
     for (const absence of absences) {
       const standing = standings?.(absence.pair);
@@ -312,8 +312,8 @@ export function createAlerts(deps: Deps) {
   }
   const wakeForFriend = inBatches(MAX_FRIEND_PUSHES_PER_BATCH, wakeAll);
   /**
-   * Pushes about messages of strangers have a queue of their own. In a shared queue, where senders take turns, a friend would have to wait
-   * for thousands of accounts, which cost an attacker nothing.
+   * Push notifications about messages of strangers have a queue of their own. In a shared queue, where senders take turns, a friend would
+   * have to wait for thousands of accounts, which cost an attacker nothing.
    */
   const wakeForStranger = inBatches<NeededAlert>(MAX_STRANGER_PUSHES_PER_BATCH, wakeAll);
 
@@ -357,7 +357,7 @@ export function createAlerts(deps: Deps) {
       siblings.tell('away', `${sender} ${recipient} ${id}`);
     }
     if (!hasPhone) return woken();
-    // If the call has ended or already rings, no further push is sent.
+    // If the call has ended or already rings, no further push notification is sent.
     return call?.action === 'invite'
       ? inTurnOrReport(sender, () => startRinging(sender, recipient, call, id).then(woken))
       : push.send({
@@ -390,7 +390,7 @@ export function createAlerts(deps: Deps) {
               recipient,
               id,
               mode,
-              now() + CALL_RINGS_FOR_MS,
+              now() + MAX_RINGING_TIME_MS,
               caller,
             )
           : query('DELETE FROM ringing WHERE caller = ? AND recipient = ? AND call_id = ?', caller, recipient, id),
@@ -398,9 +398,9 @@ export function createAlerts(deps: Deps) {
     },
 
     /**
-     * Wakes a recipient who is away, or whose app does not respond although it is connected (`isConnected`). Pushes are sent in the order
-     * of the envelopes. Resolves when this push is being sent. `noteWoken` runs when the push service has accepted the push, or when the
-     * recipient has no phone to wake.
+     * Wakes a recipient who is away, or whose app does not respond although it is connected (`isConnected`). Push notifications are sent in
+     * the order of the envelopes. Resolves when this push is being sent. `noteWoken` runs when the push service has accepted the push, or
+     * when the recipient has no phone to wake.
      */
     absent(recipient: Did, n: number, wake: Wake, noteWoken: () => void, isConnected = false): Promise<void> {
       /**
@@ -447,8 +447,8 @@ export function createAlerts(deps: Deps) {
     },
 
     /**
-     * Finds the conversation that belongs to the wake id in a push. The service worker asks for it, to show a notification while the app is
-     * closed.
+     * Finds the conversation that belongs to the wake id in a push notification. The service worker asks for it, to show a notification
+     * while the app is closed.
      */
     async wake(id: string) {
       const wake = await one(

@@ -10,7 +10,7 @@ import type { Settings } from './settings';
 import type { Sources } from './sources';
 import { one, type Query, type Store } from './store/store';
 
-const MAX_CACHED_ACCOUNTS = 50_000;
+const MAX_ACCOUNTS_WITH_CACHED_USAGE = 50_000;
 const USED_SPACE_REFRESH_INTERVAL_MS = 10_000;
 /** Envelopes above this size count as files, which may fill only a part of the disk. Messages that people type are smaller. */
 const LARGE_ENVELOPE_BYTES = 8_192;
@@ -73,7 +73,7 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
       // too.
       sources.add(did, usage.bytes - before);
     }
-    if (known.size > MAX_CACHED_ACCOUNTS) known.clear();
+    if (known.size > MAX_ACCOUNTS_WITH_CACHED_USAGE) known.clear();
   }
   chores.every(USED_SPACE_REFRESH_INTERVAL_MS, refreshUsage);
 

@@ -11,8 +11,8 @@ import { ALWAYS_ALLOWED_GROWTH_BYTES, type Sources } from './sources';
 import { one, type Store } from './store/store';
 import { storedLimits } from './storedLimits';
 
-const MAX_BUNDLE_BYTES = 512 * 1024;
-const MAX_DIDS_PER_LOOKUP = 16;
+const MAX_KEY_BUNDLE_BYTES = 512 * 1024;
+const MAX_DIDS_PER_KEY_LOOKUP = 16;
 
 type Deps = { store: Store; disk: Disk; sources: Sources };
 
@@ -29,7 +29,7 @@ export function createBundles({ store: { query, committed }, disk, sources }: De
       return reject('the bundle belongs to another key');
     const text = JSON.stringify(bundle);
     const bytes = Buffer.byteLength(text);
-    if (bytes > MAX_BUNDLE_BYTES) return reject('the bundle is too large');
+    if (bytes > MAX_KEY_BUNDLE_BYTES) return reject('the bundle is too large');
     const { did } = connection;
     const known = await one(
       query<{ bytes: number }>('SELECT octet_length(bundle) AS bytes FROM bundles WHERE did = ?', did),
@@ -74,7 +74,7 @@ export function createBundles({ store: { query, committed }, disk, sources }: De
      * an error, the app would have to request the real one alone, which would reveal it.
      */
     async lookup(dids: unknown): Promise<string> {
-      const asked = Array.isArray(dids) ? dids.slice(0, MAX_DIDS_PER_LOOKUP) : [];
+      const asked = Array.isArray(dids) ? dids.slice(0, MAX_DIDS_PER_KEY_LOOKUP) : [];
       const bundles = await bundlesOf(asked.map(personDid));
       const results = asked.map((did) => {
         const bundle = bundles.get(personDid(did));

@@ -59,7 +59,7 @@ test('envelopes never get an earlier time than those before them, even if the cl
   }
 });
 
-test('a jump of the clock is doubted until it has held for hours: before that, it causes no deletions, and the time never goes back', () => {
+test('after the machine’s clock has jumped, the gateway deletes nothing because of the new time until it has held for hours', () => {
   const { world, clock } = wrongClock();
   let passedMs = 0;
   const daysOff = (time: number) => Math.round((time - world.time - passedMs) / DAY_MS) + 0;

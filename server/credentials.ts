@@ -14,7 +14,7 @@ import { readFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import { one, type Store } from './store/store';
 
-const TOKEN_LIFETIME_DAYS = 30;
+const ACCESS_TOKEN_LIFETIME_DAYS = 30;
 
 export const DID_LENGTH = QUOR_DID_PREFIX.length + 32;
 
@@ -125,7 +125,7 @@ export async function createTokens(store: Store, now: () => number) {
   const seal = (text: string) => createHmac('sha256', secret).update(text).digest();
   return {
     issue(did: Did): string {
-      const claim = `${did.slice(QUOR_DID_PREFIX.length)}${(now() + TOKEN_LIFETIME_DAYS * 86_400_000).toString(16).padStart(12, '0')}`;
+      const claim = `${did.slice(QUOR_DID_PREFIX.length)}${(now() + ACCESS_TOKEN_LIFETIME_DAYS * 86_400_000).toString(16).padStart(12, '0')}`;
       return claim + seal(claim).toString('hex');
     },
     /** The account that the token in an Authorization header belongs to; undefined if the token is invalid or has expired. */

@@ -21,13 +21,13 @@ const HEX_DIGITS_PER_GROUP_CHANGE = 2_048;
  */
 const FORBIDDEN_GROUP_CHANGE_COST = 20;
 /** A member who has used up their budget for group changes gets this share of it back each day. */
-const CHANGE_BUDGET_RESTORED_PER_DAY = 1 / 4;
+const SHARE_OF_GROUP_CHANGES_RESTORED_PER_DAY = 1 / 4;
 const DAY_MS = 86_400_000;
 /**
  * The limit for changes that remove a member is this many times as high. So an admin who has used up the usual budget can still remove an
  * attacker.
  */
-const REMOVAL_BUDGET_FACTOR = 2;
+const MEMBER_REMOVAL_LIMIT_FACTOR = 2;
 
 type Deps = {
   settings: Pick<Settings, 'groupChanges'>;
@@ -52,13 +52,13 @@ export function createGroupBudgets({ settings, clock, sources, noteRefusal }: De
   ];
   function usedOf({ key, most }: { key: string; most: number }): number {
     const { count, at } = used.get(key) ?? { count: 0, at: 0 };
-    return Math.max(0, count - ((clock.elapsed() - at) * CHANGE_BUDGET_RESTORED_PER_DAY * most) / DAY_MS);
+    return Math.max(0, count - ((clock.elapsed() - at) * SHARE_OF_GROUP_CHANGES_RESTORED_PER_DAY * most) / DAY_MS);
   }
 
   return {
     /** `isRemoval`: the change removes a member, or revokes the link by which people join. */
     hasRoom(group: string, did: string, isRemoval: boolean): boolean {
-      const times = isRemoval ? REMOVAL_BUDGET_FACTOR : 1;
+      const times = isRemoval ? MEMBER_REMOVAL_LIMIT_FACTOR : 1;
       if (budgetsOf(group, did).every((budget) => usedOf(budget) < budget.most * times)) return true;
       noteRefusal(did, 'has changed a group too often', 'HALVEX_GROUP_CHANGES');
       return false;

@@ -17,7 +17,7 @@ const received = (client: TestClient) =>
 const connect = async (origin: string, count: number) =>
   (await Promise.all(Array.from({ length: count }, () => connectTestClient(origin)))) as never as TestClient[];
 
-test('all members see changes that were made at the same moment in the same order, and strangers cannot read the changes', async () => {
+test('if members change a group at the same moment, all of them see the changes in the same order, and strangers see none', async () => {
   const dataDir = temporaryFolder();
   let gateway = await runGateway({ dataDir });
   const [ann, bob, eve] = (await connect(gateway.origin, 3)) as [TestClient, TestClient, TestClient];
@@ -84,7 +84,7 @@ test('a member can hand in a change that another member has signed, and the chan
   expect(commits.slice(1)).toMatchObject([{ seq: 2, sender_did: ann.did, payload_hex: payload }]);
 });
 
-test('a removed member is back after handing in a commit that proves that the remover had lost their rights', async () => {
+test('a removed member is in the group again after proving that the person who removed them had no longer the right to do so', async () => {
   const gateway = await runGateway();
   const [ann, bob, eve] = (await connect(gateway.origin, 3)) as [TestClient, TestClient, TestClient];
   const ferns = groupIdOf(ann.did, 'r');
@@ -250,7 +250,7 @@ test('after a restart, the gateway reads a long group log from its last snapshot
   expect((await log(gone!, ferns, 426)).latest_seq).toBe(427);
 });
 
-test('a snapshot of a group’s log is ignored if it was made by other rules', async () => {
+test('after the rules for groups were changed, the gateway ignores older snapshots of a group’s log', async () => {
   const dataDir = temporaryFolder();
   const first = await runGateway({ dataDir });
   const [ann, bob] = (await connect(first.origin, 2)) as [TestClient, TestClient];

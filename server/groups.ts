@@ -26,7 +26,7 @@ import { MAX_BYTES_SENT_PER_ROUND, type Sockets } from './sockets';
 import type { Sources } from './sources';
 import { one, type Query, type Store } from './store/store';
 
-const GROUP_ID = /^did:quor:group:[0-9a-f]{16}$/;
+const GROUP_ID_PATTERN = /^did:quor:group:[0-9a-f]{16}$/;
 /**
  * The longest commit that the gateway accepts. It is twice as long as the longest one of our apps, which adds 199 people with long names.
  */
@@ -35,7 +35,7 @@ const MAX_COMMIT_HEX_DIGITS = 128 * 1024;
  * For the rate limit, one group commit counts as this many frames, because the apps of all members have to judge and store it. With the
  * default settings, a connection can send 20 commits at once, and two a second in the long run.
  */
-const COMMIT_COST_IN_FRAMES = 100;
+const GROUP_COMMIT_COST_IN_FRAMES = 100;
 /** How many commits one answer contains. A client that needs more asks again, from the last commit that it got. */
 const MAX_COMMITS_PER_ANSWER = 100;
 const MAX_COMMIT_HEX_DIGITS_PER_ANSWER = 1024 * 1024;
@@ -56,7 +56,7 @@ const MAX_CACHED_GROUPS = 2_000;
  */
 const MAX_REMEMBERED_FORMER_MEMBERS = 1_000;
 /** A commit gets its date before it is written. After this time at the latest, other gateways can read it in the database. */
-const MAX_COMMIT_WRITE_MS = 10_000;
+const MAX_GROUP_COMMIT_WRITE_MS = 10_000;
 /** The field `term` in frames with commits. It is always the same, because a single database numbers all commits. */
 const GROUP_LOG_TERM = 1;
 
@@ -79,7 +79,7 @@ type Deps = {
 
 const groupIdOf = (value: unknown): GroupId | undefined => {
   const id = typeof value === 'string' ? value.trim().toLowerCase() : '';
-  return GROUP_ID.test(id) ? id : undefined;
+  return GROUP_ID_PATTERN.test(id) ? id : undefined;
 };
 
 const readPayload = (value: unknown): string | undefined =>
@@ -236,7 +236,7 @@ export function createGroups(deps: Deps) {
     const payload = readPayload(data.payload_hex);
     const refuse = (reason: GroupRefusal['reason']) =>
       connection.send({ event: 'GROUP_REFUSED', group_id: groupId ?? String(readAsText(data.group_id) ?? ''), reason });
-    connection.spend(COMMIT_COST_IN_FRAMES);
+    connection.spend(GROUP_COMMIT_COST_IN_FRAMES);
     if (!groupId || !payload) return refuse('invalid');
     if (!disk.hasRoomFor('mail') || !allowances.hasRoom(did, payload.length)) return refuse('no room');
     const change = async (query: Query) => {
@@ -377,7 +377,7 @@ export function createGroups(deps: Deps) {
     logs.clear();
     const missed = store.query<Pick<CommitRow, 'seq' | 'taken_at'> & { group_id: GroupId }>(
       'SELECT group_id, seq, taken_at FROM commits WHERE taken_at > ? ORDER BY group_id, seq',
-      since - MAX_COMMIT_WRITE_MS,
+      since - MAX_GROUP_COMMIT_WRITE_MS,
     );
     missed.then(
       (rows) => rows.map(({ group_id, seq, taken_at }) => sendInOrder(group_id, seq, taken_at)),

@@ -64,7 +64,7 @@ const MAX_DOWNLOADS_PER_PERSON = 20;
 /** After each piece of a file, the gateway pauses, so that other work gets up to ten times as much time as sending the piece took. */
 const FILE_SENDING_PAUSE_FACTOR = 10;
 /** How much memory is counted for an upload that is written to the disk while it arrives. */
-const UPLOAD_MEMORY_BYTES = 1024 * 1024;
+const MEMORY_PER_UPLOAD_BYTES = 1024 * 1024;
 /**
  * How many connections one address may have, apart from WebSockets. Each round of the event loop accepts only one new connection, so
  * refusing the connections of a flood has to take next to no time.
@@ -225,7 +225,7 @@ export function createHttp(deps: Deps) {
     if (route.takes !== 'stream') return whenPlaceIsFree(address, route.path, () => route.answer(ask));
     // An upload may take an hour, so the limit for requests that are handled at the same time does not hold for it.
     const unfinished = intake.open(address, () => request.destroy());
-    unfinished.add(UPLOAD_MEMORY_BYTES);
+    unfinished.add(MEMORY_PER_UPLOAD_BYTES);
     try {
       return await route.answer(ask);
     } finally {

@@ -43,7 +43,7 @@ test('only a trusted proxy can say from which address a request comes', () => {
   expect(() => createAddressReader(['proxy'])).toThrow('proxy');
 });
 
-test('an address has limits, the networks around it have higher ones, and both grow with the number of people there', () => {
+test('each address has a limit for requests, larger networks have higher ones, and all of them grow with the number of people there', () => {
   const take = (addresses: string[], crowd = 1) => {
     const quota = createAddressQuota(
       10,
@@ -110,7 +110,7 @@ test('a client that sends too fast is slowed down, and loses no messages', async
   await expect.poll(() => bob.mail().length).toBe(1_020);
 });
 
-test('a message to many people counts for more than a message to one friend', async () => {
+test('a message to many people uses up more of the sender’s rate limit than a message to one person', async () => {
   const gateway = await runGateway({ framesPerSecond: 100 });
   const ann = await connectTestClient(gateway.origin);
   const recipients = Array.from({ length: 250 }, () => createTestIdentity().did);
@@ -253,7 +253,7 @@ function countRounds() {
   return rounds;
 }
 
-test('after a slow round of the event loop, the gateway handles no queued frames for many rounds, so that other clients are served', async () => {
+test('after a frame of a busy client that took long, the gateway serves other clients for a while before it handles the next one', async () => {
   const rounds = countRounds();
   /**
    * Handles three long frames, and returns the smallest number of rounds of the event loop between two of them. On a busy machine it may
@@ -297,7 +297,7 @@ function keepBusy(ms: number) {
   while (performance.now() < endsAt);
 }
 
-test('between two frames that use a database in the same process, other clients are served', async () => {
+test('with SQLite, other clients are served between two frames of a busy client', async () => {
   const done: string[] = [];
   const turns = createTurns(() => {});
   const flood = turns.join({
@@ -356,7 +356,7 @@ test('many accounts at one address together can fill only the address’s share 
   expect(said).toEqual([expect.stringContaining('192.0.2.1')]);
 });
 
-test('limits grow with the people at an address, who still count for a while after they disconnect', () => {
+test('the storage limit of an address grows with the number of people there, who still count for a while after they disconnect', () => {
   let time = 0;
   const { chores, sources } = createSourcesOnSmallDisk(() => time);
   const breadth = () => sources.breadthOf({ name: '192.0.2.1', times: 1 });
@@ -384,7 +384,7 @@ test('if files and backups have filled their part of the disk, there is still sp
   ]);
 });
 
-test('texts with wide characters count by their bytes, when they are stored and when they are replaced', async () => {
+test('stored texts count by their bytes and not by their characters, also when they are replaced', async () => {
   const gateway = await runGateway({ textQuotaBytes: 10_000 });
   const ann = await connectTestClient(gateway.origin);
   const wide = '€'.repeat(3_000);
@@ -410,7 +410,7 @@ test('texts with wide characters count by their bytes, when they are stored and 
   );
 });
 
-test('published keys and contact lists cannot grow beyond the share of their address', async () => {
+test('published keys and contact lists cannot grow beyond their address’s share of the disk', async () => {
   const { store } = await runGateway();
   let kept = 0;
   const sources = {
@@ -436,7 +436,7 @@ test('published keys and contact lists cannot grow beyond the share of their add
   expect(said.slice(-2)).toEqual(['BUNDLE_STORED', 'BUNDLE_STORED']);
 });
 
-test('backups that are never finished use up storage space of their address', async () => {
+test('a backup uses up storage space of the client’s address while it is being uploaded', async () => {
   const { sources } = createSourcesOnSmallDisk(undefined, undefined, 1_000_000);
   const disk = { hasRoomFor: () => true, freeBytes: () => 1_000 };
   const { save } = createBackups({
@@ -563,7 +563,7 @@ const httpDeps = (routes: Route[]): Parameters<typeof createHttp>[0] => ({
   report: (_event, error) => expect.unreachable(String(error)),
 });
 
-test('other work comes between thousands of requests from one address', async () => {
+test('while an address sends thousands of requests, the gateway does other work in between', async () => {
   const rounds = countRounds();
   const answeredIn = new Map<number, number>();
   const answer = () => {
@@ -585,7 +585,7 @@ test('other work comes between thousands of requests from one address', async ()
   expect(Math.max(...answeredIn.values())).toBeLessThanOrEqual(20);
 });
 
-test('a client that sends a hundred requests at once leaves rounds of the event loop to others', async () => {
+test('while a client has a hundred requests at once, other clients are served in between', async () => {
   const nextRound = createRounds();
   const done: string[] = [];
   const ask = async (name: string, ms: number) => {

@@ -12,7 +12,7 @@ import type { Siblings } from './siblings';
 import type { Sockets } from './sockets';
 
 const MEETING_TIMEOUT_MS = 600_000;
-const MAX_OTHER_DEVICES_PER_MEETING = 3;
+const MAX_RECEIVERS_PER_MEETING_SIGNAL = 3;
 const MAX_MEETING_SIGNAL_BYTES = 16 * 1_024;
 const isMeetingId = (value: unknown): value is string => typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
 
@@ -42,7 +42,7 @@ export function createMeetings({ siblings, chores, sockets, now }: Deps) {
     if (oldest && idsOf.get(place)!.size >= memoryLimits.meetings.most) leave(place, oldest);
     const places = meetings.get(id) ?? new Map<string, number>();
     const [longestSilent] = places.keys();
-    if (longestSilent && places.size > MAX_OTHER_DEVICES_PER_MEETING) leave(longestSilent, id);
+    if (longestSilent && places.size > MAX_RECEIVERS_PER_MEETING_SIGNAL) leave(longestSilent, id);
     meetings.set(id, places.set(place, now()));
     idsOf.set(place, (idsOf.get(place) ?? new Set()).add(id));
   }

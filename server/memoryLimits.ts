@@ -54,7 +54,7 @@ export const memoryLimits = {
   /** Envelopes that were sent to connected people. If no app confirms one, the gateway wakes the person. */
   watchedLetters: { countsFor: 'account', most: 1_000, atLimit: 'nobody is woken for the others' },
 
-  /** Phones to which a push about a message is being sent. One message may wake 250 people with ten phones each. */
+  /** Phones to which a push notification about a message is being sent. One message may wake 250 people with ten phones each. */
   phones: { countsFor: 'address', most: 5_000, atLimit: 'further phones are not woken for letters from there' },
   pushes: {
     countsFor: 'account',
@@ -73,7 +73,7 @@ export const memoryLimits = {
     mostOfAll: 2 ** 23,
     atLimit: 'the oldest of that address go, or of the one that has the most',
   },
-  /** Messages whose recipients still have to be woken by a push. */
+  /** Messages whose recipients still have to be woken by a push notification. */
   unwoken: { countsFor: 'everybody', mostOfAll: 5_000, atLimit: 'senders wait for the answer to their letters' },
   /** Which senders were told that which recipient is away. */
   toldAway: { countsFor: 'everybody', mostOfAll: 500_000, atLimit: 'all are forgotten, and senders hear of it again' },

@@ -1,9 +1,9 @@
 /** Parses a JSON object of hundreds of megabytes while it arrives in chunks. Only the beginning of each long text in it is kept. */
 import { type Fields, parseFields } from '../src/foundation/readers';
 
-const QUOTE = 0x22;
-const BACKSLASH = 0x5c;
-const MAX_KEPT_TEXT_BYTES = 200;
+const QUOTE_BYTE = 0x22;
+const BACKSLASH_BYTE = 0x5c;
+const MAX_KEPT_BYTES_PER_TEXT = 200;
 /**
  * How many bytes of the object may remain after its long texts were cut. Without a limit, an object with thousands of short texts could
  * fill the memory.
@@ -28,7 +28,7 @@ export function createOutline() {
       let at = 0;
       while (at < chunk.length) {
         if (!inText) {
-          const quote = chunk.indexOf(QUOTE, at);
+          const quote = chunk.indexOf(QUOTE_BYTE, at);
           const end = quote < 0 ? chunk.length : quote + 1;
           keep(chunk.subarray(at, end));
           inText = quote >= 0;
@@ -39,11 +39,11 @@ export function createOutline() {
         let end = at;
         while (end < chunk.length) {
           if (escaped) escaped = false;
-          else if (chunk[end] === BACKSLASH) escaped = true;
-          else if (chunk[end] === QUOTE) break;
+          else if (chunk[end] === BACKSLASH_BYTE) escaped = true;
+          else if (chunk[end] === QUOTE_BYTE) break;
           end++;
         }
-        const room = Math.max(0, MAX_KEPT_TEXT_BYTES - length);
+        const room = Math.max(0, MAX_KEPT_BYTES_PER_TEXT - length);
         keep(chunk.subarray(at, Math.min(end, at + room)));
         length += end - at;
         if (end < chunk.length) {

@@ -22,7 +22,8 @@ async function start({ bobAnswers = true, clock = Date.now } = {}) {
   const ann = await connectTestClient(gateway.origin);
   const bob = await connectTestClient(gateway.origin, { autoPong: bobAnswers });
   const last = await connectTestClient(gateway.origin);
-  // Ann is a friend of both. Pushes about messages of friends are sent in order, and before all others, on which `pushedTo` relies.
+  // Ann is a friend of both. Push notifications about messages of friends are sent in order, and before all others, on which `pushedTo`
+  // relies.
   await bob.befriend(ann.did);
   await last.befriend(ann.did);
   await subscribe(bob, service.subscription('bob'));
@@ -30,8 +31,8 @@ async function start({ bobAnswers = true, clock = Date.now } = {}) {
   await last.close();
   let asked = 0;
   /**
-   * Returns all pushes that a phone has got so far. To be sure that none is still on its way, it has a push sent to another phone, and
-   * waits for that one.
+   * Returns all push notifications that a phone has got so far. To be sure that none is still on its way, it has a push sent to another
+   * phone, and waits for that one.
    */
   const pushedTo = async (name: string) => {
     ann.relay(testEnvelope(ann.did, last.did));
@@ -57,7 +58,7 @@ test('a push wakes a person who is offline, contains nothing of the message, and
   expect(publicKey).toMatch(/^[\w-]{87}$/);
   expect(await subscribe(bob, service.subscription('bob'), ann.did)).toBe(401);
 
-  // Bob is connected and answers pings, so he gets no push, not even after eleven seconds.
+  // Bob is connected and answers pings, so he gets no push notification, not even after eleven seconds.
   const envelope = testEnvelope(ann.did, bob.did);
   const asked = new Promise((resolve) => bob.socket.once('ping', resolve));
   ann.relay(envelope);
@@ -76,7 +77,7 @@ test('a push wakes a person who is offline, contains nothing of the message, and
   expect(wake).toEqual({ sender_did: ann.did, is_call: false, call_mode: '' });
 });
 
-test('pushes about one person replace each other, and push services cannot tell who that person is', async () => {
+test('a newer push about messages of the same person replaces the older one, and push services cannot tell who that person is', async () => {
   const { service, ann, bob, pushedTo } = await start();
   await bob.close();
   for (let i = 1; i <= 2; i++) {
@@ -105,7 +106,7 @@ test('a push that the push service refuses is sent later, unless its reader has 
   await back.receipt([data.delivery_id!]);
   await back.close();
   await gateway.advance(4_000);
-  // Bob has two messages, but gets only one push.
+  // Bob has two messages, but gets only one push notification.
   await expect.poll(() => service.pushes.map(({ to }) => to)).toEqual(['bob']);
   await gateway.advance(14_000);
   expect([await pushedTo('bob'), await pushedTo('cal')].map(({ length }) => length)).toEqual([1, 0]);
@@ -122,7 +123,8 @@ test('a push about a group message names the group only if its writer is a membe
       data: { recipients: [bob.did], envelope: { type: 'GROUP_FANOUT', sender_did: ann.did, group_id }, notify: true },
     });
   await expect.poll(() => service.pushes.length).toBe(2);
-  // This message is sent only after the first pushes have arrived. Otherwise it would be joined with the push of the same conversation.
+  // This message is sent only after the first push notifications have arrived. Otherwise it would be joined with the push of the same
+  // conversation.
   ann.relay({ ...testEnvelope(ann.did, bob.did), group_id: group });
   await expect.poll(() => service.pushes.length).toBe(3);
   const wakes = (await pushedTo('bob')).map(async ({ w }) => (await fetch(`${gateway.origin}/wake/${w}`)).json());
@@ -218,7 +220,7 @@ test('a call rings until it is answered, cancelled or too old', async () => {
   await signal('c1', 'ice');
   const [first, ...more] = await aMinuteLater();
   expect(first).toEqual({ w: expect.any(String), c: true, m: 'video', p: 0 });
-  // Each push is sent on a connection of its own, so they may arrive in any order.
+  // Each push notification is sent on a connection of its own, so they may arrive in any order.
   expect(more.sort((a, b) => Number(a.p) - Number(b.p))).toEqual([1, 2, 3, 4, 5, 6, 7].map((p) => ({ ...first, p })));
   await signal('c2', 'invite');
   await signal('c2', 'cancel');
@@ -228,7 +230,7 @@ test('a call rings until it is answered, cancelled or too old', async () => {
   expect(await aMinuteLater()).toHaveLength(10);
 });
 
-test('only friends can make a phone ring while its app is closed, and see that its owner is offline, unless the owner hides it', async () => {
+test('only friends can make the phone of an offline person ring, and learn that the person is offline', async () => {
   const { gateway, service, ann, pushedTo } = await start();
   const eve = await connectTestClient(gateway.origin);
   const shown = { mode: 'mutual', allow: [ann.did], friends: [] } as const;
@@ -346,7 +348,7 @@ test('the gateway sends no pushes to addresses in its own network', async () => 
   expect(await subscribe(client, { endpoint: 'https://push.example.org/1', keys })).toBe(200);
 });
 
-test('no late push is sent for a message that an open page has stored meanwhile', async () => {
+test('a delayed push is not sent any more if an open page has stored its message meanwhile', async () => {
   const { gateway, service, ann, bob, pushedTo } = await start({ bobAnswers: false });
   service.state.isAway = true;
   ann.relay(testEnvelope(ann.did, bob.did));

@@ -29,20 +29,20 @@ import { one, type Store } from './store/store';
 import { storedLimits } from './storedLimits';
 
 /**
- * The content of a push. `w`: the wake id, by which the phone asks for the conversation. `c`: the push is about a call. `m`: whether this
- * is an audio or a video call. `p`: how many pushes about the same call were sent before.
+ * The content of a push notification. `w`: the wake id, by which the phone asks for the conversation. `c`: the push is about a call. `m`:
+ * whether this is an audio or a video call. `p`: how many pushes about the same call were sent before.
  */
 export type PushBody = { w: string; c?: true; m?: 'audio' | 'video'; p: number };
 type Subscription = { endpoint: string; did: Did; p256dh: string; auth: string };
 /**
- * A push that is to be sent to all phones of the person `did`. `topic`: the conversation or call. `letter`: the number of the envelope in
- * this person's mailbox, undefined for a call. `sender`: who wrote the message or makes the call.
+ * A push notification that is to be sent to all phones of the person `did`. `topic`: the conversation or call. `letter`: the number of the
+ * envelope in this person's mailbox, undefined for a call. `sender`: who wrote the message or makes the call.
  */
 type Outgoing = { did: Did; body: PushBody; topic: string; letter?: number; sender: Did; isFriend: boolean };
 
 const DAY_MS = 86_400_000;
-/** Push services keep a push for no longer than 28 days. */
-const MAX_PUSH_DAYS = 28;
+/** Push services keep a push notification for no longer than 28 days. */
+const MAX_PUSH_LIFETIME_DAYS = 28;
 /** How many characters the keys of a subscription may have. The keys that browsers create have up to 87. */
 const MAX_PUSH_KEY_LENGTH = 100;
 /**
@@ -53,11 +53,11 @@ const MAX_PUSH_SERVICE_ANSWER_BYTES = 16 * 1024;
 const MAX_INTERIM_HTTP_ANSWERS = 10;
 const PUSH_DEBOUNCE_MS = 300;
 /** The longest host name that DNS allows. */
-const MAX_HOST_LENGTH = 253;
+const MAX_HOST_NAME_LENGTH = 253;
 
-/** How long push services are asked to keep a push if the phone is off. This is as long as the gateway keeps the message. */
+/** How long push services are asked to keep a push notification if the phone is off. This is as long as the gateway keeps the message. */
 export const pushLifetimeMs = ({ mailboxDays }: Pick<Settings, 'mailboxDays'>): number =>
-  Math.min(mailboxDays, MAX_PUSH_DAYS) * DAY_MS;
+  Math.min(mailboxDays, MAX_PUSH_LIFETIME_DAYS) * DAY_MS;
 
 type Deps = {
   store: Store;
@@ -91,12 +91,15 @@ export async function createPush(deps: Deps) {
 
   const publicLookup = createPublicLookup();
   const queue = createPushQueue({ now: clock.elapsed, report });
-  /** Pauses between pushes. Encrypting one takes a millisecond or two, and other clients would have to wait while hundreds are sent. */
+  /**
+   * Pauses between push notifications. Encrypting one takes a millisecond or two, and other clients would have to wait while hundreds are
+   * sent.
+   */
   const nextRound = createRounds();
   type Waiting = Outgoing & { done: (() => void)[] };
   /**
-   * Pushes that were not sent yet, in case further messages of the same conversation arrive within a moment. There is one for each person
-   * and conversation.
+   * Push notifications that were not sent yet, in case further messages of the same conversation arrive within a moment. There is one for
+   * each person and conversation.
    */
   const collected = new Map<string, Waiting>();
   let waiting: Waiting[] = [];
@@ -105,15 +108,15 @@ export async function createPush(deps: Deps) {
   function isAcceptable(endpoint: unknown): endpoint is string {
     if (typeof endpoint !== 'string' || endpoint.length > 2_000 || !URL.canParse(endpoint)) return false;
     const { protocol, hostname } = new URL(endpoint);
-    if (hostname.length > MAX_HOST_LENGTH) return false;
+    if (hostname.length > MAX_HOST_NAME_LENGTH) return false;
     if (allowLoopback) return protocol === 'https:' || protocol === 'http:';
     const host = hostname.replace(/^\[|\]$/g, '');
     return protocol === 'https:' && host !== 'localhost' && !(isIP(host) && isPrivateAddress(host));
   }
 
   /**
-   * Sends a push to a push service. Returns false if the service does not accept it now, but may do so later. Rejects if the service has an
-   * error or does not answer.
+   * Sends a push notification to a push service. Returns false if the service does not accept it now, but may do so later. Rejects if the
+   * service has an error or does not answer.
    */
   async function post(
     { endpoint, did, p256dh, auth }: Subscription,
@@ -125,8 +128,8 @@ export async function createPush(deps: Deps) {
       vapidDetails: { subject, ...keys },
       TTL: body.c ? 45 : pushLifetimeMs(settings) / 1_000,
       urgency: body.c ? 'high' : 'normal',
-      // If a phone has not fetched a push yet, a newer one with the same topic replaces it. Push services can read the topic. So it is a
-      // hash that is different for each recipient, and does not reveal whose message or call this is.
+      // If a phone has not fetched a push notification yet, a newer one with the same topic replaces it. Push services can read the topic.
+      // So it is a hash that is different for each recipient, and does not reveal whose message or call this is.
       topic: sha256(`${keys.privateKey} ${did} ${topic}`).digest('base64url').slice(0, 32),
     });
     const status = await new Promise<number>((resolve, reject) => {
@@ -191,7 +194,7 @@ export async function createPush(deps: Deps) {
     },
   });
 
-  // Looks for late pushes that were stored before the gateway was restarted.
+  // Looks for delayed push notifications that were stored before the gateway was restarted.
   await late.look();
 
   /** How many phones are being woken at the moment, counted for the network of the person whose message wakes them. */
@@ -212,8 +215,8 @@ export async function createPush(deps: Deps) {
   }
 
   /**
-   * Sends a push, and returns true if the push service has accepted it. If it has not, a push about a message is stored and sent later. A
-   * push about a call is not, because it would be useless later.
+   * Sends a push notification, and returns true if the push service has accepted it. If it has not, a push about a message is stored and
+   * sent later. A push about a call is not, because it would be useless later.
    */
   async function wakePhone(subscription: Subscription, push: Outgoing, source: string): Promise<boolean> {
     const { did, sender, body, topic: thread, letter, isFriend } = push;
@@ -221,7 +224,7 @@ export async function createPush(deps: Deps) {
     const { host } = new URL(subscription.endpoint);
     const one = { did, sender, phone: phoneOf(subscription), host, thread, wake: body.w, letter, isFriend };
     // After an outage of the database, apps send the messages that were written meanwhile, over many connections and to several gateways.
-    // Their pushes are stored in the database for a moment, so that each conversation causes only one.
+    // Their push notifications are stored in the database for a moment, so that each conversation causes only one.
     if (performance.now() - (store.returnedAt?.() ?? Number.NEGATIVE_INFINITY) < DATABASE_CATCH_UP_MS) {
       await late.add(one, 'returning');
       return false;
@@ -237,7 +240,7 @@ export async function createPush(deps: Deps) {
     return outcome === 'taken';
   }
 
-  /** Looks up the phones of all waiting people in one query, and sends the pushes to them. */
+  /** Looks up the phones of all waiting people in one query, and sends the push notifications to them. */
   async function sendAll() {
     if (!waiting.length) return;
     const all = waiting;
@@ -311,9 +314,9 @@ export async function createPush(deps: Deps) {
     },
 
     /**
-     * Sends a push to all phones of a person. `done` runs when one of these phones has got it, or when the push was stored to be sent
-     * later. A push about a message waits for a moment. If further messages of the same conversation arrive together, as after an outage,
-     * they cause only one push.
+     * Sends a push notification to all phones of a person. `done` runs when one of these phones has got it, or when the push was stored to
+     * be sent later. A push about a message waits for a moment. If further messages of the same conversation arrive together, as after an
+     * outage, they cause only one push.
      */
     send({ done = () => {}, ...push }: Outgoing & { done?(): void }) {
       if (push.letter === undefined) return sendSoon({ ...push, done: [done] });

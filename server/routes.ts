@@ -103,7 +103,10 @@ export function createRoutes(deps: Deps): Route[] {
     takes,
     answer,
   });
-  /** Each kind of lookup has its own limit for each address, so that one busy screen does not block another. */
+  /**
+   * Limits how often one address can use this route. Each route has a limit of its own, so that one busy screen of the app does not block
+   * another.
+   */
   const limited = (route: Route): Route => ({
     ...route,
     quota: createAddressQuota(settings.lookupsPerMinute, 60_000, now, deps.sources.breadthOf),

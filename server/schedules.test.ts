@@ -1,5 +1,5 @@
 /**
- * Simulates five people who use a gateway while its host has all kinds of trouble, in random schedules. Afterwards the stored data has to
+ * Simulates four people who use a gateway while its host has all kinds of trouble, in random schedules. Afterwards the stored data has to
  * be right: each confirmed message is there once or was read, the used space of each person is what they have stored, and nothing is left
  * over. `SCHEDULES=100` runs 100 new schedules, `SEED=123` repeats one. Without these, the schedules are always the same.
  */
@@ -32,7 +32,7 @@ type Text = {
    * which may lack it.
    */
   state: 'waiting' | 'taken' | 'refused' | 'maybe';
-  /** For each reader, how many pushes they had got when this message was written. */
+  /** For each reader, how many push notifications they had got when this message was written. */
   pushes: readonly number[];
 };
 type Person = {
@@ -56,7 +56,7 @@ type World = {
   people: Person[];
   texts: Text[];
   pushesTo(person: Person): number;
-  /** `isAway` is true while the push service refuses all pushes. */
+  /** `isAway` is true while the push service refuses all push notifications. */
   pushes: { isAway: boolean };
   log: string[];
   problems: string[];
@@ -178,7 +178,7 @@ async function post(world: World, person: Person, path: string, body: unknown): 
   }
 }
 
-/** The id of the group that has all five people as members. */
+/** The id of the group that has all four people as members. */
 const ferns = ({ people }: World) => groupIdOf(people[0]!.identity.did, 'r');
 
 const steps = {
@@ -414,13 +414,13 @@ async function checkBooks(world: World) {
   });
 }
 
-/** Checks that everybody who is offline with unread messages has got a push since the last of these was written. */
+/** Checks that everybody who is offline with unread messages has got a push notification since the last of these was written. */
 async function checkWoken(world: World) {
   const { host, people, pushesTo } = world;
   for (const person of people) await leave(person);
   await host.forgetKilled();
-  // A restored copy of the database may say that a gateway is just sending a push. Other gateways then wait for up to three minutes
-  // (`latePushes`).
+  // An older copy of the database may say that a gateway is sending a push notification at this moment. Then the other gateways wait for up
+  // to three minutes before they send it (`latePushes`).
   for (let i = 0; i < 18; i++) await host.advanceClocks(11_000);
   await settle(world, 'people who were not woken', () =>
     people.flatMap((person) => {
@@ -450,7 +450,8 @@ async function checkTexts(world: World) {
 async function checkRoom(world: World) {
   const { host, people } = world;
   const dids = JSON.stringify(people.map(({ identity }) => identity.did));
-  // Late pushes use up storage space of the writer. Gateways with a shared database delete them only a moment after the messages were read.
+  // Delayed push notifications use up storage space of the writer. Gateways with a shared database delete them only a moment after the
+  // messages were read.
   await settle(world, 'phones that are still to be woken for what was read', async () => {
     await host.advanceClocks(10_000);
     return host.gateways[0]!.store.query('SELECT did, host, next_at FROM late_pushes');
@@ -462,7 +463,7 @@ async function checkRoom(world: World) {
     ),
   );
   const [writer, ...readers] = people;
-  // Connects the readers, so that their new messages cause no pushes, which would use up storage space.
+  // Connects the readers, so that their new messages cause no push notifications, which would use up storage space.
   for (const reader of readers) await login(world, reader);
   for (let i = 0; i < MAX_MAILBOX_ENVELOPES; i++) compose(world, writer!, readers);
   await deliver(world, writer!);

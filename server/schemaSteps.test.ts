@@ -74,18 +74,21 @@ test('when the next release changes the tables of a database that is in use, not
   await expectMessages(next.origin, people.bob, 2);
 });
 
-test.runIf(server)('a gateway of this release works next to one of the next release, and can start again', async () => {
-  const databaseUrl = await createDatabase(server!);
-  const people = { ann: createTestIdentity(), bob: createTestIdentity() };
-  const before = await runGateway({ databaseUrl });
-  // Each connection to the database has prepared its statements for the present tables. So all connections are used before the tables
-  // change, because these statements must still work afterwards.
-  for (let n = 1; n <= 10; n++) await fillGateway(before.origin, people, n);
-  const next = await startNext({ databaseUrl });
-  for (let n = 11; n <= 20; n++) await fillGateway(before.origin, people, n);
-  await fillGateway(next.origin, people, 21);
-  await before.stop();
-  const again = await runGateway({ databaseUrl });
-  await fillGateway(again.origin, people, 22);
-  for (const { origin } of [next, again]) await expectMessages(origin, people.bob, 22);
-});
+test.runIf(server)(
+  'gateways of this release keep working on the same database after one of the next release was started',
+  async () => {
+    const databaseUrl = await createDatabase(server!);
+    const people = { ann: createTestIdentity(), bob: createTestIdentity() };
+    const before = await runGateway({ databaseUrl });
+    // Each connection to the database has prepared its statements for the present tables. So all connections are used before the tables
+    // change, because these statements must still work afterwards.
+    for (let n = 1; n <= 10; n++) await fillGateway(before.origin, people, n);
+    const next = await startNext({ databaseUrl });
+    for (let n = 11; n <= 20; n++) await fillGateway(before.origin, people, n);
+    await fillGateway(next.origin, people, 21);
+    await before.stop();
+    const again = await runGateway({ databaseUrl });
+    await fillGateway(again.origin, people, 22);
+    for (const { origin } of [next, again]) await expectMessages(origin, people.bob, 22);
+  },
+);

@@ -59,7 +59,7 @@ function start(count: number, envelope: string) {
 }
 
 test.each(['new', 'waiting'])(
-  'a large envelope for 50 connected people is sent to a few of them at a time, if the envelope is %s',
+  'a large %s envelope for 50 connected people is sent to a few of them at a time',
   async (when) => {
     const { connections, delivery, got, item, waiting, mostAtOnce } = start(50, 'x'.repeat(1_000_000));
     if (when === 'waiting') waiting.push(item);

@@ -1,9 +1,9 @@
 /**
  * Sends envelopes from the mailbox to connected people. A new connection first gets the waiting envelopes, page by page, and from then on
  * each new envelope at once. An envelope is deleted from the mailbox when the app confirms that it has saved it. Until then, it is sent
- * again on the next connection, with the same delivery id. If the app stops responding, its user is woken by a push. Accounts cost nothing,
- * so strangers could send more than a connection can carry, and messages of friends would wait for minutes. Therefore only as much is sent
- * as the connection can carry (`sendWindow`), the rest waits in the mailbox, and envelopes of friends are sent first.
+ * again on the next connection, with the same delivery id. If the app stops responding, its user is woken by a push notification. Accounts
+ * cost nothing, so strangers could send more than a connection can carry, and messages of friends would wait for minutes. Therefore only as
+ * much is sent as the connection can carry (`sendWindow`), the rest waits in the mailbox, and envelopes of friends are sent first.
  */
 import type { Did } from '../../src/foundation/records';
 import type { Alerts } from '../alerts';
@@ -66,12 +66,12 @@ type Flow = {
  * While a connection is overloaded, the gateway collects new envelopes for this long before it asks the database which of them are from
  * friends.
  */
-const FRIENDS_SEARCH_DELAY_MS = 50;
+const DELAY_BEFORE_SEARCH_FOR_FRIENDS_ENVELOPES_MS = 50;
 /**
  * Envelopes of friends are still sent when this many more bytes are on their way to the client than usually allowed. Otherwise a flood from
  * strangers would delay them.
  */
-const EXTRA_BYTES_FOR_FRIENDS = 1_000_000;
+const EXTRA_BYTES_ON_THEIR_WAY_FOR_FRIENDS = 1_000_000;
 /**
  * When the gateway has already sent very much in this round of the event loop, envelopes up to this size are sent anyway, because they cost
  * little. Larger ones wait.
@@ -176,7 +176,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
       if (!flow.isHeldUp) flow.mayHaveFriends = true;
       flow.isHeldUp = true;
     }
-    const fromFriends = flow.mayHaveFriends && !sendWindow.isFull(EXTRA_BYTES_FOR_FRIENDS);
+    const fromFriends = flow.mayHaveFriends && !sendWindow.isFull(EXTRA_BYTES_ON_THEIR_WAY_FOR_FRIENDS);
     if (isFull && !fromFriends) return;
     if (sentNow < MAX_BYTES_SENT_PER_ROUND || mailbox.readsInPieces) return readPage(flow, fromFriends);
     flow.stage = 'waiting';
@@ -255,7 +255,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     setTimeout(() => {
       flow.isCollecting = false;
       sendOn(flow);
-    }, FRIENDS_SEARCH_DELAY_MS);
+    }, DELAY_BEFORE_SEARCH_FOR_FRIENDS_ENVELOPES_MS);
   }
 
   function fallBehind(flow: Flow) {

@@ -122,7 +122,7 @@ test.each([
   ['an edit', { notify: false, service: true }],
   ['a message', {}],
 ])(
-  'after the gateway was killed, it still knows when it accepted %s that the reader confirmed before it was written to disk',
+  'a gateway that was killed still knows when it accepted %s, even if the reader had confirmed it at once',
   async (_what, fields) => {
     const dataDir = temporaryFolder();
     const first = await runGateway({ dataDir });
@@ -272,10 +272,13 @@ test('a typing signal reaches a person who is connected, and is not kept for a p
 });
 
 test.each([
-  ['shows themselves to friends', (friend: Did): Said => ({ mode: 'mutual', allow: [friend], friends: [] })],
-  ['hides', (friend: Did): Said => ({ mode: 'hidden', allow: [], friends: [friend] })],
+  ['lets friends see when they are online', (friend: Did): Said => ({ mode: 'mutual', allow: [friend], friends: [] })],
+  [
+    'hides from everybody whether they are online',
+    (friend: Did): Said => ({ mode: 'hidden', allow: [], friends: [friend] }),
+  ],
 ] as const)(
-  'a stranger who fills the mailbox of a person who %s does not keep out messages of friends',
+  'a stranger who fills a mailbox does not keep out messages of friends, if its owner %s',
   async (_, presence) => {
     const gateway = await runGateway({ mailboxCount: 20 });
     const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
@@ -465,7 +468,7 @@ test('the sender of a message is told once that its reader is away, and again on
   expect(notices()).toBe(1);
   const { wake_id } = await ann.next('OFFLINE_QUEUED');
   expect(await (await fetch(`${gateway.origin}/wake/${wake_id}`)).json()).toMatchObject({ sender_did: ann.did });
-  // After 29 days, no push service still has the push with this wake id, so the gateway has forgotten the id.
+  // After 29 days, no push service still has the push notification with this wake id, so the gateway has forgotten the id.
   await gateway.advance(29 * 86_400_000);
   expect((await fetch(`${gateway.origin}/wake/${wake_id}`)).status).toBe(404);
 

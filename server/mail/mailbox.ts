@@ -21,13 +21,13 @@ import { createRepeats } from './repeats';
  * After a crash of the gateway, apps send unconfirmed messages again. If one arrives within this time after it was first accepted, it keeps
  * its first time. With a longer limit, people could insert messages above answers that others have already written.
  */
-const MAX_RESEND_DELAY_MS = 60_000;
+const MAX_RESEND_DELAY_TO_KEEP_TIME_MS = 60_000;
 /**
  * Returns the time of an envelope that is sent again after a crash, although some readers already have it. `takenAt` is when it was first
  * accepted. If that was not long ago, the envelope keeps this time, so that it has the same place in the conversation for all readers.
  */
 export const timeWhenSentAgain = (acceptedAt: number, takenAt: number): number =>
-  acceptedAt - takenAt < MAX_RESEND_DELAY_MS ? Math.min(acceptedAt, takenAt) : acceptedAt;
+  acceptedAt - takenAt < MAX_RESEND_DELAY_TO_KEEP_TIME_MS ? Math.min(acceptedAt, takenAt) : acceptedAt;
 
 export type Call = { id: string; action: string; mode: 'audio' | 'video' };
 /** What the gateway needs to know about an envelope to wake its recipient. */
@@ -162,7 +162,7 @@ export const MAX_PAGE_BYTES = 1_000_000;
 const DISK_BYTES_PER_READER = 200;
 /** Storing an envelope for one more recipient takes about as long as writing this many bytes. */
 const WRITING_COST_PER_READER_BYTES = 1_000;
-const MAX_COUNTED_MAILBOXES = 50_000;
+const MAX_MAILBOX_COUNTS_IN_MEMORY = 50_000;
 
 /**
  * The delivery id, by which the recipient's app recognises an envelope. It is made from the sender, the envelope and the recipient. So an
@@ -328,7 +328,7 @@ export function createMailbox(deps: Deps): OwnMailbox {
     for (const { recipient, letter, expiresAt } of rows) if (expiresAt <= time) remove(recipient, [letter]);
   });
   chores.every(10_000, () => {
-    if (room.boxCount() <= MAX_COUNTED_MAILBOXES) return;
+    if (room.boxCount() <= MAX_MAILBOX_COUNTS_IN_MEMORY) return;
     writeHeld();
     room.forgetCounts();
   });

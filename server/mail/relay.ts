@@ -37,10 +37,10 @@ const CALL_SIGNAL_KEPT_MS = 60_000;
 /** How long a signal such as typing waits for a person whose connection has just broken. It is not stored for people who are away. */
 const FLEETING_SIGNAL_KEPT_MS = 10_000;
 /** How many ids of envelopes the gateway collects for one answer to a heartbeat. Apps send a heartbeat long before there are so many. */
-const MAX_IDS_PER_ANSWER = 10_000;
+const MAX_ENVELOPE_IDS_PER_ANSWER = 10_000;
 /** The memory that ids for an answer use is counted again after each so many ids, and not after each single one. */
-const IDS_PER_MEMORY_UPDATE = 100;
-const MEMORY_PER_ID_BYTES = 500;
+const ENVELOPE_IDS_PER_MEMORY_UPDATE = 100;
+const MEMORY_PER_ENVELOPE_ID_BYTES = 500;
 const FAILED_ENVELOPE_REMEMBERED_MS = 3_600_000;
 /**
  * How many full mailboxes one sender is told about in a minute. The gateway remembers each notice, so that it does not repeat it. Without a
@@ -113,9 +113,10 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
   }
 
   function addEntry<T>(from: Connection, list: T[], entry: T) {
-    if (list.length >= MAX_IDS_PER_ANSWER) return;
+    if (list.length >= MAX_ENVELOPE_IDS_PER_ANSWER) return;
     list.push(entry);
-    if (list.length % IDS_PER_MEMORY_UPDATE === 0) from.hold(IDS_PER_MEMORY_UPDATE * MEMORY_PER_ID_BYTES);
+    if (list.length % ENVELOPE_IDS_PER_MEMORY_UPDATE === 0)
+      from.hold(ENVELOPE_IDS_PER_MEMORY_UPDATE * MEMORY_PER_ENVELOPE_ID_BYTES);
   }
 
   function noteFull(sender: Did, recipient: Did, bytes: number) {

@@ -14,7 +14,7 @@ const INITIAL_SEND_WINDOW_BYTES = 1_000_000;
  */
 const MIN_SEND_WINDOW_BYTES = 128 * 1024;
 /** If a client needs longer than this to answer a ping, fewer bytes are sent at once from then on. */
-const MAX_FAST_PING_MS = 250;
+const MAX_PING_TIME_OF_FAST_CONNECTION_MS = 250;
 
 export function createSendWindow(connection: Pick<Connection, 'ping' | 'backlog'>, elapsed: () => number) {
   let window = INITIAL_SEND_WINDOW_BYTES;
@@ -44,7 +44,8 @@ export function createSendWindow(connection: Pick<Connection, 'ping' | 'backlog'
       connection.ping(() => {
         isPinging = false;
         unansweredBytes -= coveredBytes;
-        if (elapsed() - sentAt > MAX_FAST_PING_MS) window = Math.max(window / 2, MIN_SEND_WINDOW_BYTES);
+        if (elapsed() - sentAt > MAX_PING_TIME_OF_FAST_CONNECTION_MS)
+          window = Math.max(window / 2, MIN_SEND_WINDOW_BYTES);
         // If the client has answered quickly, more may be sent at once, but only after a large transfer. A small one does not show how fast
         // the connection is.
         else if (coveredBytes > window / 2) window = Math.min(2 * window, MAX_BYTES_UNDER_WAY);

@@ -1,6 +1,6 @@
 /**
  * Watches the envelopes that were sent to connected people. If no app confirms an envelope, and none has shown for some seconds that it is
- * running, the person is woken by a push.
+ * running, the person is woken by a push notification.
  */
 import type { Did } from '../../src/foundation/records';
 import type { Alerts } from '../alerts';
@@ -27,15 +27,15 @@ type Watches = { envelopes: Map<number, Watch>; same: Map<string, SimilarEnvelop
 
 const MAX_APP_SILENCE_MS = 10_000;
 /**
- * If a person has disconnected, the gateway waits this long before it sends a push. The app may only be reloading its page, and is
- * connected again by then.
+ * If a person has disconnected, the gateway waits this long before it sends a push notification. The app may only be reloading its page,
+ * and is connected again by then.
  */
 const RECONNECT_AFTER_PAGE_RELOAD_MS = 5_000;
 /** After a restart of the gateway, it waits this much longer before it wakes anybody, because the apps have to reconnect first. */
 const RECONNECT_AFTER_RESTART_MS = 15_000;
 /**
- * How many envelopes of the same sender and group are watched at the same time for one person. Pushes for more would only cause the same
- * notification again.
+ * How many envelopes of the same sender and group are watched at the same time for one person. Push notifications for more would only cause
+ * the same notification again.
  */
 const MAX_SIMILAR_WATCHED_ENVELOPES = 3;
 
@@ -84,7 +84,7 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
   }
 
   // Some people still had to be woken when the gateway was stopped. Their apps may be reconnecting now, so the gateway watches these
-  // envelopes again for a while before it sends pushes.
+  // envelopes again for a while before it sends push notifications.
   for (const { recipient, n, wake } of mailbox.toWake()) watch(recipient, n, wake, RECONNECT_AFTER_RESTART_MS);
 
   chores.every(1_000, () => {

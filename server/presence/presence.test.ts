@@ -67,7 +67,7 @@ test('a person is visible only to people whom they allow, and only as precisely 
   }
 });
 
-test('friends do not learn the minute in which a person with fuzzy presence comes or goes', async () => {
+test('with the presence mode "fuzzy", friends do not learn the minute in which a person comes or goes', async () => {
   const MINUTE_MS = 60_000;
   const gateway = await runGateway({ random: () => 0.5 });
   const [ann, fay] = await Promise.all([connectTestClient(gateway.origin), connectTestClient(gateway.origin)]);

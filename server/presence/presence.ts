@@ -29,9 +29,9 @@ import { createSights, type Person, type Told } from './sights';
  * For the client's rate limit, setting one's presence or asking for that of others counts as more frames if it causes much work: as one
  * more frame for each so many changed entries of a list, people who have to be told, or entries that are sent.
  */
-const CHANGED_ENTRIES_COSTING_ONE_FRAME = 50;
-const TOLD_PEOPLE_COSTING_ONE_FRAME = 10;
-const SENT_ENTRIES_COSTING_ONE_FRAME = 200;
+const CHANGED_LIST_ENTRIES_COSTING_ONE_FRAME = 50;
+const NOTIFIED_PEOPLE_COSTING_ONE_FRAME = 10;
+const SENT_LIST_ENTRIES_COSTING_ONE_FRAME = 200;
 /**
  * How many people one database query is about, and about how many rows it returns. If these people have thousands of friends, fewer of them
  * are in one query.
@@ -55,7 +55,7 @@ const PRESENCE_FROM_OTHER_GATEWAYS_DELAY_MS = 100;
  * After an outage of the database, the gateway waits this long before it reads who is online. Meanwhile, the other gateways store who is
  * connected to them.
  */
-const DATABASE_RECOVERY_DELAY_MS = 1_000;
+const DELAY_AFTER_DATABASE_OUTAGE_MS = 1_000;
 const STORE_LAST_SEEN_INTERVAL_MS = 900_000;
 const MAX_LAST_SEEN_TIMES_STORED_AT_ONCE = 200;
 /**
@@ -260,7 +260,8 @@ export function createPresence(deps: Deps) {
     const { visible, others, isNarrower } = change;
     const changes = [visible, others].reduce((sum, { gone, added }) => sum + gone.length + added.length, 0);
     connection.spend(
-      changes / CHANGED_ENTRIES_COSTING_ONE_FRAME + (allowed.size + friends.size) / SENT_ENTRIES_COSTING_ONE_FRAME,
+      changes / CHANGED_LIST_ENTRIES_COSTING_ONE_FRAME +
+        (allowed.size + friends.size) / SENT_LIST_ENTRIES_COSTING_ONE_FRAME,
     );
     await lists.write(did, mode, change);
     // The person may have disconnected while the lists were being written.
@@ -319,14 +320,14 @@ export function createPresence(deps: Deps) {
       withWriteSlot(did, () => write(connection, mode as PresenceMode, allowed, others)),
     );
     const count = async () =>
-      void connection.spend(((await settled(did)).get(did) ?? 0) / TOLD_PEOPLE_COSTING_ONE_FRAME);
+      void connection.spend(((await settled(did)).get(did) ?? 0) / NOTIFIED_PEOPLE_COSTING_ONE_FRAME);
     follow(enter(did), written.then(count));
     return written;
   };
 
   function answer(connection: Connection) {
     const { text, length } = sights.listFor(connection.did);
-    connection.spend(length / SENT_ENTRIES_COSTING_ONE_FRAME);
+    connection.spend(length / SENT_LIST_ENTRIES_COSTING_ONE_FRAME);
     connection.sendText(text);
   }
 
@@ -373,7 +374,7 @@ export function createPresence(deps: Deps) {
       setTimeout(() => {
         for (const did of people.keys()) note(did, { looks: true });
         settleLater();
-      }, DATABASE_RECOVERY_DELAY_MS);
+      }, DELAY_AFTER_DATABASE_OUTAGE_MS);
     } catch (error) {
       report('some do not see who is there', error);
     }

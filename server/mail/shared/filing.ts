@@ -48,7 +48,7 @@ const MAX_RECIPIENTS_IN_FAST_QUEUE = 50;
  * because apps read envelopes at once, but confirm them only now and then.
  */
 const NEARLY_EMPTY_MAILBOX_SHARE_WHEN_CONNECTED = 0.2;
-const UNIQUE_VIOLATION = '23505';
+const UNIQUE_VIOLATION_ERROR_CODE = '23505';
 /** When a mailbox was full, further envelopes for its owner go to `carefulFiling` at once for this long. */
 const FULL_MAILBOX_REMEMBERED_MS = 5_000;
 const MAX_REMEMBERED_FULL_MAILBOXES = 10_000;
@@ -240,7 +240,7 @@ export async function createFiling(deps: FilingDeps) {
     try {
       outcome = await fileQuickly(quick);
     } catch (error) {
-      if ((error as { code?: string }).code !== UNIQUE_VIOLATION) throw error;
+      if ((error as { code?: string }).code !== UNIQUE_VIOLATION_ERROR_CODE) throw error;
       isAgain = true;
     }
     const { results, news } = outcome;

@@ -23,7 +23,7 @@ const bytesOf = ({ mostBytes = MAX_PAGE_BYTES }: Reading) => Math.min(mostBytes,
  * For how many people one query reads envelopes. There may be a whole page for each of them, and all these pages are in memory at the same
  * time.
  */
-const MAX_READERS_PER_QUERY = 60;
+const MAX_READERS_PER_ENVELOPE_QUERY = 60;
 /**
  * For how many people one query finds out whether envelopes are waiting. These are more people, because this query is fast, and mostly
  * nothing is waiting.
@@ -56,7 +56,7 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
    * For how many people the next query reads envelopes. If the last pages were long, these are fewer, because people who connect meanwhile
    * have to wait until all pages are read.
    */
-  let most = MAX_READERS_PER_QUERY;
+  let most = MAX_READERS_PER_ENVELOPE_QUERY;
   let current: Promise<void> = Promise.resolve();
 
   const add = (lanes: typeof newcomers, all: readonly Reading[]) => {
@@ -157,7 +157,10 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
       one.page.push({ n, key, acceptedAt, expiresAt, envelope, wake: wake ? JSON.parse(wake) : undefined });
     }
     const usual = found.reduce((sum, { bytes }) => sum + bytes, 1) / all.length;
-    most = Math.max(1, Math.min(MAX_READERS_PER_QUERY, 2 * most, Math.floor(MAX_BYTES_SENT_PER_ROUND / usual)));
+    most = Math.max(
+      1,
+      Math.min(MAX_READERS_PER_ENVELOPE_QUERY, 2 * most, Math.floor(MAX_BYTES_SENT_PER_ROUND / usual)),
+    );
     let sent = 0;
     for (const [i, reading] of all.entries()) {
       const { page, rows: count, bytes, last } = found[i]!;

@@ -1,4 +1,4 @@
-/** Makes sure that an envelope wakes its reader only once, although each of several gateways could send the push. */
+/** Makes sure that an envelope wakes its reader only once, although each of several gateways could send the push notification. */
 import type { Did } from '../../../src/foundation/records';
 import type { Chores } from '../../chores';
 import type { Clock } from '../../clock';
@@ -11,11 +11,11 @@ import { createLoop, listOf, WITHOUT_DISK_WAIT_SQL } from './statements';
  * If a reader is connected, only the gateway with that connection may wake the reader at first. When an envelope is older than this and
  * nobody was woken for it, the other gateways do so.
  */
-const OTHER_GATEWAYS_WAKE_AFTER_MS = 20_000;
-const MISSED_WAKES_CHECK_INTERVAL_MS = 5_000;
-const MAX_MISSED_WAKES_PER_CHECK = 500;
+const DELAY_BEFORE_OTHER_GATEWAYS_SEND_PUSH_MS = 20_000;
+const MISSED_PUSHES_CHECK_INTERVAL_MS = 5_000;
+const MAX_MISSED_PUSHES_PER_CHECK = 500;
 /** Waking a person takes less time than this. If it takes longer, the gateway that began has ended, and another one may try. */
-const MAX_WAKING_MS = 60_000;
+const MAX_TIME_TO_WAKE_PERSON_MS = 60_000;
 /**
  * SQL that checks whether a time is long ago. A time far in the future counts, too: it was written by a clock that was ahead and has been
  * corrected since.
@@ -42,17 +42,17 @@ export function createWakes({ postgres, own, chores, clock, sockets, absent, rep
   // Wakes people whom no gateway has woken for an envelope. This happens if the gateway that should have done it has ended, or if a person
   // disconnected at that moment. If another gateway had begun to wake a person, the app did not respond, so the person is woken even while
   // a connection is open.
-  chores.every(MISSED_WAKES_CHECK_INTERVAL_MS, async () => {
+  chores.every(MISSED_PUSHES_CHECK_INTERVAL_MS, async () => {
     const rows = await postgres.query<{ recipient: Did; n: number; wake: string }>(
       `WITH unseen AS (
          SELECT recipient, n FROM mail WHERE wake IS NOT NULL AND ${isLongAgo('accepted_at')} AND ${IS_NOT_BEING_WOKEN_SQL}
            AND (waking_since IS NOT NULL OR ${IS_NOT_CONNECTED_ELSEWHERE_SQL})
-         LIMIT ${MAX_MISSED_WAKES_PER_CHECK} FOR UPDATE SKIP LOCKED
+         LIMIT ${MAX_MISSED_PUSHES_PER_CHECK} FOR UPDATE SKIP LOCKED
        )
        UPDATE mail SET waking_since = ? FROM unseen WHERE mail.recipient = unseen.recipient AND mail.n = unseen.n
        RETURNING mail.recipient, mail.n, wake`,
-      ...around(now(), OTHER_GATEWAYS_WAKE_AFTER_MS),
-      ...around(now(), MAX_WAKING_MS),
+      ...around(now(), DELAY_BEFORE_OTHER_GATEWAYS_SEND_PUSH_MS),
+      ...around(now(), MAX_TIME_TO_WAKE_PERSON_MS),
       '',
       now(),
     );
@@ -87,7 +87,7 @@ export function createWakes({ postgres, own, chores, clock, sockets, absent, rep
       now(),
       recipient,
       n,
-      ...around(now(), MAX_WAKING_MS),
+      ...around(now(), MAX_TIME_TO_WAKE_PERSON_MS),
       // If the person has a connection here, their app did not respond. Then they are woken even if they are also connected to another
       // gateway.
       Number(sockets().isOnline(recipient)),
