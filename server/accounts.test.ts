@@ -285,7 +285,7 @@ test('wrong guesses at a password do not lock out the account’s owner', async 
   expect(await open('right', '198.51.100.1')).toBe(429);
   gateway.advance(15 * 60_000);
 
-  // The owner can still sign in from a network where they have logged in before.
+  // In spite of the wrong guesses, the owner can sign in from a network where they have logged in before.
   const login = { quor_id: 'fern', did: ann.did };
   expect((await ann.post('/quorid/register', login, { 'X-Forwarded-For': '198.51.100.1' })).status).toBe(200);
   for (let i = 0; i < 50; i++) await open('guess', `192.0.2.${i}`);

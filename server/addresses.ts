@@ -2,14 +2,17 @@
 import { isIP, isIPv4 } from 'node:net';
 import { createNetworks } from './networks';
 
-/** The last part of an IPv6 address may be written as IPv4. */
+/**
+ * Returns one part of an IPv6 address as hexadecimal numbers. The last part may be written like an IPv4 address, which stands for two
+ * numbers.
+ */
 function hexGroupsOf(group: string): string[] {
   if (!isIPv4(group)) return [group];
   const digits = Buffer.from(group.split('.').map(Number)).toString('hex');
   return [digits.slice(0, 4), digits.slice(4)];
 }
 
-/** The address as it is sent over the network: 4 bytes for IPv4, 16 bytes for IPv6. */
+/** Converts an IP address from text to the bytes that are sent over the network: 4 for IPv4, 16 for IPv6. */
 export function bytesOf(address: string): Buffer {
   if (isIPv4(address)) return Buffer.from(address.split('.').map(Number));
   const [head = '', tail] = address.replace(/%.*/, '').split('::');
@@ -20,7 +23,10 @@ export function bytesOf(address: string): Buffer {
   return Buffer.from(all.map((group) => group.padStart(4, '0')).join(''), 'hex');
 }
 
-/** Removes ports and brackets, which some proxies add, and turns IPv4 addresses in IPv6 notation back into plain ones. */
+/**
+ * Brings an IP address into its plain form: without the port and the brackets that some proxies add, and with an IPv4 address that is
+ * written as IPv6 turned back into IPv4.
+ */
 export const plainAddress = (address = '') =>
   address
     .trim()

@@ -1,4 +1,7 @@
-/** Handles messages and calls for people who are offline: tells the sender, wakes the recipient's phone, and lets calls ring. */
+/**
+ * Handles messages and calls for people who are offline: tells the sender that the recipient is away, and sends push notifications to the
+ * recipient's phones, which ring for a call.
+ */
 import { randomBytes } from 'node:crypto';
 import { createQueues } from '../src/foundation/queues';
 import type { Did, GroupId, PresenceMode } from '../src/foundation/records';
@@ -28,7 +31,7 @@ type Ringing = {
   pulse: number;
   next_at: number;
 };
-/** An envelope for a recipient who is offline. */
+/** An envelope whose recipient is offline, so that the gateway may have to wake the recipient or tell the sender. */
 type MissedEnvelope = {
   recipient: Did;
   /** The number of the envelope in its recipient's mailbox. */
@@ -192,9 +195,9 @@ export function createAlerts(deps: Deps) {
   }
 
   /**
-   * Reads from the recipients' lists what they allow the senders. Recipients without lists have no friends and do not hide. The query
-   * leaves out pairs with `STRANGER_STANDING`: most messages of a flood are for such people, and a row for each would take almost half of
-   * the time.
+   * Reads from the database what recipients allow their senders, according to the recipients' lists of friends. A recipient without lists
+   * has no friends and does not hide. Pairs of people for whom `STRANGER_STANDING` is right are left out of the result. In a flood, these
+   * are most pairs, and reading a row for each would take almost half of the time.
    */
   async function standingsOf(pairs: readonly string[]): Promise<(pair: string) => Standing> {
     const rows = await query<{
@@ -277,8 +280,8 @@ export function createAlerts(deps: Deps) {
   }
 
   /**
-   * Finds out which recipients can be woken, and wakes them. Works in batches, so that a flood of messages to people without phones does
-   * not delay others.
+   * Finds out for each envelope whether its recipient can be woken, and wakes those who can. The envelopes are handled in batches, so that
+   * a flood of messages to people without phones does not delay others.
    */
   const alertWhereNeeded = inBatches<MissedEnvelope>(MAX_RECIPIENTS_PER_PHONE_LOOKUP, async (absences) => {
     const standings = await standingsOf([...new Set(absences.map(({ pair }) => pair))]).catch(reportFailure);
@@ -377,7 +380,10 @@ export function createAlerts(deps: Deps) {
       return (await standingsOf([pair]))(pair).mayHearOfAbsence();
     },
 
-    /** Starts or stops the ringing of a call when its caller sends a signal. */
+    /**
+     * Starts the ringing of a call when the caller invites somebody. Stops it when the caller sends a later signal, such as the one that
+     * ends the call.
+     */
     async noteCall(caller: Did, recipient: Did, { id, action, mode }: Call): Promise<void> {
       if (action === 'ice' || (action === 'invite' && !calls.take(sources.surroundingsOf(caller)))) return;
       await inTurnOrReport(caller, () =>

@@ -134,7 +134,7 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
       usage.unsaved += bytes;
       changed.set(did, usage);
     },
-    /** The person who has stored the most at this gateway, files included. */
+    /** Returns the person who has stored the most bytes at this gateway, files included. */
     heaviest: () =>
       one(
         query<{ did: Did; bytes: number }>(`

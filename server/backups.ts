@@ -84,7 +84,10 @@ export function createBackups({ disk, sources, noteRefusal, files, settings, clo
       return { cid };
     },
 
-    /** The newest backup as it was uploaded: a JSON object with `envelopeB64`. `mark` is the beginning of its `cid`. */
+    /**
+     * Returns a person's newest backup as it was uploaded: a JSON object with the field `envelopeB64`. `mark` is the beginning of the
+     * backup's hash.
+     */
     async latest(did: Did): Promise<{ file: StoredFile; mark: string } | undefined> {
       const name = (await files.list(folderOf(did))).at(-1);
       const file = name && (await files.find(`${folderOf(did)}/${name}`));

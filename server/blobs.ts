@@ -1,4 +1,4 @@
-/** Encrypted attachments, avatars and photos. The name of each file is the hash of its bytes. */
+/** Stores files that users upload: encrypted attachments, avatars and photos. The name of each file is the hash of its bytes. */
 import { createQueues } from '../src/foundation/queues';
 import { readText } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
@@ -17,7 +17,9 @@ import { one, type Store } from './store/store';
 import { storedLimits } from './storedLimits';
 import type { Switches } from './switches';
 
-/** The size of one encrypted chunk of a file, including its authentication tag. */
+/**
+ * How large an uploaded file may be. This is one encrypted chunk with its authentication tag. Apps divide larger files into such chunks.
+ */
 const MAX_FILE_BYTES = 768_016;
 /** A file that nobody has requested for this long can be deleted when its owner needs space for new files. */
 const UNUSED_FILE_DAYS = 90;
@@ -145,7 +147,7 @@ export function createBlobs(deps: Deps) {
 
   return {
     put,
-    /** Finds a file that a client requests, and notes the date of the request. Undefined if the file is not here. */
+    /** Finds a file that a client requests, and notes the date of the request. Undefined if the gateway does not have the file. */
     async find(cid: string): Promise<StoredFile | undefined> {
       const file = await find(cid);
       if (!file) return undefined;

@@ -49,7 +49,7 @@ type Deps = {
 export async function serveBuilds({ appDir, packBest, siblings, chores, now }: Deps) {
   const opened = new Map<string, ReturnType<typeof createStaticFiles>>();
   let builds = findBuilds(appDir);
-  /** The builds of the page that each running gateway had when it started. */
+  /** Reads which builds of the page each running gateway has. They are a part of the gateway's name. */
   const findOthers = async () => (await siblings.builds()).map(readNames);
   let others = await findOthers();
   chores.every(BUILD_CHECK_INTERVAL_MS, async () => {

@@ -54,7 +54,7 @@ export function createBundles({ store: { query, committed }, disk, sources }: De
     connection.send({ event: 'BUNDLE_STORED', did });
   }
 
-  /** The key bundles of these people as JSON text, by DID. */
+  /** Returns the key bundles of these people as JSON texts, by DID. */
   async function bundlesOf(dids: (Did | undefined)[]): Promise<Map<Did | undefined, string>> {
     const rows = await query<{ did: Did; bundle: string }>(
       'SELECT did, bundle FROM bundles WHERE did IN (SELECT value FROM json_each(?))',
@@ -70,8 +70,9 @@ export function createBundles({ store: { query, committed }, disk, sources }: De
       return bundle;
     },
     /**
-     * Returns JSON text with one result for each requested DID. Most of these DIDs are decoys, so an invalid one counts as not found: after
-     * an error, the app would have to request the real one alone, which would reveal it.
+     * Looks up the key bundles of several people, and returns a JSON text with one result for each DID. Most of these DIDs are decoys,
+     * which hide from the gateway whose keys the app needs. So an invalid DID counts as not found, and causes no error. After an error, the
+     * app would have to request the right DID alone, which would reveal it.
      */
     async lookup(dids: unknown): Promise<string> {
       const asked = Array.isArray(dids) ? dids.slice(0, MAX_DIDS_PER_KEY_LOOKUP) : [];

@@ -39,7 +39,8 @@ export function createClock(machineNow: () => number, machineUpMs = CLOCK_SYNCED
   let doubt: { byMs: number; since: number } | undefined;
 
   /**
-   * `machine` is the time of the machine's clock. `counted` goes on from the last trusted time. They differ only after a jump of the clock.
+   * Returns two times that differ only after the machine's clock has jumped. `machine` is the time of that clock. `counted` is the last
+   * trusted time plus the milliseconds since then.
    */
   function look(): { machine: number; counted: number } {
     const [machine, at] = [machineNow() + correctionMs + passedMs, elapsed()];
@@ -55,8 +56,8 @@ export function createClock(machineNow: () => number, machineUpMs = CLOCK_SYNCED
       return { machine, counted: trusted.time + at - trusted.at };
     }
     doubt = undefined;
-    // After a small correction back, the time runs at half speed instead of jumping back, so that later envelopes never get an earlier
-    // time.
+    // If the machine's clock was set back a little, the gateway's time runs at half speed until both agree. It does not jump back, because
+    // later envelopes must never get an earlier time.
     trusted = { time: Math.max(machine, trusted.time + (at - trusted.at) / 2), at };
     return { machine, counted: trusted.time };
   }
@@ -95,7 +96,10 @@ export function createClock(machineNow: () => number, machineUpMs = CLOCK_SYNCED
       const ts = Math.floor(Math.max(machine, counted));
       return isDoubted() ? { ts, isDoubted: true, earliest: Math.floor(Math.min(machine, counted)) } : { ts };
     },
-    /** By how many milliseconds the machine's clock is ahead of the trusted time. Negative if it is behind, 0 if it is not in doubt. */
+    /**
+     * If the machine's clock is in doubt, returns by how many milliseconds it is ahead of the trusted time; negative if it is behind.
+     * Otherwise 0.
+     */
     doubt(): number {
       const { machine, counted } = look();
       return doubt ? Math.round(machine - counted) : 0;

@@ -134,7 +134,7 @@ export type ConnectionDeps = {
   /** Collects the frames that are written to this stream, and sends them together at the end of this round of the event loop. */
   cork(stream: Duplex): void;
   newName(): string;
-  /** Called after a login. The answer to the client's first heartbeat waits for the returned promise. */
+  /** Called when a client has logged in. The answer to the client's first heartbeat waits for the returned promise. */
   onLogin(state: SocketState, connection: Connection): Promise<void>;
   /** Called after the client has disconnected, when all frames that it had sent are handled. */
   onGone(state: SocketState): void;

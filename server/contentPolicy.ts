@@ -5,7 +5,7 @@
  */
 const sources: Record<string, string[]> = {
   'default-src': ["'self'"],
-  // The crypto worker uses WebAssembly for its elliptic curves.
+  // This rule is needed because the crypto worker uses WebAssembly to calculate with elliptic curves.
   'script-src': ["'self'", "'wasm-unsafe-eval'"],
   'style-src': ["'self'", "'unsafe-inline'"],
   'font-src': ["'self'", 'data:'],

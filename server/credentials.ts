@@ -1,4 +1,7 @@
-/** The gateway's own key, the proof that a client owns its DID, and the access tokens for https requests. */
+/**
+ * Creates and checks proofs of identity: the gateway's own key, the signature by which a client proves that it owns a DID, and the access
+ * tokens for https requests.
+ */
 import {
   createHash,
   createHmac,
@@ -18,7 +21,7 @@ const ACCESS_TOKEN_LIFETIME_DAYS = 30;
 
 export const DID_LENGTH = QUOR_DID_PREFIX.length + 32;
 
-/** Returns a person's DID in its normal form, or undefined if the value is not one. */
+/** Brings a person's DID into its normal form. Undefined if the value is not the DID of a person. */
 export function personDid(value: unknown): Did | undefined {
   if (typeof value !== 'string' || value.length > 100) return undefined;
   if (PERSON_DID.test(value)) return value;
@@ -34,7 +37,9 @@ export const sha256 = (data: string | Uint8Array) => createHash('sha256').update
  */
 export const fingerprint = (text: string): string => hash('sha256', text, 'base64').slice(0, 12);
 
-/** Reads a secret that all gateways on one database share. The first gateway that needs it creates it. */
+/**
+ * Reads a secret from the database, so that all gateways with the same database have the same. The first gateway that needs it creates it.
+ */
 export async function secretFrom({ query }: Store, name: string, make: () => string): Promise<string> {
   const find = () => one(query<{ value: string }>('SELECT value FROM secrets WHERE name = ?', name));
   const known = await find();
@@ -70,7 +75,7 @@ function isSigned(key: Uint8Array, signed: Uint8Array, signatureHex: string): bo
   return verify(null, signed, publicKey, Buffer.from(signatureHex, 'hex'));
 }
 
-/** The person who signed this change of a group, or undefined if the signature is wrong. Key and signature are given as in the commit. */
+/** Returns the DID of the person who has signed a change of a group, or undefined if the signature is wrong. */
 export function signerOf(text: string, keyHex: string, signatureHex: string): Did | undefined {
   const key = Buffer.from(keyHex, 'hex');
   try {
@@ -128,7 +133,9 @@ export async function createTokens(store: Store, now: () => number) {
       const claim = `${did.slice(QUOR_DID_PREFIX.length)}${(now() + ACCESS_TOKEN_LIFETIME_DAYS * 86_400_000).toString(16).padStart(12, '0')}`;
       return claim + seal(claim).toString('hex');
     },
-    /** The account that the token in an Authorization header belongs to; undefined if the token is invalid or has expired. */
+    /**
+     * Returns the account to which the access token in an Authorization header belongs. Undefined if the token is invalid or has expired.
+     */
     read(header: string | undefined): Did | undefined {
       const [, claim = '', given = ''] = /^Bearer ([0-9a-f]{44})([0-9a-f]{64})$/.exec(header ?? '') ?? [];
       if (!claim || !timingSafeEqual(seal(claim), Buffer.from(given, 'hex'))) return undefined;

@@ -1,4 +1,4 @@
-/** The directory of handles: which handle belongs to which person. */
+/** The directory in which people find each other. It says which handle belongs to which person. */
 import { readHandle } from '../src/foundation/handle';
 import { MAX_NICKNAME_LENGTH } from '../src/foundation/nickname';
 import type { Did } from '../src/foundation/records';

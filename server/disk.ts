@@ -1,6 +1,6 @@
 /**
- * Measures the free space on the disk, and decides what may still be stored. Some space always stays free, because on a full disk not even
- * delivered envelopes could be deleted.
+ * Measures the free space on the disk, and decides which kinds of data the gateway still accepts. Some space always stays free, because on
+ * a full disk the gateway could not even delete delivered envelopes.
  */
 import { existsSync, type StatsFs, statfsSync } from 'node:fs';
 import { dirname } from 'node:path';
@@ -34,7 +34,7 @@ const troubles = [
 
 export type Disk = {
   hasRoomFor(what: keyof typeof requiredShares): boolean;
-  /** The free bytes at the last check; undefined if this gateway cannot measure the disk. */
+  /** How many bytes were free on the disk at the last check. Undefined if this gateway cannot measure the disk. */
   freeBytes(): number | undefined;
 };
 
@@ -81,7 +81,7 @@ function watchRoom({ name, settings, spareBytes, allowances, say }: WatchDeps) {
       // A warning ends only when there is a tenth more space than it needs. Otherwise, near the limit, every envelope that is stored or
       // deleted could cause a log line.
       named = Math.max(count(bytes), Math.min(named, count(bytes / 1.1)));
-      // While the disk stays full, the warning is logged again each day.
+      // While the disk stays nearly full, the same warning is logged again each day.
       if (named === before && !(named && performance.now() - saidAt >= DAY_MS)) return;
       saidAt = performance.now();
       const trouble = troubles[named - 1];
@@ -102,7 +102,7 @@ export function freeBytesOf(folder: string, stat: (path: string) => DiskStat = s
 }
 type DiskStat = Pick<StatsFs, 'bavail' | 'bsize' | 'files' | 'ffree'>;
 
-/** Tells the host why nothing can be written to this folder. Undefined if the disk does not seem to be the reason. */
+/** Returns an explanation for the host if a full disk is the reason for this error. Otherwise undefined. */
 export function explainFullDisk(error: unknown, folder: string): string | undefined {
   // If the folder does not exist, it could not be created, so this checks the folder that should contain it.
   if (!existsSync(folder)) return explainFullDisk(error, dirname(folder));
@@ -137,7 +137,10 @@ export function createDisk({
   };
 }
 
-/** Watches the disk of a remote database whose size the host has set. `usedBytes` returns how much of it is used. */
+/**
+ * Watches the disk of a remote database. The gateway cannot measure it, so the host has set its size. `usedBytes` returns how much of it
+ * the database uses.
+ */
 export function createRemoteDisk({
   diskBytes,
   usedBytes,

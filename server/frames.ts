@@ -7,7 +7,9 @@ export type Frame = {
    * The fields of the frame as the client sent them. No field is too long, but each handler has to check the types of those that it reads.
    */
   data: Fields;
-  /** The original JSON text of the envelope, if it can be passed on unchanged. */
+  /**
+   * The JSON text of the envelope as the client sent it. Undefined if the text cannot be passed on unchanged, and has to be encoded again.
+   */
   envelopeText?: string;
 };
 

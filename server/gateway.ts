@@ -37,7 +37,7 @@ export type GatewayOptions = Partial<Settings> & {
   log?(line: string): void;
   /** Returns the time of this machine. Tests replace it by a wrong clock. */
   clock?(): number;
-  /** For how long this machine has been running. Right after its start, its clock may be wrong. */
+  /** For how many milliseconds this machine has been running. Right after the machine's start, its clock may be wrong. */
   machineUpMs?: number;
   /** Returns a random number from 0 to 1. Tests replace it to get the same results each time. */
   random?(): number;
@@ -45,22 +45,22 @@ export type GatewayOptions = Partial<Settings> & {
 
 export type Gateway = {
   port: number;
-  /** The address for browsers on this machine, for example "http://127.0.0.1:8787". */
+  /** The address of the gateway for browsers on this machine, for example "http://127.0.0.1:8787". */
   origin: string;
   did: Did;
   /** Whether this gateway also serves the page of the app. False if the page has not been built. */
   hasApp: boolean;
   /** Answers requests for the gateway's own paths, and calls `next` for all others. */
   middleware(request: IncomingMessage, response: ServerResponse, next: () => void): void;
-  /** The frames that clients sent, in order, if `recordFrames` is set. */
+  /** The frames that clients have sent, in order. Empty unless the option `recordFrames` is set. */
   frames: ReceivedFrame[];
   /** Tests change these switches to make the gateway misbehave. */
   switches: Switches;
-  /** The database, in which tests check what is stored. */
+  /** The gateway's database. Tests read it to check what is stored. */
   store: Store;
-  /** The present settings. Tests may change limits at any time. */
+  /** The settings that the gateway uses at the moment. Tests may change its limits at any time. */
   settings: Settings;
-  /** Breaks the connections of one DID, or all of them, without a closing frame, like a lost network. */
+  /** Breaks the connections of one person, or of everybody, without closing them properly, as when a network fails. */
   cut(did?: Did): void;
   /** Moves the gateway's clock forward and runs all jobs that are due. Resolves when they are done. */
   advance(ms: number): Promise<void>;
@@ -71,7 +71,7 @@ export type Gateway = {
 /** How often the same error may appear in the log. */
 const SAME_ERROR_LOG_INTERVAL_MS = 60_000;
 
-/** Without `dataDir`, everything is stored in a temporary folder, which is deleted when the gateway stops. */
+/** Starts a gateway. Without the option `dataDir`, it stores everything in a temporary folder, which is deleted when it stops. */
 export async function startGateway(options: GatewayOptions = {}): Promise<Gateway> {
   const {
     server: givenServer,

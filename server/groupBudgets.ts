@@ -56,7 +56,10 @@ export function createGroupBudgets({ settings, clock, sources, noteRefusal }: De
   }
 
   return {
-    /** `isRemoval`: the change removes a member, or revokes the link by which people join. */
+    /**
+     * Whether this member may change the group now. `isRemoval`: the change removes a member, or makes the link invalid by which people
+     * join.
+     */
     hasRoom(group: string, did: string, isRemoval: boolean): boolean {
       const times = isRemoval ? MEMBER_REMOVAL_LIMIT_FACTOR : 1;
       if (budgetsOf(group, did).every((budget) => usedOf(budget) < budget.most * times)) return true;

@@ -22,7 +22,7 @@ test('if members change a group at the same moment, all of them see the changes 
   let gateway = await runGateway({ dataDir });
   const [ann, bob, eve] = (await connect(gateway.origin, 3)) as [TestClient, TestClient, TestClient];
   const ferns = groupIdOf(ann.did, 'r');
-  // Only the founder can begin the log of a group, and its first commit has to found the group.
+  // These commits are refused, because only the founder can begin the log of a group, and the first commit has to found the group.
   await commit(eve, ferns, founding([ann.did]));
   await commit(ann, ferns, rename('Too early'));
   const first = await commit(ann, ferns, founding([bob.did]));
@@ -220,7 +220,8 @@ test('nobody has to wait while the gateway reads a group’s log with long commi
   const read = log(reader, ferns, 79).finally(() => {
     isRead = true;
   });
-  // This may fail while the other client is still sending heartbeats. The error is checked below.
+  // If this request fails, the error must not end the test while the other client is still sending heartbeats. `await read` reports the
+  // error below.
   read.catch(() => {});
   let answers = 0;
   for (; !isRead; answers++) await other.receipt();

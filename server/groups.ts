@@ -225,7 +225,7 @@ export function createGroups(deps: Deps) {
     taken_at,
   });
 
-  /** Handles the frames of one person in order, so that a flood of them does not hold up others. */
+  /** Handles the group frames of one person one after the other, so that a flood of them does not delay other people. */
   const inOrderOfSender =
     (handle: (connection: Connection, data: Fields) => Promise<void>) => (connection: Connection, data: Fields) =>
       inTurnOf(connection.did, () => handle(connection, data));
@@ -250,7 +250,7 @@ export function createGroups(deps: Deps) {
       const { log, verdict } = judge(groupId, before, claim, next);
       // A group only exists after a commit that founds it.
       if (!log.record) return 'invalid';
-      // A former member can hand in a commit that proves that their removal was not allowed. This makes them a member again.
+      // A former member can send a commit that proves that their removal was not allowed. Then they are a member again.
       if (!isIn(before) && !isIn(log)) return 'no member';
       // If the database has lost commits, members hand them in again, even those of other members. If such a commit changes nothing, the
       // log already has it.
@@ -434,7 +434,7 @@ export function createGroups(deps: Deps) {
   return {
     commit,
     sync,
-    /** Returns the normalised id of the group if the person is a member, otherwise undefined. */
+    /** Returns the group's id in its normal form if the person is a member of the group. Otherwise undefined. */
     async withMember(did: Did, group: unknown): Promise<GroupId | undefined> {
       const groupId = groupIdOf(group);
       if (!groupId) return undefined;

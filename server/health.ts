@@ -1,4 +1,4 @@
-/** Whether this gateway can store data. Load balancers and monitoring ask for it at "/health". */
+/** Checks whether this gateway can store data. Load balancers and monitoring systems ask for the result at the path "/health". */
 import type { Chores } from './chores';
 import type { Clock } from './clock';
 import type { Disk } from './disk';

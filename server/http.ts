@@ -19,7 +19,7 @@ export type Ask<Body = Fields> = {
   /** For a route that ends with "*": the rest of the path, such as the name of a file. */
   name: string;
   query: URLSearchParams;
-  /** The JSON body of the request; empty for a GET. */
+  /** The parsed JSON body of the request. Empty for a GET request. */
   body: Body;
   /** The account to which the access token of the request belongs. Undefined if there is no valid token. */
   bearer: Did | undefined;
@@ -310,7 +310,7 @@ export function createHttp(deps: Deps) {
     if (!rest?.used.size && !rest?.unused.size) connections.delete(address);
   }
 
-  /** Returns false if the gateway has no answer for this path. The response object is then unused. */
+  /** Answers a request. Returns false if the gateway has no answer for this path, and has sent nothing. Then the caller can answer. */
   async function handle(request: IncomingMessage, response: ServerResponse): Promise<boolean> {
     if (asksTooMuch(request, response)) return true;
     let answer: Answer | undefined;

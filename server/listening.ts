@@ -132,7 +132,7 @@ export async function startListening({ givenServer, packBest, ...services }: Dep
     // How long a request may take. This is enough to upload a backup of 300 MB over a slow connection.
     own.requestTimeout = 45 * 60_000;
     own.keepAliveTimeout = IDLE_CONNECTION_TIMEOUT_MS;
-    // Closes connections on which neither side has sent anything for two minutes.
+    // Connections on which neither side has sent anything for two minutes are closed.
     own.timeout = 2 * 60_000;
     own.listen({ port: settings.port, host: settings.host, backlog: MAX_UNACCEPTED_CONNECTIONS });
     await once(own, 'listening');

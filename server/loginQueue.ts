@@ -26,7 +26,7 @@ export function createLoginQueue() {
   }
 
   return {
-    /** Call this for each new connection, before it logs in. */
+    /** Call this when a client has connected, before it logs in. */
     noteConnection() {
       isKnocking = true;
     },

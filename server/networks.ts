@@ -25,7 +25,7 @@ export function isNetwork(entry: string): boolean {
   }
 }
 
-/** Whether an address belongs to this machine or its local network, and not to the internet. */
+/** Whether an IP address belongs to this machine or its local network, and not to the internet. */
 export const isPrivateAddress = createNetworks([
   '0.0.0.0/8',
   '10.0.0.0/8',

@@ -52,7 +52,7 @@ const MAX_PUSH_KEY_LENGTH = 100;
 const MAX_PUSH_SERVICE_ANSWER_BYTES = 16 * 1024;
 const MAX_INTERIM_HTTP_ANSWERS = 10;
 const PUSH_DEBOUNCE_MS = 300;
-/** The longest host name that DNS allows. */
+/** How long the host name of a push service may be. DNS allows no longer names. */
 const MAX_HOST_NAME_LENGTH = 253;
 
 /** How long push services are asked to keep a push notification if the phone is off. This is as long as the gateway keeps the message. */

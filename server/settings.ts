@@ -43,7 +43,7 @@ export type Settings = {
    * answer such questions. It does not do so either if there is a relay server for calls, which answers them, too.
    */
   stunPort: number;
-  /** Limits for the mailbox of one person: the number of envelopes, their bytes, and for how many days they are kept. */
+  /** The limits for the mailbox of one person: how many envelopes it can have, how many bytes, and for how many days they are kept. */
   mailboxCount: number;
   mailboxBytes: number;
   mailboxDays: number;
@@ -65,7 +65,7 @@ export type Settings = {
    * separately.
    */
   lookupsPerMinute: number;
-  /** How many connections without a login one address can have. */
+  /** How many connections one address may have on which nobody has logged in yet. */
   strangersPerAddress: number;
   /** How many connections one process accepts. If there are more, the network with the most loses some of them. */
   connections: number;

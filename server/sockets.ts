@@ -34,7 +34,7 @@ type Deps = Pick<ConnectionDeps, 'intake' | 'tokens' | 'gatewayDid' | 'now' | 'c
   siblings: Pick<Siblings, 'own'>;
   sources: Pick<Sources, 'breadthOf'>;
   noteRefusal: Refusals;
-  /** Called after a login. The answer to the client's first heartbeat waits for the returned promise. */
+  /** Called when a client has logged in. The answer to the client's first heartbeat waits for the returned promise. */
   onLogin(connection: Connection, address: string): Promise<void>;
   onClosed(connection: Connection): void;
 };
@@ -203,11 +203,11 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     named: (name: string): Connection | undefined => named.get(name),
     isOnline: (did: Did) => online.has(did),
     dids: () => online.keys(),
-    /** Breaks the connections of one DID, or all of them, without a closing frame, like a lost network. */
+    /** Breaks the connections of one person, or of everybody, without closing them properly, as when a network fails. */
     cut(did?: Did) {
       for (const state of sockets.values()) if (did === undefined || state.connection?.did === did) state.cut();
     },
-    /** Closes all connections. Clients that do not answer within a moment are cut off. */
+    /** Closes all connections in order. Those of clients that do not answer within a second are broken. */
     async close() {
       const closed = [...sockets.keys()].map((socket) => new Promise((resolve) => socket.once('close', resolve)));
       for (const socket of sockets.keys()) socket.close(1001, 'restart');

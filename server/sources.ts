@@ -186,7 +186,10 @@ export function createSources(deps: Deps) {
      * address has used up the usual limit.
      */
     hasRoom: (did: Did, bytes: number, isTaken = false): boolean => !isFull(did, bytes, false, isTaken),
-    /** Like `hasRoom`, but for files, backups and large envelopes. */
+    /**
+     * Whether so many more bytes of files, backups or large envelopes may be stored for this person's address. These may use only a part of
+     * its share of the disk.
+     */
     hasRoomForFile: (did: Did, bytes: number, isTaken = false): boolean => !isFull(did, bytes, true, isTaken),
     /** Counts stored bytes for this person's address. `bytes` is negative when data was deleted. */
     add: (did: Did, bytes: number): void => kept.add(sourceOf(did), bytes),

@@ -86,7 +86,7 @@ export const storedLimits = {
   file_room: { countsFor: 'owner', most: 1, atLimit: 'it goes with the last thing of the account' },
   text_usage: { countsFor: 'owner', most: 1, atLimit: 'it goes with the last thing of the account' },
 
-  // The following tables only exist in PostgreSQL.
+  // The following tables exist only in PostgreSQL, and not in the SQLite database of a single gateway.
   version: { countsFor: 'gateway', atLimit: LIMIT_NEVER_REACHED },
   gateways: { countsFor: 'gateway', atLimit: LIMIT_NEVER_REACHED },
   /** The mailboxes: one row for each account that is connected, has published keys, or for which messages are waiting. */
@@ -98,7 +98,7 @@ export const storedLimits = {
   contents: { countsFor: 'owner', atLimit: ENTRY_REFUSED },
   pieces: { countsFor: 'owner', atLimit: ENTRY_REFUSED },
 
-  // The following entries are folders.
+  // The following entries are folders in the gateway's data folder, and not tables.
   'blobs/': { countsFor: 'owner', atLimit: 'see `files`' },
   /** A backup needs two inodes, one for its folder and one for its file. */
   'backups/': {

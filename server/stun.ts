@@ -66,7 +66,7 @@ export async function startStun(port: number, say: (line: string) => void) {
     ? (await Promise.all([open('udp4'), open('udp6')])).filter((socket) => socket !== undefined)
     : [];
   return {
-    /** The port on which the server answers; undefined if it does not run. */
+    /** The port on which the STUN server answers. Undefined if it does not run. */
     port: sockets.length ? port : undefined,
     stop: () => {
       for (const socket of sockets) socket.close();

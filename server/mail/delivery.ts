@@ -41,7 +41,7 @@ type Flow = {
   sendWindow: ReturnType<typeof createSendWindow>;
   /** True if envelopes wait in the mailbox because the connection is too slow for all of them. */
   isHeldUp: boolean;
-  /** True if some of the waiting envelopes may be from friends. */
+  /** True if envelopes from friends may be among those that are still waiting. */
   mayHaveFriends: boolean;
   /** True if new envelopes are being collected, before the gateway asks the database which of them are from friends. */
   isCollecting: boolean;
@@ -54,7 +54,7 @@ type Flow = {
   confirmedEarly: Set<string>;
   /** How many ids `unconfirmed` and `confirmedEarly` had when the memory that they use was last counted. */
   countedIds: number;
-  /** When the app last showed that it is running. */
+  /** When the app last sent something that shows that it is running, such as a heartbeat. */
   heardAt: number;
   /**
    * When the browser last answered a ping. This does not prove that the app is running, because browsers also answer for a page that is

@@ -58,7 +58,8 @@ test('a group message that reached only some members before a crash has the same
     await connectTestClient(gateway.origin),
     await connectTestClient(gateway.origin),
   ];
-  // Ann is a friend of Bob and a stranger to Cal. With PostgreSQL, her message to both is stored in two parts.
+  // Ann is a friend of Bob and a stranger to Cal. With PostgreSQL, messages from friends and from strangers are stored separately, so Ann's
+  // message to both is stored in two parts.
   await bob.befriend(ann.did);
   const times: number[] = [];
   for (const laterMs of [0, 30_000, 600_000]) {

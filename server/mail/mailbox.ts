@@ -82,7 +82,7 @@ type Held = {
 };
 type MailRow = { letter: number; size: number; quiet: number; strange: number };
 
-/** A delivery id and the number of its envelope. */
+/** Names a delivery that the recipient's app has confirmed: its id, and the number of the envelope in the mailbox. */
 export type Delivered = readonly [id: string, n: number];
 
 /**

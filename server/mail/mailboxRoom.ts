@@ -18,7 +18,7 @@ export type Box = {
    * envelopes.
    */
   isKnown?: boolean;
-  /** When the mailbox was last searched for expired envelopes. */
+  /** When this mailbox was last searched for expired envelopes. */
   searchedAt?: number;
 };
 type Row = { letter: number; size: number };
@@ -34,7 +34,7 @@ export type MailFacts = {
   quiet(recipient: Did): Row[];
   /** Returns the envelopes from strangers in the order in which they may be removed: the newest first. */
   strange(recipient: Did): Row[];
-  /** Whether the recipient has the sender as a friend. */
+  /** Whether the recipient has the sender in their list of friends. */
   isFriend(sender: Did, recipient: Did): boolean;
   /** Whether the recipient has ever connected. */
   isKnown(recipient: Did): boolean;

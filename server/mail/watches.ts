@@ -11,7 +11,7 @@ import type { Delivered, Mailbox, Wake } from './mailbox';
 
 /** A connection of the person for whom envelopes are watched. */
 type Reader = {
-  /** When the app last showed that it is running. */
+  /** When the app last sent something that shows that it is running, such as a heartbeat. */
   heardAt: number;
   /**
    * When the browser last answered a ping. This does not prove that the app is running, because browsers also answer for a page that is

@@ -32,7 +32,7 @@ export type Store = {
   returnedAt?(): number;
 };
 
-/** Returns the first row of an answer, or undefined. */
+/** Returns the first row of a query's answer, or undefined if there is none. */
 export const one = async <Row>(rows: Promise<Row[]>): Promise<Row | undefined> => (await rows)[0];
 
 /**

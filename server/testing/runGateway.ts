@@ -16,7 +16,7 @@ import { createDatabase } from './postgres';
 /** For each data folder, the address of its PostgreSQL database. So a gateway that is started again with the same folder finds its data. */
 const databases = new Map<string, Promise<string>>();
 
-/** Returns the PostgreSQL database for this data folder, or undefined if the tests run with SQLite. */
+/** Returns the address of the PostgreSQL database that belongs to this data folder. Undefined if the tests run with SQLite. */
 async function databaseFor(dataDir: string | undefined): Promise<string | undefined> {
   const server = inject('postgresUrl');
   if (!server) return undefined;

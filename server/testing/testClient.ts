@@ -120,7 +120,7 @@ export async function connectTestClient(
   const mailIn = (events: readonly GatewayEvent[]) =>
     events.flatMap((one) => (one.event === 'INCOMING_MESSAGE' ? [one.data] : []));
   let named = 0;
-  /** Returns the ids of the deliveries that came since the last call. */
+  /** Returns the delivery ids of all messages that have arrived since the last call. */
   function newDeliveries() {
     const news = mailIn(connection.events.slice(named));
     named = connection.events.length;

@@ -105,7 +105,7 @@ const POSTGRES_PLANNER_SETTINGS = [
   'enable_seqscan=off',
   'enable_hashjoin=off',
   'enable_mergejoin=off',
-  // Tables in a CROSS JOIN are read in the written order, as in SQLite.
+  // Makes PostgreSQL read the tables of a CROSS JOIN in the order in which the statement names them, as SQLite does.
   'join_collapse_limit=1',
   'max_parallel_workers_per_gather=0',
   'jit=off',

@@ -64,7 +64,7 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
   const begin = db.prepare('BEGIN IMMEDIATE');
   const end = db.prepare('COMMIT');
   const heldBack: (() => void)[] = [];
-  /** Whether a transaction is open. */
+  /** Whether the database has an open transaction, with changes that are not committed yet. */
   let isOpen = false;
   let isClosed = false;
   let waiting: { done(): void; lost?(error: unknown): void }[] = [];
