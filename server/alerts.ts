@@ -45,7 +45,10 @@ type MissedEnvelope = {
 };
 /** An envelope for an offline recipient, if the gateway has to wake the recipient's phone or to tell the sender (`tells`). */
 type NeededAlert = MissedEnvelope & { standing: Standing; tells: boolean };
-/** What the recipient allows this sender, according to the recipient's lists of friends and of people who may see them. */
+/**
+ * Which rights a sender has, according to the recipient's lists of friends: whether they may learn that the recipient is away, and whether
+ * they may make the phone ring.
+ */
 type Standing = {
   isFriend: boolean;
   mayHearOfAbsence(isRequest?: boolean): boolean;
@@ -174,7 +177,7 @@ export function createAlerts(deps: Deps) {
   siblings.hear('present', (did) => noteThere(did as Did));
   siblings.onGap(forgetTold);
 
-  /** Does not ring if the invitation has expired or the caller has cancelled the call. */
+  /** Starts the ringing of a call, unless its invitation has expired or the caller has cancelled it. */
   async function startRinging(caller: Did, recipient: Did, call: Call, wakeId: string) {
     const [ringing] = await query<Ringing>(
       `UPDATE ringing SET wake = ?, next_at = ?
@@ -289,7 +292,8 @@ export function createAlerts(deps: Deps) {
       const standing = standings?.(absence.pair);
       const { recipient, wake, woken, end } = absence;
       const tells = standing !== undefined && mustTellSender(absence, standing);
-      // Open apps use the same rule to decide whether a call rings.
+      // Whether to send a push notification. A call makes the phone ring only if the recipient allows this sender to do so. Open apps
+      // decide by the same rule.
       const rings = standing?.hasPhone && (!wake.call || standing.mayRing);
       if (standing?.isFriend && (tells || rings)) wakeForFriend({ ...absence, standing, tells });
       else if (standing && (tells || rings) && strangers.take(recipient))

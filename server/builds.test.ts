@@ -21,7 +21,10 @@ const ask = async ({ origin }: Gateway, path: string) => {
   const answer = await fetch(origin + path);
   return answer.ok ? answer.text() : answer.status;
 };
-/** The scripts of these builds that this gateway still serves. */
+/**
+ * Requests the scripts of these builds from a gateway. Returns the script of each build, or the status of the error if the gateway no
+ * longer has it.
+ */
 const scripts = (gateway: Gateway, builds: number[]) => Promise.all(builds.map((n) => ask(gateway, `/assets/${n}.js`)));
 
 test('a single gateway serves a new build at once, and keeps the scripts of the three builds before it', async () => {

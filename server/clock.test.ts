@@ -54,7 +54,7 @@ test('envelopes never get an earlier time than those before them, even if the cl
       clock.pass(minutes(1));
       passedMs += minutes(1);
     }
-    // Then the gateway's time is the same as that of the machine again.
+    // An hour later, the gateway's time is the same as that of the machine again.
     if (wrongBy > -60) expect(clock.now(), `${wrongBy} minutes`).toBe(world.time + passedMs + world.wrongByMs);
   }
 });

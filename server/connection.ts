@@ -181,7 +181,7 @@ function createReadingPace(
       take(1 + bytes / BYTES_COUNTED_AS_FRAME);
       if (bytes > LONG_FRAME_BYTES) crowd.take(bytes / LONG_FRAME_BYTES);
     },
-    /** As how many frames the current frame has counted so far. Work that `spend` reports is included. */
+    /** For the rate limits, the current frame counts as this many frames so far, because of its size and the work that it has caused. */
     cost: () => cost,
     /**
      * How many frames this client sent lately, plus a tenth of those from its whole address. The busier a client is, the later its frames

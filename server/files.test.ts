@@ -100,7 +100,7 @@ test('a client is not disconnected for uploads that fit into the memory limit, e
   answer();
 });
 
-test('uploads that wait on many connections cannot fill the memory', async () => {
+test('uploads that wait for the gateway on many connections cannot fill its memory', async () => {
   const gateway = await runGateway();
   const identity = createTestIdentity();
   const lines = await Promise.all(Array.from({ length: 5 }, () => connectTestClient(gateway.origin, { identity })));

@@ -248,7 +248,7 @@ export function createGroups(deps: Deps) {
       if (!maker) return 'invalid';
       const next = { seq: before.seq + 1, sender: maker, taken_at: now() };
       const { log, verdict } = judge(groupId, before, claim, next);
-      // A group only exists after a commit that founds it.
+      // If the group does not exist yet, the first commit has to found it. Any other commit is refused.
       if (!log.record) return 'invalid';
       // A former member can send a commit that proves that their removal was not allowed. Then they are a member again.
       if (!isIn(before) && !isIn(log)) return 'no member';

@@ -253,7 +253,7 @@ function countRounds() {
   return rounds;
 }
 
-test('after a frame of a busy client that took long, the gateway serves other clients for a while before it handles the next one', async () => {
+test('if a frame of a busy client took long, the gateway serves other clients for a while before it handles this client’s next frame', async () => {
   const rounds = countRounds();
   /**
    * Handles three long frames, and returns the smallest number of rounds of the event loop between two of them. On a busy machine it may
@@ -490,7 +490,7 @@ test('all uploads of a school are finished, even over a very slow connection', (
   for (let i = 0; i < 16; i++) for (const upload of uploads) upload.add(65_536);
 });
 
-test('a request beyond the limit is refused before its body arrives', async () => {
+test('if an address has made too many requests, further ones are refused before their body arrives', async () => {
   const gateway = await runGateway({ lookupsPerMinute: 1 });
   const ask = (text: string) =>
     new Promise<string>((resolve) => {

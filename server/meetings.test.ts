@@ -4,7 +4,7 @@ import { connectTestClient } from './testing/testClient';
 
 const MEETING_ID = 'a1'.repeat(32);
 
-test('a signal reaches at most three other devices that named the same meeting lately, and nobody else', async () => {
+test('a signal reaches at most three other devices that have lately used the same meeting id, and nobody else', async () => {
   const gateway = await runGateway();
   const [old, late, second, third, fourth, stranger] = await Promise.all(
     Array.from({ length: 6 }, () => connectTestClient(gateway.origin)),

@@ -9,7 +9,7 @@ type MemoryLimit = {
   /** The limit for one account, address or connection; `countsFor` says which of these. `most` counts entries, `bytes` counts bytes. */
   most?: number;
   bytes?: number;
-  /** The limit for all accounts, addresses or connections together. */
+  /** The limit for all accounts, addresses or connections together. `mostOfAll` counts entries, `bytesOfAll` counts bytes. */
   mostOfAll?: number;
   bytesOfAll?: number;
   atLimit: string;

@@ -36,7 +36,7 @@ export function createOtherDevices({ siblings, sockets, now }: Deps) {
     // The connection `name` has been closed meanwhile. The other device does not know this yet, and is told.
     if (!sockets().named(name)) return tell('device left', other, [name, undefined]);
     const known = others.get(name) ?? new Map<string, Place[1]>();
-    // When two devices connect at the same moment, each is told about the other twice.
+    // When two devices connect at the same moment, each is told about the other twice. The second time is ignored.
     if (known.has(other)) return;
     others.set(name, known.set(other, device));
     tellCount(name, known);

@@ -15,7 +15,7 @@ export function createOutline() {
   let keptBytes = 0;
   let inText = false;
   let escaped = false;
-  /** How many bytes of the text that is being read were read so far. */
+  /** How many bytes of the current text in the JSON object have arrived so far. */
   let length = 0;
 
   const keep = (piece: Buffer) => {

@@ -53,7 +53,7 @@ export function createPendingFrames({ address, all, memory, onDone, onFailed }: 
         end();
       });
     },
-    /** How many frames of this connection the database has been given since the connection was opened. */
+    /** How many frames of this connection the database has worked on so far, including unfinished ones. */
     begun: () => last,
     isAny: () => count > 0,
     /** Whether the client's address has too many unfinished frames. */

@@ -5,7 +5,7 @@ import type { WebSocket } from 'ws';
 const MAX_PINGS_PER_EVENT_LOOP_ROUND = 100;
 
 type Options = {
-  /** Ends the connection when the client sends too many pings or pongs. */
+  /** Breaks the connection. Called when the client sends too many pings or pongs. */
   cut(): void;
   onPong(): void;
   beforePing(): void;

@@ -180,7 +180,7 @@ test('a page that was closed or frozen before it stored a message counts as offl
 
   await send();
   expect(await later(9_000)).toEqual([]);
-  // Bob's page sends a heartbeat, but has not stored the message yet.
+  // Bob's page is still running and sends a heartbeat, but it has not stored the message yet.
   await bob.receipt([]);
   const asked = new Promise((resolve) => bob.socket.once('ping', resolve));
   expect(await later(9_000)).toEqual([]);
@@ -306,7 +306,7 @@ test('a push service with endless or unexpected answers does not keep the gatewa
     lines.push(line);
     line.on('error', () => {});
     line.once('data', () => line.write(`HTTP/1.1 ${answer}\r\n\r\n`, goOn));
-    /** The push service answers with data that never ends. */
+    /** Simulates a push service that sends data without end. */
     function goOn() {
       if (lines.length > 1 && !line.destroyed) line.write(Buffer.alloc(1_000_000), goOn);
     }

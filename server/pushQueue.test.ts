@@ -103,7 +103,7 @@ test('if a push service stops answering, the pushes that are waiting for it are 
   expect(ended()).toBe(1 + 1_000);
 });
 
-test('nobody can use up all parallel pushes, pushes about calls are sent first, and a push service that fails for a moment is soon tried again', async () => {
+test('at most ten pushes to one person are sent at the same time, and pushes about calls are sent first', async () => {
   const { add, posts, names, settle, wait } = start();
   add('ann', 'good');
   posts.pop()!.answer();

@@ -24,7 +24,7 @@ export function createPace(perSecond: number, now: () => number) {
       tokens = Math.max(tokens, (-MAX_CLIENT_SLOWDOWN_MS * perSecond) / 1_000);
       return tokens >= 0 ? 0 : Math.ceil((-tokens * 1_000) / perSecond);
     },
-    /** How many frames were counted lately. The number falls by `perSecond` each second. */
+    /** How many frames were counted lately. The number falls again by `perSecond` each second. */
     taken: () => Math.max(0, burst - tokens - (Math.max(0, now() - at) * perSecond) / 1_000),
     giveBack(cost: number) {
       tokens += cost;

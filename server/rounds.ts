@@ -44,7 +44,7 @@ export function createRounds(mostFree = MAX_PAUSE_AS_MULTIPLE_OF_LONG_WORK_TIME)
     else setImmediate(leaveRoundsFree, rounds - 1, latest);
   }
 
-  /** Waits for the next turn of `name`. */
+  /** Returns a promise that resolves when the next piece of work under this name may run. */
   return (name: string) =>
     new Promise<void>((resolve) => {
       waiting.add(name, resolve);

@@ -392,7 +392,7 @@ async function settle(world: World, what: string, findProblems: () => Promise<un
 
 async function checkBooks(world: World) {
   const { host, people } = world;
-  // The gateway writes every ten seconds how much space each person uses.
+  // Moves the clock, because the gateway writes only every ten seconds how much space each person uses.
   await host.advanceClocks(10_000);
   await host.advanceClocks(10_000);
   const { query } = host.gateways[0]!.store;

@@ -53,7 +53,7 @@ export async function startStun(port: number, say: (line: string) => void) {
     } catch (error) {
       socket.close();
       const { code } = error as { code?: string };
-      // This code means that the machine has no IPv6, which is no problem.
+      // The error EAFNOSUPPORT means that the machine has no IPv6. This is no problem, so it is not logged.
       if (code !== 'EAFNOSUPPORT') say(`calls find their way less often: UDP port ${port} cannot be used (${code})`);
       return undefined;
     }

@@ -33,7 +33,7 @@ export function createAcceptedRows(
   { query, chores, clock, noteRefusal }: AcceptedRowsDeps,
   most: number = storedLimits.accepted.most,
 ) {
-  /** How many rows were written for envelopes from each network. The counts begin again each day. */
+  /** For each network, how many rows of the table `accepted` were written for its envelopes today. */
   const counts = new Map<string, number>();
   const floods = new Map<string, Flood>();
   chores.every(DAY_MS, () => counts.clear());
@@ -70,7 +70,7 @@ export function createAcceptedRows(
   return {
     /** The number that is written into the rows for envelopes from this network. It is 0 unless the network floods the gateway. */
     sourceOf: (network: string): number => floods.get(network)?.source ?? 0,
-    /** Counts rows that were written for envelopes from this network. */
+    /** Counts new rows of the table `accepted` for envelopes from this network. */
     add(network: string, deliveries: number): void {
       const flood = floods.get(network);
       if (flood) {

@@ -27,9 +27,9 @@ type Stage = 'live' | 'reading' | 'waiting' | 'behind';
 
 type Flow = {
   connection: Connection;
-  /** On this connection, all envelopes up to this number were sent. */
+  /** All envelopes in the mailbox up to this number were already sent on this connection. */
   sent: number;
-  /** On this connection, all envelopes from friends up to this number were sent. */
+  /** All envelopes from friends up to this number were already sent on this connection, before older ones of strangers. */
   sentOfFriends: number;
   stage: Stage;
   /** True if the page of envelopes that is being read must not be sent, because the mailbox has to be read again from its beginning. */
@@ -45,7 +45,10 @@ type Flow = {
   mayHaveFriends: boolean;
   /** True if new envelopes are being collected, before the gateway asks the database which of them are from friends. */
   isCollecting: boolean;
-  /** Envelopes that were sent, but that the app has not yet confirmed as saved: their numbers by delivery id. */
+  /**
+   * The envelopes that were sent, but that the app has not confirmed as saved yet. The keys are delivery ids, and the values are the
+   * numbers of the envelopes in the mailbox.
+   */
   unconfirmed: Map<string, number>;
   /**
    * Delivery ids that the app has confirmed, although the envelopes were not sent on this connection. The app got them on an earlier one,
@@ -102,7 +105,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
   const flows = new Map<Connection, Flow>();
   const { watch, forget } = createWatches({ mailbox, alerts, chores, clock, readersAt });
 
-  /** Returns the state of each connection of this person. */
+  /** Returns for each connection of this person when its app and its browser last responded. */
   function readersAt(did: Did) {
     const theirs = [...sockets().of(did)].flatMap((connection) => flows.get(connection) ?? []);
     return theirs.map((flow) => {

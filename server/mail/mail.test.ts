@@ -157,7 +157,7 @@ test('if the connection breaks while waiting messages are sent, none of them is 
   gateway.cut(bob.did);
   await cut.closed;
   const client = await connectTestClient(gateway.origin, { identity: bob });
-  // Messages that are sent now arrive after all those that were already waiting.
+  // While waiting messages are being sent, new ones arrive. The recipient has to get them after all waiting ones.
   ann.relay(testEnvelope(ann.did, bob.did, { text: 'live' }));
   await client.next('INCOMING_MESSAGE', ({ data }) => (data.envelope as { text?: string }).text === 'live');
   expect(texts(client)).toEqual([...Array.from({ length: 70 }, (_, i) => String(i)), 'live']);

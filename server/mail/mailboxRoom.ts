@@ -36,7 +36,7 @@ export type MailFacts = {
   strange(recipient: Did): Row[];
   /** Whether the recipient has the sender in their list of friends. */
   isFriend(sender: Did, recipient: Did): boolean;
-  /** Whether the recipient has ever connected. */
+  /** Whether the owner of the mailbox has ever connected to a gateway. */
   isKnown(recipient: Did): boolean;
 };
 

@@ -87,11 +87,11 @@ const allOf = (alerted: Promise<void>[]) => (alerted.length ? Promise.all(alerte
 
 /** What the gateway will tell a client with its next answer to a heartbeat. */
 type Notes = {
-  /** The ids of envelopes that were refused since the last answer. */
+  /** The ids of envelopes that were refused since the last answer to a heartbeat. */
   refused?: string[];
   /**
-   * The ids of messages that were accepted since the last answer, each with its time. A message that was sent again has the time at which
-   * it was first accepted.
+   * The ids of messages that were accepted since the last answer to a heartbeat, each with its time. A message that was sent again has the
+   * time at which it was first accepted.
    */
   taken?: [id: string, takenAt: number][];
 };
@@ -192,7 +192,7 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
       ? undefined
       : {
           sender: from.did,
-          // The group to which a message or invitation belongs.
+          // The id of the group, if this is a message or an invitation to one.
           group: readText(envelope.group_id, MAX_GROUP_ID_LENGTH),
           call,
           tellSender: tellsSender,

@@ -9,7 +9,7 @@ import type { Clock } from '../clock';
 import { memoryLimits } from '../memoryLimits';
 import type { Delivered, Mailbox, Wake } from './mailbox';
 
-/** A connection of the person for whom envelopes are watched. */
+/** An open connection of a person whose envelopes are watched. */
 type Reader = {
   /** When the app last sent something that shows that it is running, such as a heartbeat. */
   heardAt: number;

@@ -48,7 +48,7 @@ type Change = {
   others: Difference;
   isNew: boolean;
   isNarrower: boolean;
-  /** When the person was last online, according to the database. */
+  /** When the person was last online, as the database has stored it so far. */
   lastSeen: number;
 };
 

@@ -120,7 +120,7 @@ test('with the presence mode "fuzzy", friends do not learn the minute in which a
   await third.close();
 });
 
-test('a person who disconnects while their list is still being written does not appear as online', async () => {
+test('a person who disconnects while their list of friends is still being written does not appear as online', async () => {
   const gateway = await runGateway();
   const [ann, bob] = (await Promise.all([1, 2].map(() => connectTestClient(gateway.origin)))) as [
     TestClient,

@@ -44,7 +44,7 @@ const MAX_ROWS_PER_PRESENCE_QUERY = 10_000;
  */
 const MEMORY_PER_VISIBLE_PERSON_BYTES = 150;
 const MAX_VISIBLE_PEOPLE_IN_MEMORY = getHeapStatistics().heap_size_limit / 4 / MEMORY_PER_VISIBLE_PERSON_BYTES;
-/** How many people's changes are handled together. */
+/** How many people who have connected, disconnected or changed their lists are handled in one update. */
 const MAX_PEOPLE_PER_PRESENCE_UPDATE = 25;
 /**
  * When other gateways report that people came or went, this gateway waits this long for further reports, and then handles all of them
@@ -65,7 +65,7 @@ const MAX_LAST_SEEN_TIMES_STORED_AT_ONCE = 200;
 const MAX_PARALLEL_PRESENCE_LIST_WRITES = 3;
 const PRESENCE_MODES: readonly unknown[] = ['mutual', 'fuzzy', 'hidden'] satisfies PresenceMode[];
 
-/** What has changed about a person since the last update. */
+/** What has changed about a person since the last update of who sees whom online. */
 type Change = {
   /**
    * The person has connected, disconnected or changed a list. `isOurs`: at this gateway. `isHeard`: at another gateway, which has reported

@@ -36,7 +36,7 @@ export type Told = Map<Did, number>;
 type Deps = { now(): number; tell(viewer: Did, event: 'PEER_ONLINE' | 'PEER_OFFLINE', did: Did): void };
 
 export function createSights({ now, tell }: Deps) {
-  /** The connected people who have said how they want to be seen, or have asked who is online. */
+  /** The connected people who have told the gateway how they want to be seen, or have asked who is online. */
   const people = new Map<Did, Person>();
 
   function enter(did: Did): Person {
@@ -105,7 +105,7 @@ export function createSights({ now, tell }: Deps) {
       return friendsOf;
     },
 
-    /** Makes these friends see the person as online. */
+    /** Shows a person as online to these friends, if the friends are connected to this gateway. */
     showTo(friends: ReadonlySet<Did>, did: Did, told: Told) {
       for (const friend of friends) {
         const viewer = people.get(friend);

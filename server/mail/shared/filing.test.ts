@@ -43,7 +43,7 @@ const filedFor = (people: string[]) => people.map((did) => ({ did, last: 1, plac
 
 test('an envelope that takes too long to store does not hold up others, and is refused if the database stores others quickly', async () => {
   const tooLong = Object.assign(new Error('canceling statement due to statement timeout'), { code: '57014' });
-  /** True until the check whether the whole database is too slow has failed once. */
+  /** Simulates that the whole database is too slow at first. The gateway checks this by a query, which fails once. */
   let isBusy = true;
   const asked: string[] = [];
   const file = await start(
@@ -100,7 +100,7 @@ test('a large envelope or a full mailbox delays only senders who write to the sa
   for (const did of ['cal', 'full', 'eve']) send(did);
   await expect.poll(() => done).toEqual(['eve']);
   expect(asked).toEqual(['cal', 'full', 'eve']);
-  // The other members of the group get this message without waiting for the full mailbox.
+  // Dan gets this group message at once, although it is also for a person whose mailbox is full.
   void file({ ...filingFor('full'), recipients: ['full', 'dan'] });
   await expect.poll(() => heard).toEqual(['dan']);
 });

@@ -49,7 +49,7 @@ const MAX_RECIPIENTS_IN_FAST_QUEUE = 50;
  */
 const NEARLY_EMPTY_MAILBOX_SHARE_WHEN_CONNECTED = 0.2;
 const UNIQUE_VIOLATION_ERROR_CODE = '23505';
-/** When a mailbox was full, further envelopes for its owner go to `carefulFiling` at once for this long. */
+/** After a mailbox was full, `carefulFiling` stores all further envelopes for its owner for this long. */
 const FULL_MAILBOX_REMEMBERED_MS = 5_000;
 const MAX_REMEMBERED_FULL_MAILBOXES = 10_000;
 

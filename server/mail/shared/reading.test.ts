@@ -73,7 +73,7 @@ test('when thousands behind one address connect at once, the gateway looks for t
   }
   await expect.poll(() => answeredAt.size).toBe(PEOPLE_BEHIND_ONE_ADDRESS);
   expect([...pages.values()].filter(Boolean)).toHaveLength(PEOPLE_BEHIND_ONE_ADDRESS / 10);
-  // People with waiting messages get them before everybody without messages was looked up.
+  // A person with a waiting message gets it after at most two queries, before the gateway has looked for the messages of everybody else.
   expect(answeredAt.get('person 7')).toBeLessThanOrEqual(2);
   expect(questions).toBeLessThan(PEOPLE_BEHIND_ONE_ADDRESS / 200);
 });

@@ -50,7 +50,7 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
    * nobody has to wait for hundreds of people in another network.
    */
   const newcomers = createFairQueue<Reading>();
-  /** People for whom envelopes are waiting, which still have to be read. */
+  /** People for whom the gateway has found waiting envelopes, which it still has to read. */
   const withEnvelopes = createFairQueue<Reading>();
   /**
    * For how many people the next query reads envelopes. If the last pages were long, these are fewer, because people who connect meanwhile

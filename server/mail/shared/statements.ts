@@ -89,7 +89,7 @@ export function createPieces() {
     all: () => Buffer.from(texts.join('')),
   };
 }
-/** Used for a row without a text. It begins at 1, because PostgreSQL counts bytes from 1. */
+/** The position of an empty text, for rows without a text. It begins at 1, because PostgreSQL counts bytes from 1. */
 export const NO_PIECE = { from: 1, length: 0 };
 /**
  * SQL that cuts one text out of the joined texts. `bytes` is the column with these, `from` and `length` are the columns that say where the

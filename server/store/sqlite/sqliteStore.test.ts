@@ -95,7 +95,7 @@ test('many new envelopes are written in several steps, because everybody waits w
   sqlite.close();
 });
 
-test('if much input arrives at once, envelopes are written before all of it is handled, but not within a transaction that may be undone', async () => {
+test('if very many envelopes arrive at once, the first ones are written before all are handled, but never during a transaction that may be undone', async () => {
   const { sqlite, holding, writes } = openHolding();
   const afterThisInput = () => new Promise((resolve) => process.nextTick(() => setImmediate(resolve)));
   holding.mark(3_000_000);
