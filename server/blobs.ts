@@ -41,7 +41,7 @@ type Deps = {
 const dayOf = (time: number) => Math.floor(time / DAY_MS);
 const roomOf = (bytes: number) => Math.max(bytes, storedLimits.files.bytes);
 /** How many old files may be deleted to make space for one upload. No upload needs more. */
-const MAX_FILES_DELETED_PER_UPLOAD = 200;
+const MAX_FILES_DELETED_AT_ONCE = 200;
 
 const tryAgainLater = async (): Promise<GatewayEvent> => ({ event: 'RATE_LIMITED' });
 
@@ -66,7 +66,7 @@ export function createBlobs(deps: Deps) {
     let excess = (await usedBy(did)) + roomOf(bytes) - settings.blobQuotaBytes;
     if (excess <= 0) return true;
     const unwanted = await query<{ cid: string; bytes: number }>(
-      `SELECT cid, bytes FROM files WHERE did = ? AND asked_on < ? ORDER BY asked_on LIMIT ${MAX_FILES_DELETED_PER_UPLOAD}`,
+      `SELECT cid, bytes FROM files WHERE did = ? AND asked_on < ? ORDER BY asked_on LIMIT ${MAX_FILES_DELETED_AT_ONCE}`,
       did,
       dayOf(clock.earliest()) - UNUSED_FILE_DAYS,
     );

@@ -61,7 +61,7 @@ const MAX_PARALLEL_PUSH_RETRIES = 500;
  */
 const MAX_PARALLEL_PUSH_RETRIES_TO_UNTESTED_SERVICES = 20;
 /** While so many delayed push notifications wait for one person, no further ones about messages from strangers are stored. */
-const MAX_DELAYED_PUSHES_FROM_STRANGERS_PER_PERSON = 100;
+const MAX_WAITING_STRANGER_PUSHES_PER_PERSON = 100;
 /** How often a gateway looks in the database for delayed push notifications that other gateways have stored there. */
 const DELAYED_PUSHES_CHECK_INTERVAL_MS = 30_000;
 const BYTES_PER_DELAYED_PUSH = storedLimits.late_pushes.bytes;
@@ -210,7 +210,7 @@ export function createLatePushes(deps: Deps) {
         `INSERT INTO late_pushes (did, phone, host, thread, wake, letter, is_friend, tries, next_at, since, sender)
          SELECT CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS BIGINT), CAST(? AS INTEGER), 0,
            CAST(? AS BIGINT), CAST(? AS BIGINT), CAST(? AS TEXT)
-         WHERE ? = 1 OR (SELECT count(*) FROM late_pushes WHERE did = ?) < ${MAX_DELAYED_PUSHES_FROM_STRANGERS_PER_PERSON}
+         WHERE ? = 1 OR (SELECT count(*) FROM late_pushes WHERE did = ?) < ${MAX_WAITING_STRANGER_PUSHES_PER_PERSON}
          ON CONFLICT (did, phone, thread) DO UPDATE
          SET wake = excluded.wake, letter = excluded.letter, is_friend = late_pushes.is_friend | excluded.is_friend`,
         did,

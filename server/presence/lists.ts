@@ -18,7 +18,7 @@ const PRESENCE_LIST_ENTRIES_PER_WRITE = 200;
  * An app asks which people with the mode "fuzzy" it may see. Only this many of the people who allow it are looked at: those who were online
  * last.
  */
-const MAX_PEOPLE_WITH_FUZZY_PRESENCE_SEARCHED = 2_000;
+const MAX_FUZZY_PEOPLE_SEARCHED = 2_000;
 const PRESENCE_CLEANUP_INTERVAL_MS = 600_000;
 /**
  * For people with the mode "fuzzy", the time when they were last online is stored too early by a random amount, up to this. It has to be
@@ -77,7 +77,7 @@ function questions(gateway: string) {
     fuzzy: `
       SELECT v.viewer, ${asSeen}, 0 AS is_friend
       FROM ${LISTED_DIDS_SQL}
-        CROSS JOIN (SELECT * FROM presence WHERE mode = 'fuzzy' ORDER BY last_seen DESC LIMIT ${MAX_PEOPLE_WITH_FUZZY_PRESENCE_SEARCHED}) AS p
+        CROSS JOIN (SELECT * FROM presence WHERE mode = 'fuzzy' ORDER BY last_seen DESC LIMIT ${MAX_FUZZY_PEOPLE_SEARCHED}) AS p
         CROSS JOIN visible v
       WHERE v.did = p.did AND v.viewer = listed.did`,
   };

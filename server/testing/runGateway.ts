@@ -40,8 +40,8 @@ export async function runSiblings(count: number, options: GatewayOptions = {}) {
 }
 
 /**
- * Locks a person's mailbox until the transaction of `query` ends. By default, PostgreSQL cancels a transaction that sends no statement for
- * three seconds. This is turned off, because a test may be slow on a busy machine.
+ * Locks a person's mailbox until the transaction of `query` ends. The gateway's connections are set so that PostgreSQL cancels a
+ * transaction that sends no statement for three seconds. This is turned off here, because a test may be slow on a busy machine.
  */
 export async function lockMailbox(query: Query, did: Did): Promise<void> {
   await query("SELECT set_config('idle_in_transaction_session_timeout', '0', true)");

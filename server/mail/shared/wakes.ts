@@ -13,7 +13,7 @@ import { createLoop, listOf, WITHOUT_DISK_WAIT_SQL } from './statements';
  */
 const DELAY_BEFORE_OTHER_GATEWAYS_SEND_PUSH_MS = 20_000;
 const MISSED_PUSHES_CHECK_INTERVAL_MS = 5_000;
-const MAX_MISSED_PUSHES_PER_CHECK = 500;
+const MAX_MISSED_WAKES_PER_CHECK = 500;
 /** Waking a person takes less time than this. If it takes longer, the gateway that began has ended, and another one may try. */
 const MAX_TIME_TO_WAKE_PERSON_MS = 60_000;
 /**
@@ -47,7 +47,7 @@ export function createWakes({ postgres, own, chores, clock, sockets, absent, rep
       `WITH unseen AS (
          SELECT recipient, n FROM mail WHERE wake IS NOT NULL AND ${isLongAgo('accepted_at')} AND ${IS_NOT_BEING_WOKEN_SQL}
            AND (waking_since IS NOT NULL OR ${IS_NOT_CONNECTED_ELSEWHERE_SQL})
-         LIMIT ${MAX_MISSED_PUSHES_PER_CHECK} FOR UPDATE SKIP LOCKED
+         LIMIT ${MAX_MISSED_WAKES_PER_CHECK} FOR UPDATE SKIP LOCKED
        )
        UPDATE mail SET waking_since = ? FROM unseen WHERE mail.recipient = unseen.recipient AND mail.n = unseen.n
        RETURNING mail.recipient, mail.n, wake`,

@@ -90,8 +90,8 @@ const namesIn = (folder: string): Promise<string[]> =>
 async function copyAll(query: Query, db: Database, folder: string): Promise<TakenOver> {
   if ((await query('SELECT 1 FROM secrets LIMIT 1')).length)
     throw new Error('This PostgreSQL belongs to a gateway already. Only an empty one can take over a folder.');
-  // By default, PostgreSQL cancels a transaction that sends no statement for three seconds. Reading the data folder from a slow disk may
-  // take longer.
+  // The gateway's connections are set so that PostgreSQL cancels a transaction that sends no statement for three seconds. This is turned
+  // off here, because reading the data folder from a slow disk may take longer.
   await query('SET LOCAL idle_in_transaction_session_timeout = 0');
   for (const table of COPIED_TABLES) await copyRows(query, table, db.prepare(`SELECT * FROM ${table}`).iterate());
   // While the rows were being copied, triggers have written into `text_changes` how much space they use. The copied table `text_usage`
