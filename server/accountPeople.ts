@@ -1,7 +1,7 @@
 /**
- * The contact list of an account, stored as one text that only its owner can decrypt. Each of the owner's devices reads it before it
- * writes, and names the version that it has read. The gateway refuses a change of an outdated version, because it would undo what another
- * device has written since.
+ * Stores the contact list of each account as one text that only its owner can decrypt. Each of the owner's devices reads the list before it
+ * changes it, and sends the version that it has read together with the change. If another device has stored a newer version meanwhile, the
+ * gateway refuses the change, because it would undo that of the other device.
  */
 import type { Did } from '../src/foundation/records';
 import { ALWAYS_ALLOWED_GROWTH_BYTES, type Sources } from './sources';
@@ -19,7 +19,7 @@ export function createAccountPeople({ store: { query }, sources }: Deps) {
       ),
     );
   return {
-    /** Leaves out the contact list if the client already has its newest version. */
+    /** Returns the contact list to its owner. If the client already has the newest version, returns only the version and not the list. */
     async find(did: Did, knownRev: number): Promise<{ rev: number; sealed?: string } | undefined> {
       if ((await current(did))?.rev === knownRev) return { rev: knownRev };
       return one(query<{ rev: number; sealed: string }>('SELECT rev, sealed FROM account_people WHERE did = ?', did));

@@ -37,7 +37,7 @@ test('a handle belongs to the account that registered it first', async () => {
   expect((await fetch(`${restarted.origin}/quorid/fern_1`)).status).toBe(200);
 });
 
-test('an account keeps its last five handles, and its account copy under an older handle for thirty days', async () => {
+test('an account keeps only its last five handles, but its account copy still opens under an older one for thirty days', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);
   const copy = { quor_id: 'fern_0', did: ann.did, nickname: 'Fern', auth_token: 'a', encrypted_blob: 'b' };
@@ -72,7 +72,7 @@ test('an account copy opens only with its password, and only its owner can repla
     answerOf(await ann.post('/quorid/vault/fetch', { quor_id, auth_token }));
 
   expect(await fetchCopy('right')).toMatchObject({ status: 404 });
-  // A new account stores its copy before its first login.
+  // A new account uploads its account copy before its first login.
   expect(await put(copy)).toBe(200);
   expect(await fetchCopy('right')).toMatchObject({ status: 200, ok: true, encrypted_blob: 'one' });
   const refused: [what: string, body: Copy, by: TestClient | undefined][] = [
@@ -85,21 +85,21 @@ test('an account copy opens only with its password, and only its owner can repla
   expect(await fetchCopy('right')).toMatchObject({ encrypted_blob: 'one' });
   expect(await put({ ...copy, encrypted_blob: 'two' }, ann)).toBe(200);
 
-  // Nobody has registered this handle yet, so Eve can store a copy under it, too. Ann's copy still opens.
+  // Nobody has registered this handle yet, so Eve can store an account copy under it, too. Ann's account copy still opens.
   expect(await put({ ...copy, did: eve.did, auth_token: 'hers', encrypted_blob: 'hers' }, eve)).toBe(200);
   expect(await fetchCopy('right')).toMatchObject({ encrypted_blob: 'two' });
   await ann.post('/quorid/register', { quor_id: 'fern', did: ann.did });
   expect(await put({ ...copy, did: eve.did }, eve)).toBe(409);
   expect(await put({ ...copy, auth_token: 'new', encrypted_blob: 'three', password_set_at: 1 }, ann)).toBe(200);
   expect(await fetchCopy('new')).toMatchObject({ encrypted_blob: 'three' });
-  // The former password no longer opens the copy, because somebody may have seen it.
+  // The former password no longer opens the account copy, because somebody may have seen that password.
   for (let i = 0; i < 10; i++) expect(await fetchCopy('right')).toMatchObject({ status: 401 });
   expect(await fetchCopy('new')).toMatchObject({ status: 429 });
   gateway.advance(15 * 60_000);
   expect(await fetchCopy('new')).toMatchObject({ status: 200 });
 });
 
-test('an unregistered handle accepts account copies of five people, and always the copy of the person who registers it', async () => {
+test('five people can store account copies under an unregistered handle, and the person who registers it can always do so', async () => {
   const gateway = await runGateway();
   const people = await Promise.all(Array.from({ length: 7 }, () => connectTestClient(gateway.origin)));
   const put = async (by: TestClient) => {
@@ -174,7 +174,7 @@ test('an account copy with another password is accepted only if that password is
   }
 });
 
-test('a newer password replaces the former one under every handle that its owner ever had', async () => {
+test('after a password was changed, the former one opens no account copy of this person, under whichever handle', async () => {
   const gateway = await runGateway();
   const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const put = async (quor_id: string, password: string, password_set_at?: number, by = ann) => {
@@ -195,7 +195,7 @@ test('a newer password replaces the former one under every handle that its owner
   ];
   for (const [what, ...upload] of uploads)
     expect(await put(...(upload.slice(0, 3) as [string, string, number])), what).toBe(upload[3]);
-  // Eve's copy under the same handle stays, and does not bring back Ann's former password.
+  // Eve's account copy under the same handle stays there. It does not make Ann's former password valid again.
   expect(await put('sage', 'hers', 30, eve)).toBe(200);
   expect(await put('sage', 'two', 20)).toBe(200);
 
@@ -280,18 +280,19 @@ test('wrong guesses at a password do not lock out the account’s owner', async 
   const tries = await Promise.all(Array.from({ length: 12 }, () => open('guess', '203.0.113.5')));
   expect(tries.sort()).toEqual([...Array(10).fill(401), 429, 429]);
   expect(await open('right', '198.51.100.1')).toBe(200);
-  // Attackers at many addresses together get only a limited number of guesses.
+  // Attackers at many addresses share one limit for guesses at the password of this handle.
   for (let i = 0; i < 40; i++) await open('guess', `192.0.2.${i}`);
   expect(await open('right', '198.51.100.1')).toBe(429);
   gateway.advance(15 * 60_000);
 
-  // The owner can still sign in from a network where they have logged in before.
+  // In spite of the wrong guesses, the owner can sign in from a network where they have logged in before.
   const login = { quor_id: 'fern', did: ann.did };
   expect((await ann.post('/quorid/register', login, { 'X-Forwarded-For': '198.51.100.1' })).status).toBe(200);
   for (let i = 0; i < 50; i++) await open('guess', `192.0.2.${i}`);
   expect(await open('right', '192.0.3.1')).toBe(429);
   expect(await open('right', '198.51.100.77')).toBe(200);
-  // A neighbour uses up the guesses of their shared address, but not those for this handle.
+  // A neighbour with the same address guesses at the password of another handle until the gateway refuses further guesses. The owner can
+  // still sign in from there.
   const moss = { quor_id: 'moss', did: ann.did, auth_token: 'x', encrypted_blob: 'two' };
   await ann.post('/quorid/vault/put', moss);
   const headers = { 'X-Forwarded-For': '198.51.100.1' };
@@ -316,7 +317,7 @@ test('a class behind one address can sign in on new laptops, even if every pupil
     await put(ann, `pupil_${i}`, 'right');
     expect([await open(`pupil_${i}`, 'a typo'), await open(`pupil_${i}`, 'right')], `pupil ${i}`).toEqual([401, 200]);
   }
-  // An attacker gains no guesses by opening account copies of their own, under the same handle or another one.
+  // An attacker gains no further guesses at this password by opening account copies of their own, under the same handle or another one.
   await put(ann, 'fern', 'right');
   await put(eve, 'fern', 'hers');
   await put(eve, 'moss', 'hers');
@@ -328,7 +329,7 @@ test('a class behind one address can sign in on new laptops, even if every pupil
   expect(await guess()).toBe(429);
 });
 
-test('after typos at their own account, an attacker gets no further guesses at other accounts, even if the time window of the limit has restarted', async () => {
+test('opening their own account gives an attacker no further guesses at the passwords of others, even if the time window of the limit has restarted', async () => {
   const gateway = await runGateway();
   const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const open = async (quor_id: string, auth_token: string) =>
@@ -353,14 +354,14 @@ test('only the owner learns under which handle their account copy is stored', as
   const ask = async (headers: Record<string, string>, quorId = 'fern') =>
     answerOf(await fetch(`${gateway.origin}/quorid/vault/phrase?quor_id=${quorId}`, { headers }));
   const [byAnn, byEve] = [ann, eve].map(({ token }) => ({ Authorization: `Bearer ${token}` }));
-  // Anybody can store an account copy in Ann's name, because this needs no login.
+  // Anybody can store an account copy in Ann's name, because storing the first copy of an account needs no login.
   expect((await ann.post('/quorid/vault/put', copy, { Authorization: '' })).status).toBe(200);
   expect(await ask(byAnn!)).toEqual({ status: 404, error: 'none' });
   expect((await ann.post('/quorid/vault/put', copy)).status).toBe(200);
   const fern = { status: 200, quor_id: 'fern', password_set_at: 7 };
   expect([await ask(byAnn!), await ask(byAnn!, 'moss')]).toEqual([fern, fern]);
   expect([await ask(byEve!), await ask({})]).toMatchObject([{ status: 404 }, { status: 401 }]);
-  // The same password opens both account copies.
+  // Ann stores a second account copy with the same password, under another handle.
   expect((await ann.post('/quorid/vault/put', { ...copy, quor_id: 'moss' })).status).toBe(200);
   expect([await ask(byAnn!), await ask(byAnn!, 'moss')]).toEqual([fern, { ...fern, quor_id: 'moss' }]);
 });

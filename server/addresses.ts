@@ -1,15 +1,18 @@
-/** Parses IP addresses, and finds the address that a request counts for. */
+/** Parses IP addresses, and finds the address whose limits a request uses up. */
 import { isIP, isIPv4 } from 'node:net';
 import { createNetworks } from './networks';
 
-/** The last part of an IPv6 address may be written as IPv4. */
+/**
+ * Returns one part of an IPv6 address as hexadecimal numbers. The last part may be written like an IPv4 address, which stands for two
+ * numbers.
+ */
 function hexGroupsOf(group: string): string[] {
   if (!isIPv4(group)) return [group];
   const digits = Buffer.from(group.split('.').map(Number)).toString('hex');
   return [digits.slice(0, 4), digits.slice(4)];
 }
 
-/** The address as it is sent over the network: 4 bytes for IPv4, 16 bytes for IPv6. */
+/** Converts an IP address from text to the bytes that are sent over the network: 4 for IPv4, 16 for IPv6. */
 export function bytesOf(address: string): Buffer {
   if (isIPv4(address)) return Buffer.from(address.split('.').map(Number));
   const [head = '', tail] = address.replace(/%.*/, '').split('::');
@@ -20,7 +23,10 @@ export function bytesOf(address: string): Buffer {
   return Buffer.from(all.map((group) => group.padStart(4, '0')).join(''), 'hex');
 }
 
-/** Removes ports and brackets, which some proxies add, and turns IPv4 addresses in IPv6 notation back into plain ones. */
+/**
+ * Brings an IP address into its plain form: without the port and the brackets that some proxies add, and with an IPv4 address that is
+ * written as IPv6 turned back into IPv4.
+ */
 export const plainAddress = (address = '') =>
   address
     .trim()
@@ -28,30 +34,34 @@ export const plainAddress = (address = '') =>
     .replace(/^::ffff:(?=\d+\.)/i, '');
 
 /**
- * Finds the address that a request counts for: that of the connection or, behind a trusted proxy, the last address in X-Forwarded-For that
- * is not a trusted proxy. All IPv6 addresses of one /64 network count as one, because a single user has all of them.
+ * Finds the address whose limits a request uses up: that of the connection or, behind a trusted proxy, the last address in X-Forwarded-For
+ * that is not a trusted proxy. All IPv6 addresses of one /64 network count as one, because a single user has all of them.
  */
 export function createAddressReader(trustedProxies: readonly string[]) {
   const isTrusted = createNetworks(trustedProxies);
   return (connected: string | undefined, forwardedFor: string | string[] | undefined): string => {
     let address = plainAddress(connected);
-    // The header is ignored unless a trusted proxy sent it, because anybody could write thousands of addresses there.
+    // X-Forwarded-For is ignored unless a trusted proxy sent it. Otherwise a client could claim a new address for each request, and avoid
+    // all limits.
     const hops = isTrusted(address) ? [forwardedFor ?? []].flat().join(',').split(',') : [];
     while (isTrusted(address) && hops.length) address = plainAddress(hops.pop()) || address;
     if (isIP(address) === 6) return ipv6NetworkOf(address);
-    // All clients whose address the proxy does not name share the limits of one address.
+    // If the proxy does not name the client's address, the empty address is used. So all these clients share the limits of one address.
     return isIP(address) ? address : '';
   };
 }
 
-/** An address or a network around it. Its limits are `times` as high as those of one address. */
+/** An IP address or a network that contains it. The limits of a network are `times` as high as those of one address. */
 export type Network = { name: string; times: number };
-/** When the cache of parsed addresses has reached this size, those that were not looked up for a while are deleted from it. */
+/** When this many parsed addresses are cached, the ones that were not looked up for a while are deleted from the cache. */
 const MAX_CACHED_ADDRESSES = 20_000;
 let cachedNetworks = new Map<string, readonly Network[]>();
 let formerlyCachedNetworks = cachedNetworks;
 
-/** The address and the larger networks around it: an IPv6 connection often has 256 networks of /64, and a rented server has more. */
+/**
+ * Returns the address and the larger networks that contain it. The networks have limits, too, because one customer often has 256 IPv6
+ * networks of size /64, and a rented server has more.
+ */
 export function networksOf(address: string): readonly Network[] {
   const found = cachedNetworks.get(address);
   if (found) return found;
@@ -75,7 +85,7 @@ function findNetworks(address: string): readonly Network[] {
   return networks;
 }
 
-/** The largest network around an address whose members share one limit. */
+/** The largest network around an address. All people in this network share one limit. */
 export const surroundingsOf = (address: string): string => networksOf(address).at(-1)!.name;
 
 function ipv6NetworkOf(address: string): string {

@@ -4,7 +4,7 @@ import { createAlerts } from './alerts';
 
 const didOf = (name: string): Did => `did:quor:${name.padStart(32, '0')}`;
 
-/** `a` is a friend of everybody, and everybody except `nobody` has a phone. Pushes are passed to `send`. */
+/** `a` is a friend of everybody, and everybody except `nobody` has a phone. Push notifications are passed to `send` and not sent. */
 function start(send: (push: { did: Did; isFriend: boolean }) => void, report: (event: string, error: unknown) => void) {
   const asked: string[] = [];
   const alerts = createAlerts({
@@ -47,14 +47,14 @@ test('thousands of messages from strangers to one phone need few database querie
   await Promise.all([...flood, write('a', 'b', count), write('a', 'c', count)]);
   expect(asked.length).toBeLessThan(500);
   expect(pushed.filter(({ isFriend }) => isFriend).map(({ did }) => did)).toEqual([didOf('b'), didOf('c')]);
-  // All other messages are marked as done, so no gateway tries to wake the phone for them again.
+  // The gateway notes that the phone need not be woken for the other messages, so no gateway tries it again.
   expect(woken + pushed.length).toBe(5_002);
-  // Strangers who write one after the other do not wake the phone again either.
+  // If further strangers write, the phone is not woken again either.
   for (let i = 0; i < 100; i++) await write(`${i}`, 'b', count);
   expect(pushed).toHaveLength(52);
 });
 
-test('if a full disk prevents noting who was woken, other people are still woken', async () => {
+test('if the disk is too full to note that a person was woken, other people are still woken', async () => {
   const pushed: unknown[] = [];
   const reported: string[] = [];
   const { write } = start(
@@ -64,7 +64,7 @@ test('if a full disk prevents noting who was woken, other people are still woken
   const full = () => {
     throw new Error('database or disk is full');
   };
-  // So many strangers exceed the limit for one phone, so the last of them send no push.
+  // More strangers write than may wake one phone, so the messages of the last ones cause no push notification.
   await Promise.all(Array.from({ length: 60 }, (_, i) => write(`${i}`, 'b', full)));
   await write('a', 'c', full);
   expect([pushed.at(-1), new Set(reported)]).toEqual([didOf('c'), new Set(['Error: database or disk is full'])]);
@@ -78,13 +78,13 @@ test('a flood of messages to people without a phone does not delay pushes to oth
   );
   for (let i = 0; i < 20_000; i++) void write(`b${i % 50}`, `nobody${i}`, () => {});
   const isWoken = write('a', 'c', () => {}).then(() => true);
-  // On a busy gateway, one round of the event loop may take some hundred milliseconds.
+  // The limit is generous, because one round of the event loop may take some hundred milliseconds on a busy machine.
   for (let round = 0; round < 5; round++) await new Promise(setImmediate);
   expect(pushed).toEqual([didOf('c')]);
   expect(await isWoken).toBe(true);
 });
 
-test('a friend’s message wakes its reader before the messages of thousands of strangers to other phones', async () => {
+test('a friend’s message wakes its reader before thousands of messages from strangers wake other people', async () => {
   const pushed: unknown[] = [];
   const { write } = start(
     ({ did }) => pushed.push(did),

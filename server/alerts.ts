@@ -1,4 +1,7 @@
-/** Handles messages and calls for people who are offline: tells the sender, wakes the recipient's phone, and lets calls ring. */
+/**
+ * Handles messages and calls for people who are offline: tells the sender that the recipient is away, and sends push notifications to the
+ * recipient's phones, which ring for a call.
+ */
 import { randomBytes } from 'node:crypto';
 import { createQueues } from '../src/foundation/queues';
 import type { Did, GroupId, PresenceMode } from '../src/foundation/records';
@@ -18,7 +21,7 @@ import type { Sources } from './sources';
 import { isThere, one, type Store } from './store/store';
 import { storedLimits } from './storedLimits';
 
-/** A call invitation that is still valid. It rings once it has a wake id. */
+/** A call that is ringing: its invitation is still valid, and has a wake id for the push notifications. */
 type Ringing = {
   caller: Did;
   recipient: Did;
@@ -28,7 +31,7 @@ type Ringing = {
   pulse: number;
   next_at: number;
 };
-/** An envelope for a recipient who is offline. */
+/** An envelope whose recipient is offline, so that the gateway may have to wake the recipient or tell the sender. */
 type MissedEnvelope = {
   recipient: Did;
   /** The number of the envelope in its recipient's mailbox. */
@@ -40,16 +43,19 @@ type MissedEnvelope = {
   woken(): void;
   end(): void;
 };
-/** An envelope for which the recipient's phone has to be woken, or its sender has to be told. */
+/** An envelope for an offline recipient, if the gateway has to wake the recipient's phone or to tell the sender (`tells`). */
 type NeededAlert = MissedEnvelope & { standing: Standing; tells: boolean };
-/** What the recipient's lists allow the sender, such as making their phone ring. */
+/**
+ * Which rights a sender has, according to the recipient's lists of friends: whether they may learn that the recipient is away, and whether
+ * they may make the phone ring.
+ */
 type Standing = {
   isFriend: boolean;
   mayHearOfAbsence(isRequest?: boolean): boolean;
   mayRing: boolean;
   hasPhone: boolean;
 };
-/** What a stranger may do if the recipient has no phone and does not hide. */
+/** What a stranger may do if the recipient has no phone and does not hide their presence. */
 const STRANGER_STANDING: Standing = {
   isFriend: false,
   mayHearOfAbsence: (isRequest = false) => isRequest,
@@ -59,24 +65,26 @@ const STRANGER_STANDING: Standing = {
 type WakeRow = { thread: Did | GroupId; is_call: number; call_mode: string };
 
 const PUSH_INTERVAL_WHILE_RINGING_MS = 6_000;
-/** Limits the calls that can ring from one network, because accounts cost nothing. */
+/**
+ * Limits how many calls from one network can ring at the same time. A limit for each account would not help, because accounts cost nothing.
+ */
 const MAX_RINGING_CALLS_PER_NETWORK = 2_000;
-/** Apps show an older call invitation as a missed call. */
-const CALL_RINGS_FOR_MS = 45_000;
-/** Characters of a wake id: 16 bytes in base64url. */
+/** A call stops ringing after this time. Apps show an older invitation as a missed call. */
+const MAX_RINGING_TIME_MS = 45_000;
+/** The length of a wake id in characters: 16 bytes in base64url. */
 const WAKE_ID_LENGTH = 22;
 /**
- * The gateway looks up whom to wake for this many envelopes in one query. That is enough for all envelopes between two commits of the
- * database. If an envelope were committed before it was looked up, noting that it wakes nobody would need a second write.
+ * For this many envelopes, one database query finds out whose phones to wake. It is enough for all envelopes that arrive between two
+ * commits of the database. So the note that an envelope wakes nobody is written together with the envelope, and needs no second write.
  */
-const MAX_RECIPIENTS_PER_LOOKUP = 3_000;
+const MAX_RECIPIENTS_PER_PHONE_LOOKUP = 3_000;
 const MAX_FRIEND_PUSHES_PER_BATCH = 50;
-/** Pushes to one person that strangers can cause in ten seconds. Further ones would tell that person nothing new. */
-const MAX_PUSHES_CAUSED_BY_STRANGERS = 50;
-const STRANGER_PUSHES_WINDOW_MS = 10_000;
+/** How many push notifications strangers can cause to one person in ten seconds. Further pushes would tell this person nothing new. */
+const MAX_PUSHES_FROM_STRANGERS_PER_PERSON = 50;
+const STRANGER_PUSH_LIMIT_WINDOW_MS = 10_000;
 /**
- * Limits the pushes of one batch that strangers cause. Members of large groups are mostly strangers to each other. Each push takes almost a
- * millisecond, and those of friends are sent between the batches.
+ * How many push notifications about messages of strangers are sent in one batch. It is low, because pushes about messages of friends are
+ * sent between the batches, and each push takes almost a millisecond. Members of large groups are mostly strangers to each other.
  */
 const MAX_STRANGER_PUSHES_PER_BATCH = 20;
 
@@ -97,20 +105,23 @@ export function createAlerts(deps: Deps) {
   const { store, siblings, settings, push, groups, sources, chores, sockets, clock, report } = deps;
   const { now } = clock;
   const { query } = store;
-  /** For each person who is away, the senders who were told that the person is away, or who may not be told. */
+  /** For each person who is away, the senders to whom the gateway has said so, and those to whom it must not say so. */
   const toldSenders = new Map<Did, Set<string>>();
-  /** The number of all senders in `toldSenders`. */
+  /** The number of all entries in the sets of `toldSenders`. */
   let toldCount = 0;
   function forgetTold() {
     toldSenders.clear();
     toldCount = 0;
   }
 
-  const calls = createQuota(MAX_RINGING_CALLS_PER_NETWORK, CALL_RINGS_FOR_MS, now);
-  const strangers = createQuota(MAX_PUSHES_CAUSED_BY_STRANGERS, STRANGER_PUSHES_WINDOW_MS, now);
+  const calls = createQuota(MAX_RINGING_CALLS_PER_NETWORK, MAX_RINGING_TIME_MS, now);
+  const strangers = createQuota(MAX_PUSHES_FROM_STRANGERS_PER_PERSON, STRANGER_PUSH_LIMIT_WINDOW_MS, now);
 
   const inTurnOf = createQueues();
-  /** Notes the calls of one person in order, so that an invitation is never stored after the signal that ended the call. */
+  /**
+   * Stores the call signals of one caller in order. Otherwise an invitation could be stored after the signal that ends the call, and the
+   * call would ring on.
+   */
   const inTurnOrReport = (caller: Did, work: () => Promise<unknown>) =>
     inTurnOf(caller, work).catch((error) => report('a call could not be noted', error));
 
@@ -123,7 +134,8 @@ export function createAlerts(deps: Deps) {
       isFriend: false,
     });
 
-  // Any gateway on the same database can send the next push, so a call goes on ringing if one gateway stops.
+  // Sends the next push notification for each ringing call. Every gateway on the same database does this, so a call goes on ringing if one
+  // gateway stops.
   chores.every(1_000, async () => {
     const due = await query<Ringing>('SELECT * FROM ringing WHERE next_at <= ? AND ends_at > ?', now(), now());
     for (const { caller, recipient, call_id, pulse } of due) {
@@ -138,7 +150,7 @@ export function createAlerts(deps: Deps) {
       if (mine) await ring(mine);
     }
   });
-  // Deletes expired entries in small steps, because everybody waits while the database deletes.
+  // Deletes calls that no longer ring, only some at a time, because all clients wait while the database deletes.
   chores.every(1_000, () =>
     query(
       `DELETE FROM ringing WHERE (caller, recipient, call_id) IN (
@@ -165,7 +177,7 @@ export function createAlerts(deps: Deps) {
   siblings.hear('present', (did) => noteThere(did as Did));
   siblings.onGap(forgetTold);
 
-  /** Does nothing if the invitation has expired or the call was cancelled. */
+  /** Starts the ringing of a call, unless its invitation has expired or the caller has cancelled it. */
   async function startRinging(caller: Did, recipient: Did, call: Call, wakeId: string) {
     const [ringing] = await query<Ringing>(
       `UPDATE ringing SET wake = ?, next_at = ?
@@ -186,9 +198,9 @@ export function createAlerts(deps: Deps) {
   }
 
   /**
-   * Reads from the recipients' lists what they allow the senders. Recipients without lists have no friends and do not hide. The query
-   * leaves out pairs with `STRANGER_STANDING`: most messages of a flood are for such people, and a row for each would take almost half of
-   * the time.
+   * Reads from the database what recipients allow their senders, according to the recipients' lists of friends. A recipient without lists
+   * has no friends and does not hide. Pairs of people for whom `STRANGER_STANDING` is right are left out of the result. In a flood, these
+   * are most pairs, and reading a row for each would take almost half of the time.
    */
   async function standingsOf(pairs: readonly string[]): Promise<(pair: string) => Standing> {
     const rows = await query<{
@@ -225,15 +237,15 @@ export function createAlerts(deps: Deps) {
 
   const reportFailure = (error: unknown) => report('somebody away could not be woken', error);
   /**
-   * Messages for which a phone is just being woken. While this lasts, another message of the same kind from the same sender needs no push
-   * of its own.
+   * Messages for which a phone is being woken at this moment. While an entry is here, another message of the same kind from the same sender
+   * to the same recipient needs no push notification of its own.
    */
   const pendingPushes = new Set<string>();
   let unwoken = 0;
 
   /**
-   * Collects envelopes while `work` runs, and then passes all of them to `work` at once, because that is faster. If there are more than
-   * `most`, the senders take turns.
+   * Returns a function that collects envelopes while `work` runs, and then passes them to `work` all at once, because that is faster. If
+   * more than `most` envelopes wait, the senders take turns.
    */
   function inBatches<T extends MissedEnvelope>(most: number, work: (absences: T[]) => Promise<void>) {
     let news: T[] = [];
@@ -242,7 +254,7 @@ export function createAlerts(deps: Deps) {
     function next(): T[] {
       const absences = news;
       news = [];
-      // Usually all envelopes fit into one batch, so no queue is needed.
+      // All waiting envelopes fit into one batch, so the senders need not take turns.
       if (waiting.isEmpty() && absences.length <= most) return absences;
       for (const absence of absences) waiting.add(absence.wake.sender, absence);
       const taken: T[] = [];
@@ -251,11 +263,11 @@ export function createAlerts(deps: Deps) {
     }
     async function run() {
       isRunning = true;
-      // Waits a moment, so that all envelopes that arrive together get into one batch.
+      // Waits until the end of this round of the event loop, so that all envelopes that arrive in it get into one batch.
       await undefined;
       while (news.length || !waiting.isEmpty()) {
         const absences = next();
-        // `end` has to run after errors, too, because the senders' receipts wait for it.
+        // `end` has to run after errors, too, because the senders do not get their receipts before that.
         await work(absences).catch((error) => {
           reportFailure(error);
           for (const { end } of absences) end();
@@ -271,16 +283,17 @@ export function createAlerts(deps: Deps) {
   }
 
   /**
-   * Finds out which recipients can be woken, and wakes them. Works in batches, so that a flood of messages to people without phones does
-   * not delay others.
+   * Finds out for each envelope whether its recipient can be woken, and wakes those who can. The envelopes are handled in batches, so that
+   * a flood of messages to people without phones does not delay others.
    */
-  const alertWhereNeeded = inBatches<MissedEnvelope>(MAX_RECIPIENTS_PER_LOOKUP, async (absences) => {
+  const alertWhereNeeded = inBatches<MissedEnvelope>(MAX_RECIPIENTS_PER_PHONE_LOOKUP, async (absences) => {
     const standings = await standingsOf([...new Set(absences.map(({ pair }) => pair))]).catch(reportFailure);
     for (const absence of absences) {
       const standing = standings?.(absence.pair);
       const { recipient, wake, woken, end } = absence;
       const tells = standing !== undefined && mustTellSender(absence, standing);
-      // Open apps decide by the same rule whether they ring.
+      // Whether to send a push notification. A call makes the phone ring only if the recipient allows this sender to do so. Open apps
+      // decide by the same rule.
       const rings = standing?.hasPhone && (!wake.call || standing.mayRing);
       if (standing?.isFriend && (tells || rings)) wakeForFriend({ ...absence, standing, tells });
       else if (standing && (tells || rings) && strangers.take(recipient))
@@ -294,8 +307,8 @@ export function createAlerts(deps: Deps) {
 
   async function wakeAll(absences: NeededAlert[]) {
     const wakes = await Promise.all(absences.map(prepare));
-    // Stores the wake ids of all messages in one statement, because a message to a group wakes hundreds of people, and its sender waits for
-    // that.
+    // Stores the wake ids of all messages in one statement. A message to a group wakes hundreds of people, and its sender waits until all
+    // wake ids are stored.
     const texts = wakes.filter(({ wake }) => !wake.call);
     const calls = wakes.flatMap((one) => {
       const { call } = one.wake;
@@ -306,11 +319,12 @@ export function createAlerts(deps: Deps) {
   }
   const wakeForFriend = inBatches(MAX_FRIEND_PUSHES_PER_BATCH, wakeAll);
   /**
-   * Messages of strangers have a queue of their own. In a shared queue, thousands of free accounts would each have a turn before a friend.
+   * Push notifications about messages of strangers have a queue of their own. In a shared queue, where senders take turns, a friend would
+   * have to wait for thousands of accounts, which cost an attacker nothing.
    */
   const wakeForStranger = inBatches<NeededAlert>(MAX_STRANGER_PUSHES_PER_BATCH, wakeAll);
 
-  /** Whether to tell the sender that the recipient is away. The sender is told once, until the recipient comes back. */
+  /** Whether to tell the sender that the recipient is away. The sender is told only once, and again after the recipient was online. */
   function mustTellSender({ recipient, wake, isConnected }: MissedEnvelope, standing: Standing): boolean {
     const { sender, tellSender: asks, isRequest } = wake;
     if (toldCount >= memoryLimits.toldAway.mostOfAll) forgetTold();
@@ -350,7 +364,7 @@ export function createAlerts(deps: Deps) {
       siblings.tell('away', `${sender} ${recipient} ${id}`);
     }
     if (!hasPhone) return woken();
-    // If the call has ended or already rings, no further push is sent.
+    // If the call has ended or already rings, no further push notification is sent.
     return call?.action === 'invite'
       ? inTurnOrReport(sender, () => startRinging(sender, recipient, call, id).then(woken))
       : push.send({
@@ -370,7 +384,10 @@ export function createAlerts(deps: Deps) {
       return (await standingsOf([pair]))(pair).mayHearOfAbsence();
     },
 
-    /** Starts or stops the ringing of a call when its caller sends a signal. */
+    /**
+     * Starts the ringing of a call when the caller invites somebody. Stops it when the caller sends a later signal, such as the one that
+     * ends the call.
+     */
     async noteCall(caller: Did, recipient: Did, { id, action, mode }: Call): Promise<void> {
       if (action === 'ice' || (action === 'invite' && !calls.take(sources.surroundingsOf(caller)))) return;
       await inTurnOrReport(caller, () =>
@@ -383,7 +400,7 @@ export function createAlerts(deps: Deps) {
               recipient,
               id,
               mode,
-              now() + CALL_RINGS_FOR_MS,
+              now() + MAX_RINGING_TIME_MS,
               caller,
             )
           : query('DELETE FROM ringing WHERE caller = ? AND recipient = ? AND call_id = ?', caller, recipient, id),
@@ -391,12 +408,15 @@ export function createAlerts(deps: Deps) {
     },
 
     /**
-     * Wakes a recipient who is away. `isConnected`: the recipient's connection still works, but no app accepts messages from it. Pushes are
-     * sent in the order of the envelopes. Resolves when this push is on its way. `noteWoken` runs when the push services have it, or when
-     * nobody can be woken.
+     * Wakes a recipient who is away, or whose app does not respond although it is connected (`isConnected`). Push notifications are sent in
+     * the order of the envelopes. Resolves when this push is being sent. `noteWoken` runs when the push service has accepted the push, or
+     * when the recipient has no phone to wake.
      */
     absent(recipient: Did, n: number, wake: Wake, noteWoken: () => void, isConnected = false): Promise<void> {
-      /** On a full disk, it cannot be noted that this recipient was woken. That must not keep the gateway from waking others. */
+      /**
+       * On a full disk, the database cannot note that this recipient was woken. The error is caught here, so that the gateway still wakes
+       * the other recipients.
+       */
       const woken = () => {
         try {
           noteWoken();
@@ -426,17 +446,20 @@ export function createAlerts(deps: Deps) {
       });
     },
 
-    /** True while so many people have to be woken that senders wait for their receipts. */
+    /** True while so many people still have to be woken that the gateway delays its receipts to senders. */
     isBehind: () => unwoken > memoryLimits.unwoken.mostOfAll,
 
-    /** The recipient is online again. Resolves when no call rings on their phones any more. */
+    /** Call this when a person has come online. Resolves when no call rings on their phones any more. */
     present(did: Did): Promise<void> {
       noteThere(did);
       siblings.tell('present', did);
       return stopRinging(did).catch((error) => report('a call rings on', error));
     },
 
-    /** Finds the conversation of a wake id, which the notification of a closed app shows. */
+    /**
+     * Finds the conversation that belongs to the wake id in a push notification. The service worker asks for it, to show a notification
+     * while the app is closed.
+     */
     async wake(id: string) {
       const wake = await one(
         query<WakeRow>(

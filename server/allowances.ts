@@ -1,6 +1,6 @@
 /**
- * Limits what each person can store here besides files: envelopes that wait for others, commits of groups, and copies of their account.
- * Ordinary use stays far below the limit.
+ * Limits how many bytes each person can store at the gateway besides files: envelopes that wait for others, commits of groups, and copies
+ * of their account. Ordinary use stays far below the limit.
  */
 import type { Did } from '../src/foundation/records';
 import type { Chores } from './chores';
@@ -10,14 +10,17 @@ import type { Settings } from './settings';
 import type { Sources } from './sources';
 import { one, type Query, type Store } from './store/store';
 
-const MAX_CACHED_ACCOUNTS = 50_000;
+const MAX_ACCOUNTS_WITH_CACHED_USAGE = 50_000;
 const USED_SPACE_REFRESH_INTERVAL_MS = 10_000;
-/** Messages that people type are shorter. Larger envelopes count as files. */
+/** Envelopes above this size count as files, which may fill only a part of the disk. Messages that people type are smaller. */
 const LARGE_ENVELOPE_BYTES = 8_192;
 
 type Deps = {
   store: Store;
-  /** Several gateways on one database note how each envelope changes the used space. This function adds up the changes. */
+  /**
+   * Adds up how much space each person uses. This is needed if several gateways share a database, because they write a separate row for
+   * each change.
+   */
   addUp(): Promise<unknown>;
   sources: Sources;
   chores: Chores;
@@ -26,17 +29,17 @@ type Deps = {
   report(event: string, error: unknown): void;
 };
 
-/** The bytes that a person has stored. `unsaved` is the part that this gateway has not written to the database yet. */
+/** How many bytes a person has stored. `unsaved` is the part of this number that this gateway has not written to the database yet. */
 type Usage = { bytes: number; unsaved: number };
 
 export function createAllowances({ store, addUp, sources, chores, settings, noteRefusal, report }: Deps) {
   const { query } = store;
   const known = new Map<Did, Usage>();
   const changed = new Map<Did, Usage>();
-  /** People whose used space was changed in the database, so it has to be read again. */
+  /** People whose number of stored bytes was changed directly in the database, so this gateway has to read it again. */
   const changedInDatabase = new Set<Did>();
 
-  /** Writes all changes in one statement, because one for each would cost as much as storing an envelope. */
+  /** Writes the changes for all people in one statement, because a statement for each person would take as long as storing an envelope. */
   const noteAll = (ask: Query, changes: readonly (readonly [did: Did, bytes: number])[]) =>
     ask(
       `INSERT INTO text_usage
@@ -57,7 +60,7 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
 
   async function refreshUsage() {
     const dids = JSON.stringify([...changedInDatabase]);
-    // The set is cleared before the query, so that people who are added during the query are read the next time.
+    // The set is cleared before the query, so that a person who is added while the query runs is read the next time.
     changedInDatabase.clear();
     await addUp();
     const sums = 'SELECT did, bytes FROM text_usage WHERE did IN (SELECT value FROM json_each(?))';
@@ -66,16 +69,16 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
       if (!usage) continue;
       const before = usage.bytes;
       usage.bytes = bytes + usage.unsaved;
-      // Most of this difference comes from envelopes that were read at other gateways. Their space is given back to the sender's address,
+      // The number mostly changed because recipients fetched envelopes from other gateways. So the sender's address gets this space back,
       // too.
       sources.add(did, usage.bytes - before);
     }
-    if (known.size > MAX_CACHED_ACCOUNTS) known.clear();
+    if (known.size > MAX_ACCOUNTS_WITH_CACHED_USAGE) known.clear();
   }
   chores.every(USED_SPACE_REFRESH_INTERVAL_MS, refreshUsage);
 
   let sweptUpTo = '';
-  // Deletes empty rows, because accounts are free, and each would leave a row forever.
+  // Deletes the rows of people who store nothing any more. Accounts cost nothing, and otherwise each would leave a row forever.
   chores.every(USED_SPACE_REFRESH_INTERVAL_MS, async () => {
     const part = await one(
       query<{ last: Did | null }>(
@@ -88,7 +91,7 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
     if (part?.last) await query('DELETE FROM text_usage WHERE did > ? AND did <= ? AND bytes = 0', from, part.last);
   });
 
-  /** For a person who was not looked up before, the sum begins with 0, and the stored value is added a moment later. */
+  /** For a person who is not in memory yet, the number of stored bytes begins with 0. What the database says is added a moment later. */
   function usageOf(did: Did): Usage {
     const found = known.get(did);
     if (found) return found;
@@ -104,7 +107,10 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
   }
 
   return {
-    /** `isTaken`: the recipients are online and receive the envelope at once, so the limit is higher. */
+    /**
+     * Whether this person may store so many more bytes. `isTaken`: the recipients are online and fetch the envelope at once, so the limit
+     * for the sender's address is higher.
+     */
     hasRoom(did: Did, bytes: number, isTaken = false): boolean {
       if (usageOf(did).bytes + bytes <= settings.textQuotaBytes)
         return (bytes > LARGE_ENVELOPE_BYTES ? sources.hasRoomForFile : sources.hasRoom)(did, bytes, isTaken);
@@ -112,10 +118,14 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
       return false;
     },
     /**
-     * Writes a change of the used space with the `query` that stores the data, so that both are committed together. Call `use` afterwards.
+     * Writes to the database how many bytes a person has stored. `ask` has to be the `query` that stores the data, so that both are
+     * committed together. Call `use` afterwards.
      */
     note: (ask: Query, did: Did, bytes: number) => noteAll(ask, [[did, bytes]]),
-    /** `bytes` is negative when data was deleted. `isNoted`: the change is already in the database. Otherwise the next `save` writes it. */
+    /**
+     * Changes how many bytes a person has stored; `bytes` is negative when data was deleted. `isNoted`: the change is already in the
+     * database. Otherwise the next `save` writes it.
+     */
     use(did: Did, bytes: number, isNoted = false) {
       const usage = usageOf(did);
       usage.bytes += bytes;
@@ -124,7 +134,7 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
       usage.unsaved += bytes;
       changed.set(did, usage);
     },
-    /** The person who has stored the most at this gateway, files included. */
+    /** Returns the person who has stored the most bytes at this gateway, files included. */
     heaviest: () =>
       one(
         query<{ did: Did; bytes: number }>(`
@@ -132,7 +142,10 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
           GROUP BY did ORDER BY 2 DESC LIMIT 1`),
       ),
     save,
-    /** Forgets all sums after a failed commit of the database, so that they are read from the database again. */
+    /**
+     * Forgets how many bytes each person has stored. After a failed commit of the database, these numbers are wrong, and have to be read
+     * again.
+     */
     reload() {
       known.clear();
       changed.clear();

@@ -10,7 +10,7 @@ import type { Sources } from './sources';
 import type { Files, StoredFile } from './store/files';
 import { storedLimits } from './storedLimits';
 
-/** How many backups each person can keep, if all of them fit into the person's space for backups. */
+/** How many backups of each person are kept, if all of them fit into the person's space for backups. */
 const { most: MAX_BACKUPS_PER_PERSON, bytes: BACKUP_OVERHEAD_BYTES } = storedLimits['backups/'];
 const TIMESTAMP_DIGITS_IN_FILE_NAME = 15;
 
@@ -33,8 +33,9 @@ export function createBackups({ disk, sources, noteRefusal, files, settings, clo
       const hash = sha256('');
       let size = 0;
       /**
-       * Counts the space of each chunk as it arrives, because parallel uploads would otherwise all find the same space. The functions in
-       * this map give the space back to the same address, even if the phone has changed networks since.
+       * Functions that free the space of each chunk again, if the upload fails. The space is counted as each chunk arrives, because
+       * parallel uploads would otherwise all find the same free space. Each function frees it for the address that used it, even if the
+       * phone has changed networks since.
        */
       const giveBack: (() => void)[] = [];
       let problem: Exclude<UploadedBackup, object> | undefined;
@@ -52,7 +53,8 @@ export function createBackups({ disk, sources, noteRefusal, files, settings, clo
         }
       }
       let cid = '';
-      // The names of backups sort by time. The new one gets the latest name, even if the clock was set back since the last one.
+      // The name of a backup begins with its time, and the newest backup is the one with the last name. So the new backup gets a later time
+      // than the one before it, even if the clock was set back since.
       const newest = Number((await files.list(folderOf(did))).at(-1)?.slice(0, TIMESTAMP_DIGITS_IN_FILE_NAME) ?? 0);
       let isKept = false;
       try {
@@ -82,7 +84,10 @@ export function createBackups({ disk, sources, noteRefusal, files, settings, clo
       return { cid };
     },
 
-    /** The newest backup as it was uploaded: a JSON object with `envelopeB64`. `mark` is the beginning of its `cid`. */
+    /**
+     * Returns a person's newest backup as it was uploaded: a JSON object with the field `envelopeB64`. `mark` is the beginning of the
+     * backup's hash.
+     */
     async latest(did: Did): Promise<{ file: StoredFile; mark: string } | undefined> {
       const name = (await files.list(folderOf(did))).at(-1);
       const file = name && (await files.find(`${folderOf(did)}/${name}`));

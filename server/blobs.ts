@@ -1,4 +1,4 @@
-/** Encrypted attachments, avatars and photos. The name of each file is the hash of its bytes. */
+/** Stores files that users upload: encrypted attachments, avatars and photos. The name of each file is the hash of its bytes. */
 import { createQueues } from '../src/foundation/queues';
 import { readText } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
@@ -17,9 +17,11 @@ import { one, type Store } from './store/store';
 import { storedLimits } from './storedLimits';
 import type { Switches } from './switches';
 
-/** The size of one encrypted chunk of a file, including its authentication tag. */
+/**
+ * How large an uploaded file may be. This is one encrypted chunk with its authentication tag. Apps divide larger files into such chunks.
+ */
 const MAX_FILE_BYTES = 768_016;
-/** A file that nobody has requested for 90 days can be deleted when its owner needs space. */
+/** A file that nobody has requested for this long can be deleted when its owner needs space for new files. */
 const UNUSED_FILE_DAYS = 90;
 const DAY_MS = 86_400_000;
 
@@ -38,7 +40,7 @@ type Deps = {
 
 const dayOf = (time: number) => Math.floor(time / DAY_MS);
 const roomOf = (bytes: number) => Math.max(bytes, storedLimits.files.bytes);
-/** How many old files may be deleted to make space for an upload. It is more than the largest upload needs. */
+/** How many old files may be deleted to make space for one upload. No upload needs more. */
 const MAX_FILES_DELETED_AT_ONCE = 200;
 
 const tryAgainLater = async (): Promise<GatewayEvent> => ({ event: 'RATE_LIMITED' });
@@ -49,7 +51,7 @@ export function createBlobs(deps: Deps) {
   const { store, disk, sources, noteRefusal, files, settings, switches, sockets, clock, report } = deps;
   const { query } = store;
   const today = () => dayOf(clock.now());
-  /** Uploads of one connection are answered in order. */
+  /** The queue of uploads on each connection. Its uploads are answered in the order in which they came. */
   const queues = new WeakMap<Connection, { length: number; last: Promise<void> }>();
   /** Saves the files of one person one after the other, because parallel uploads would all find the same free space. */
   const inTurnOf = createQueues();
@@ -59,7 +61,7 @@ export function createBlobs(deps: Deps) {
   const usedBy = async (did: Did) =>
     (await one(query<{ bytes: number }>('SELECT bytes FROM file_room WHERE did = ?', did)))?.bytes ?? 0;
 
-  /** Deletes old files of this person if they need the space, beginning with the one that was requested longest ago. */
+  /** If this person has no space left, deletes their old files, beginning with the one that was last requested longest ago. */
   async function hasRoomFor(did: Did, bytes: number): Promise<boolean> {
     let excess = (await usedBy(did)) + roomOf(bytes) - settings.blobQuotaBytes;
     if (excess <= 0) return true;
@@ -81,7 +83,7 @@ export function createBlobs(deps: Deps) {
     const bytes = Buffer.from(typeof base64 === 'string' ? base64 : '', 'base64');
     const cid = sha256(bytes).digest('hex');
     const reject = (reason: string): GatewayEvent => ({ event: 'BLOB_REJECTED', reason, sha256: cid });
-    // Node ignores characters that are not base64. So the decoded bytes have to give the same text when they are encoded again.
+    // When Node decodes base64, it ignores invalid characters. So the text is only valid if encoding the bytes again gives the same text.
     if (!bytes.length || bytes.toString('base64') !== base64) return reject('not base64');
     if (bytes.length > MAX_FILE_BYTES) return reject('too large');
     if ((await find(cid))?.size !== bytes.length) {
@@ -132,23 +134,26 @@ export function createBlobs(deps: Deps) {
   }
 
   const put: FrameHandlers['PutBlob'] = (connection, { data_b64 }) => {
-    // Apps send the next chunk after the answer to the last one. A longer queue would only fill the memory.
+    // Apps send a chunk of a file only after the answer to the chunk before. A client that sends many at once would fill the memory, so it
+    // has to try again later.
     const isFull = (queues.get(connection)?.length ?? 0) >= memoryLimits.uploads.most;
     if (isFull) return enqueue(connection, tryAgainLater, 0);
     const bytes = readText(data_b64)?.length ?? 0;
-    // The upload of a client that has disconnected is discarded, because its app sends it again. So reconnecting does not fill the memory.
+    // If the client has disconnected meanwhile, its upload is discarded. The app sends it again on the next connection. Without this, a
+    // client that reconnects again and again would fill the memory.
     const work = async () => (sockets().named(connection.name) ? save(connection, data_b64) : tryAgainLater());
     enqueue(connection, () => inTurnOf(connection.did, work), bytes);
   };
 
   return {
     put,
-    /** Finds a file that a client requests, and notes the date of the request. Undefined if the file is not here. */
+    /** Finds a file that a client requests, and notes the date of the request. Undefined if the gateway does not have the file. */
     async find(cid: string): Promise<StoredFile | undefined> {
       const file = await find(cid);
       if (!file) return undefined;
       const known = await one(query<{ asked_on: number }>('SELECT asked_on FROM files WHERE cid = ?', cid));
-      // The date of the last request is written at most once a day. That is enough, and reveals less about who looks at files when.
+      // The date of the last request is written at most once a day. That is exact enough for deleting unused files, and reveals less about
+      // when people look at files.
       if (known && known.asked_on < today()) await query('UPDATE files SET asked_on = ? WHERE cid = ?', today(), cid);
       return file;
     },

@@ -21,7 +21,10 @@ const ask = async ({ origin }: Gateway, path: string) => {
   const answer = await fetch(origin + path);
   return answer.ok ? answer.text() : answer.status;
 };
-/** The scripts that this gateway serves to pages of the given builds. */
+/**
+ * Requests the scripts of these builds from a gateway. Returns the script of each build, or the status of the error if the gateway no
+ * longer has it.
+ */
 const scripts = (gateway: Gateway, builds: number[]) => Promise.all(builds.map((n) => ask(gateway, `/assets/${n}.js`)));
 
 test('a single gateway serves a new build at once, and keeps the scripts of the three builds before it', async () => {
@@ -33,7 +36,7 @@ test('a single gateway serves a new build at once, and keeps the scripts of the 
   expect(await ask(gateway, '/.former/index.html')).toBe(404);
   await gateway.stop();
 
-  // Installing the same build twice does not push out an older one.
+  // Installing the same build twice does not delete an older build.
   for (const n of [4, 4]) install(appDir, n);
   const next = await runGateway({ appDir });
   expect(await ask(next, '/')).toBe('page 4');
@@ -57,7 +60,7 @@ test.runIf(inject('postgresUrl'))('several gateways serve the newest build that 
   for (const i of [0, 1, 2]) await update(i, 0);
 
   await update(0, 1);
-  // A corrected build follows at once, while the other gateways still have the first one.
+  // The host installs a corrected build on the first gateway before the other gateways got the faulty one.
   await update(0, 2);
   await update(1, 2);
   expect(await shown()).toEqual(all(0));
@@ -65,12 +68,12 @@ test.runIf(inject('postgresUrl'))('several gateways serve the newest build that 
   await update(2, 2);
   await expect.poll(shown).toEqual(all(2));
 
-  // This gateway goes back to a build that the others never had.
+  // The host installs an older build on this gateway, which the other gateways never had.
   await update(0, 1);
   expect(await shown()).toEqual(all(2));
   await update(0, 2);
 
-  // One gateway is never updated. In the end it stops for good.
+  // The third gateway is never updated. Later it is stopped for good.
   await update(0, 3);
   await update(1, 3);
   expect(await ask(gateways[0]!, '/')).toBe('page 2');

@@ -1,6 +1,6 @@
 /**
- * The builds of the page on this machine, newest first: each build contains the former one in a hidden folder. Several gateways may answer
- * behind one address, so people get the newest build that all these gateways have.
+ * Decides which build of the page the gateway serves. Several gateways may answer at one address, so people get the newest build that all
+ * these gateways have. The older builds on this machine are inside the newest one: each contains the one before it in a hidden folder.
  */
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
@@ -12,12 +12,12 @@ import { createStaticFiles } from './staticFiles';
 
 type Build = { folder: string; name: string; isHereSince: number };
 
-/** The names of builds are shortened, because gateways add them to their own names. */
+/** The names of builds are cut to this length, because each gateway adds those of its builds to its own name. */
 const BUILD_NAME_LENGTH = 4;
 const MAX_KEPT_BUILDS = 4;
 
 const BUILD_CHECK_INTERVAL_MS = 2_000;
-/** A gateway that is never updated keeps the others from serving a new build for no longer than a day. */
+/** If a gateway still lacks the new build after this time, the other gateways serve the build anyway. */
 const MAX_WAIT_FOR_BUILD_ON_OTHER_GATEWAYS_MS = 24 * 3_600_000;
 
 export function findBuilds(appDir: string): Build[] {
@@ -49,7 +49,7 @@ type Deps = {
 export async function serveBuilds({ appDir, packBest, siblings, chores, now }: Deps) {
   const opened = new Map<string, ReturnType<typeof createStaticFiles>>();
   let builds = findBuilds(appDir);
-  /** The builds of the page that each running gateway had when it started. */
+  /** Reads which builds of the page each running gateway has. They are a part of the gateway's name. */
   const findOthers = async () => (await siblings.builds()).map(readNames);
   let others = await findOthers();
   chores.every(BUILD_CHECK_INTERVAL_MS, async () => {
@@ -77,8 +77,8 @@ export async function serveBuilds({ appDir, packBest, siblings, chores, now }: D
     },
 
     /**
-     * Undefined if there is no such file. Scripts are also found in older builds, because pages that were opened before an update still
-     * load them.
+     * Undefined if there is no such file. Scripts are also looked up in older builds, because a page that was opened before an update still
+     * loads them.
      */
     async answer(path: string, ...asked: [accepts: string, knownTag?: string]): Promise<Answer | undefined> {
       for (const build of path.startsWith('/assets/') ? builds : [buildToServe()]) {

@@ -1,4 +1,6 @@
-/** The public keys with which people begin an encrypted conversation. They are returned exactly as published. */
+/**
+ * Key bundles: the public keys that others need to begin an encrypted conversation with a person. They are returned exactly as published.
+ */
 import { createQueues } from '../src/foundation/queues';
 import { readAsText, readFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
@@ -9,14 +11,14 @@ import { ALWAYS_ALLOWED_GROWTH_BYTES, type Sources } from './sources';
 import { one, type Store } from './store/store';
 import { storedLimits } from './storedLimits';
 
-const MAX_BUNDLE_BYTES = 512 * 1024;
-const MAX_DIDS_PER_LOOKUP = 16;
+const MAX_KEY_BUNDLE_BYTES = 512 * 1024;
+const MAX_DIDS_PER_KEY_LOOKUP = 16;
 
 type Deps = { store: Store; disk: Disk; sources: Sources };
 
 export function createBundles({ store: { query, committed }, disk, sources }: Deps) {
   const inTurnOf = createQueues();
-  /** Handles the bundles of one person in order, so that the last one that was sent counts. */
+  /** Stores the key bundles of one person in the order in which they came, so that the last one is kept. */
   const publish: FrameHandlers['PublishBundle'] = (connection, { bundle }) =>
     inTurnOf(connection.did, () => keep(connection, bundle));
 
@@ -27,14 +29,15 @@ export function createBundles({ store: { query, committed }, disk, sources }: De
       return reject('the bundle belongs to another key');
     const text = JSON.stringify(bundle);
     const bytes = Buffer.byteLength(text);
-    if (bytes > MAX_BUNDLE_BYTES) return reject('the bundle is too large');
+    if (bytes > MAX_KEY_BUNDLE_BYTES) return reject('the bundle is too large');
     const { did } = connection;
     const known = await one(
       query<{ bytes: number }>('SELECT octet_length(bundle) AS bytes FROM bundles WHERE did = ?', did),
     );
     const old = known?.bytes ?? 0;
     const added = bytes - old + (known ? 0 : storedLimits.bundles.bytes);
-    // Replacing a key bundle is allowed on a fuller disk than publishing a first one, so that existing users stay reachable.
+    // When the disk is nearly full, people can still replace their key bundle, so that others can write to them. Nobody can publish a first
+    // one then.
     const isNew = added > old;
     if (
       added > Math.min(old, ALWAYS_ALLOWED_GROWTH_BYTES) &&
@@ -51,7 +54,7 @@ export function createBundles({ store: { query, committed }, disk, sources }: De
     connection.send({ event: 'BUNDLE_STORED', did });
   }
 
-  /** The key bundles of these people as JSON text, by DID. */
+  /** Returns the key bundles of these people as JSON texts, by DID. */
   async function bundlesOf(dids: (Did | undefined)[]): Promise<Map<Did | undefined, string>> {
     const rows = await query<{ did: Did; bundle: string }>(
       'SELECT did, bundle FROM bundles WHERE did IN (SELECT value FROM json_each(?))',
@@ -67,11 +70,12 @@ export function createBundles({ store: { query, committed }, disk, sources }: De
       return bundle;
     },
     /**
-     * Returns JSON text with one result for each requested DID. Most of these DIDs are decoys, so an invalid one counts as not found: after
-     * an error, the app would have to request the real one alone, which would reveal it.
+     * Looks up the key bundles of several people, and returns a JSON text with one result for each DID. Most of these DIDs are decoys,
+     * which hide from the gateway whose keys the app needs. So an invalid DID counts as not found, and causes no error. After an error, the
+     * app would have to request the right DID alone, which would reveal it.
      */
     async lookup(dids: unknown): Promise<string> {
-      const asked = Array.isArray(dids) ? dids.slice(0, MAX_DIDS_PER_LOOKUP) : [];
+      const asked = Array.isArray(dids) ? dids.slice(0, MAX_DIDS_PER_KEY_LOOKUP) : [];
       const bundles = await bundlesOf(asked.map(personDid));
       const results = asked.map((did) => {
         const bundle = bundles.get(personDid(did));

@@ -1,9 +1,9 @@
-/** Runs the periodic jobs of the gateway. There is one timer for all, so that tests can move the clock and run due jobs at once. */
+/** Runs the periodic jobs of the gateway. One timer starts all of them, so that tests can move the clock and run all jobs that are due. */
 type Chore = { ms: number; dueAt: number; run: () => unknown; work?: Promise<void> };
 export type Chores = {
-  /** Runs a job every `ms` milliseconds. If it takes longer, the next run begins when it is done. */
+  /** Calls `run` every `ms` milliseconds. If the work takes longer than that, the next run begins when it is done. */
   every(ms: number, run: () => unknown): void;
-  /** Runs all due jobs. Resolves when these and all jobs that were already running are done. */
+  /** Runs all jobs that are due. Resolves when these jobs are done, and also those that were already running. */
   run(): Promise<void>;
   stop(): void;
 };
@@ -18,7 +18,7 @@ export function createChores(now: () => number, report: (error: unknown) => void
 
   function begin() {
     for (const chore of chores) {
-      // If the next run is further away than the interval, the clock was set back.
+      // A wait that is longer than the interval means that the clock was set back. Then the job runs now.
       const waitMs = chore.dueAt - now();
       if (chore.work || (waitMs > 0 && waitMs <= chore.ms)) continue;
       chore.dueAt = now() + chore.ms;

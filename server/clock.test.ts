@@ -24,7 +24,7 @@ test.each(['sleeps', 'is off'])('old data is still deleted on a machine that %s 
   expect(clock.now() - clock.earliest()).toBeLessThan(4 * DAY_MS);
   expect(clock.tell().earliest).toBeCloseTo(clock.earliest(), -3);
 
-  // Nothing is deleted because of a clock that was wrong for some hours.
+  // A clock that was wrong for only some hours must not cause any deletion.
   const before = clock.earliest();
   time += 31 * DAY_MS;
   clock.pass(5 * HOUR_MS);
@@ -34,7 +34,7 @@ test.each(['sleeps', 'is off'])('old data is still deleted on a machine that %s 
   expect(clock.earliest() - before).toBeLessThan(4 * DAY_MS);
 });
 
-/** A clock whose machine shows a time that is wrong by `wrongByMs`. */
+/** A gateway's clock on a machine whose time is wrong by `wrongByMs`. */
 function wrongClock(machineUpMs?: number) {
   const world = { time: 1_800_000_000_000, wrongByMs: 0 };
   const clock = createClock(() => world.time + world.wrongByMs, machineUpMs);
@@ -54,12 +54,12 @@ test('envelopes never get an earlier time than those before them, even if the cl
       clock.pass(minutes(1));
       passedMs += minutes(1);
     }
-    // The gateway's time catches up with the machine's clock.
+    // An hour later, the gateway's time is the same as that of the machine again.
     if (wrongBy > -60) expect(clock.now(), `${wrongBy} minutes`).toBe(world.time + passedMs + world.wrongByMs);
   }
 });
 
-test('a jump of the clock is doubted until it has held for hours: before that, it causes no deletions, and the time never goes back', () => {
+test('after the machine’s clock has jumped, the gateway deletes nothing because of the new time until it has held for hours', () => {
   const { world, clock } = wrongClock();
   let passedMs = 0;
   const daysOff = (time: number) => Math.round((time - world.time - passedMs) / DAY_MS) + 0;
@@ -88,7 +88,7 @@ test('the clock of a machine that has just started is doubted, because it may sh
   expect(clock.tell()).not.toHaveProperty('isDoubted');
 });
 
-// Skipped with PostgreSQL, because several gateways use the clock of their database.
+// Skipped with PostgreSQL, because gateways with a shared database use the time of the database and not that of their machine.
 test.skipIf(inject('postgresUrl'))(
   'apps are told that the time is in doubt after a clock jump, and the log names each jump once',
   async () => {
@@ -96,7 +96,9 @@ test.skipIf(inject('postgresUrl'))(
     const said: string[] = [];
     const gateway = await runGateway({ clock: () => Date.now() + ahead, log: (line) => void said.push(line) });
     const ann = await connectTestClient(gateway.origin);
-    /** By how many days the gateway's time is wrong, and whether the gateway doubts it, according to the next answer to a heartbeat. */
+    /**
+     * Sends a heartbeat. Returns by how many days the time in the answer is wrong, and whether the gateway says that it doubts its clock.
+     */
     const hear = async () => {
       await ann.receipt();
       const pong = ann.events.filter((one) => one.event === 'HEARTBEAT_PONG').at(-1)!;

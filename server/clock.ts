@@ -6,41 +6,41 @@
 
 import type { GatewayTime } from '../src/foundation/clock';
 
-/** Smaller changes of the clock are trusted at once, because deleting something 15 minutes early or late does no harm. */
+/**
+ * Smaller jumps of the machine's clock are trusted at once, because they only cause data to be deleted 15 minutes too early or too late.
+ */
 export const MIN_DOUBTED_CLOCK_JUMP_MS = 15 * 60_000;
 const CLOCK_JUMP_CONFIRMED_AFTER_MS = 6 * 3_600_000;
 /**
- * A machine without a battery for its clock starts with the time at which it was switched off. Ten minutes after its start, it has surely
- * asked a time server.
+ * A machine without a battery for its clock starts with the time at which it was switched off. After this time, it has surely got the right
+ * time from a time server.
  */
 const CLOCK_SYNCED_AFTER_BOOT_MS = 10 * 60_000;
 
 export type Clock = ReturnType<typeof createClock>;
 
-/** Whether the gateway doubted its clock when it accepted an envelope at this time. See `mailTime`. */
+/** Whether the gateway doubted its clock when it accepted an envelope. `mailTime` is the time that it gave to the envelope. */
 export const wasDoubted = (mailTime: number): boolean => mailTime % 2 === 1;
 
-/**
- * `machineNow` returns the time of this machine, which a shared database may correct. `machineUpMs` says for how long the machine has been
- * running.
- */
+/** `machineNow` returns the time of this machine's clock. `machineUpMs` says for how long the machine has been running. */
 export function createClock(machineNow: () => number, machineUpMs = CLOCK_SYNCED_AFTER_BOOT_MS) {
   let correctionMs = 0;
   let passedMs = 0;
-  /** Measures time evenly, even if the machine's clock is changed. */
+  /** Milliseconds since an arbitrary moment. Unlike the machine's clock, this time never jumps. */
   const elapsed = () => performance.now() + passedMs;
   const settledAt = elapsed() + CLOCK_SYNCED_AFTER_BOOT_MS - machineUpMs;
 
-  /** The last time that was not in doubt, and the value of `elapsed()` at that moment. */
+  /** The last time of which the gateway was sure, and the value of `elapsed()` at that moment. */
   let trusted = { time: machineNow(), at: elapsed() };
   /**
-   * By how much the machine's clock differed from the trusted time when the doubt began. The difference grows when the machine sleeps,
-   * because `elapsed` stands still meanwhile.
+   * Set while the gateway doubts the machine's clock: by how much that clock differed from the trusted time when the doubt began, and when
+   * that was. The difference grows when the machine sleeps, because `elapsed` stands still meanwhile.
    */
   let doubt: { byMs: number; since: number } | undefined;
 
   /**
-   * `machine` is the time of the machine's clock. `counted` goes on from the last trusted time. They differ only after a jump of the clock.
+   * Returns two times that differ only after the machine's clock has jumped. `machine` is the time of that clock. `counted` is the last
+   * trusted time plus the milliseconds since then.
    */
   function look(): { machine: number; counted: number } {
     const [machine, at] = [machineNow() + correctionMs + passedMs, elapsed()];
@@ -56,8 +56,8 @@ export function createClock(machineNow: () => number, machineUpMs = CLOCK_SYNCED
       return { machine, counted: trusted.time + at - trusted.at };
     }
     doubt = undefined;
-    // After a small correction back, the time runs at half speed instead of jumping back, so that later envelopes never get an earlier
-    // time.
+    // If the machine's clock was set back a little, the gateway's time runs at half speed until both agree. It does not jump back, because
+    // later envelopes must never get an earlier time.
     trusted = { time: Math.max(machine, trusted.time + (at - trusted.at) / 2), at };
     return { machine, counted: trusted.time };
   }
@@ -73,37 +73,48 @@ export function createClock(machineNow: () => number, machineUpMs = CLOCK_SYNCED
 
   return {
     now,
-    /** Milliseconds since an arbitrary moment, for measuring durations. This time never jumps. */
+    /** Milliseconds since an arbitrary moment, for measuring durations. Unlike the machine's clock, this time never jumps. */
     elapsed,
-    /** The earliest time that it can be now. Only what has expired by then may be deleted. */
+    /**
+     * The earliest time that it may be now, if the machine's clock is in doubt. Data may only be deleted if it has expired by this time.
+     */
     earliest(): number {
       const { machine, counted } = look();
       return Math.floor(Math.min(machine, counted));
     },
     /**
-     * The time for envelopes and for recognising their duplicates: the present time as an even number, or as an odd number while it is in
-     * doubt. So the doubt is known wherever the time of an envelope is stored.
+     * The time that an envelope gets when it is accepted. It is an even number, or an odd one while the gateway doubts its clock. So the
+     * doubt is known wherever the time of an envelope is stored.
      */
     mailTime: (): number => Math.floor(now() / 2) * 2 + Number(isDoubted()),
-    /** The gateway's time as it is sent to apps, which also decide by it when to delete old data. */
+    /**
+     * The gateway's time as it is sent to apps. They use it to decide when to delete old data, so they have to know if the gateway doubts
+     * its clock.
+     */
     tell(): GatewayTime {
       const { machine, counted } = look();
       const ts = Math.floor(Math.max(machine, counted));
       return isDoubted() ? { ts, isDoubted: true, earliest: Math.floor(Math.min(machine, counted)) } : { ts };
     },
-    /** By how many milliseconds the machine's clock is ahead of the trusted time. Negative if it is behind, 0 if it is not in doubt. */
+    /**
+     * If the machine's clock is in doubt, returns by how many milliseconds it is ahead of the trusted time; negative if it is behind.
+     * Otherwise 0.
+     */
     doubt(): number {
       const { machine, counted } = look();
       return doubt ? Math.round(machine - counted) : 0;
     },
-    /** A time for a new entry that has to be later than `newest`, which a clock that was ahead may have dated. */
+    /** A time for a new entry that is later than `newest`, the time of the entry before it, even if the clock was set back since. */
     laterThan: (newest = 0) => Math.max(now(), newest + 1),
     machineNow,
-    /** Sets the difference to the clock of a shared database, which counts for all its gateways. */
+    /** Gateways that share a database use its clock. `byMs`: by how much it is ahead of this machine's clock. */
     correct(byMs: number) {
       correctionMs = byMs;
     },
-    /** The state that is needed after a restart, as text: the trusted time, and, if the clock is in doubt, by how much and for how long. */
+    /**
+     * The state of this clock as text, which is stored for the next start: the trusted time, and, if the machine's clock is in doubt, by
+     * how much it differs and for how long it has.
+     */
     save() {
       const time = Math.round(look().counted);
       return doubt ? `${time} ${Math.round(doubt.byMs)} ${Math.floor(elapsed() - doubt.since)}` : String(time);

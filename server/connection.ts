@@ -1,4 +1,4 @@
-/** One connection of a client: its challenge and login, and how fast its frames are read. The handlers decide what a frame does. */
+/** One connection of a client: checks its login, and limits how fast its frames are read. The handlers decide what a frame does. */
 import { randomBytes } from 'node:crypto';
 import type { Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
@@ -19,53 +19,63 @@ import type { Settings } from './settings';
 import { MAX_FRAMES_OF_LIGHT_CLIENT, type Turns } from './turns';
 
 export type Connection = {
-  /** The connection's name is unique among all gateways. */
+  /** The name of this connection, unique among all gateways. */
   readonly name: string;
-  /** The account that has logged in. Other identities that later frames name are ignored. */
+  /** The account that has logged in. If a later frame names another sender, the handlers ignore that name. */
   readonly did: Did;
-  /** The client's public key as 64 hexadecimal digits. */
+  /** The public key of the account that has logged in, as 64 hexadecimal digits. */
   readonly identityKey: string;
-  /** An id of the browser, so that its tabs count as one device. Undefined if the client does not send it. */
+  /**
+   * An id of the browser. All tabs of one browser have the same, so that they count as one device. Undefined if the client does not send
+   * it.
+   */
   readonly device: string | undefined;
   send(event: GatewayEvent): void;
-  /** Sends an event that is already JSON text; as a Buffer if it goes to many clients. */
+  /** Sends an event that is already encoded as JSON. An event for many clients is passed as a Buffer, so that it is converted only once. */
   sendText(text: string | Buffer): void;
-  /** Sends a WebSocket ping. `then` runs when it has been answered. */
+  /** Sends a WebSocket ping. `then` runs when the client has answered it. */
   ping(then: () => void): void;
   /**
-   * Counts the current frame as so many further frames, because it causes as much work. Returns how many were counted: fewer if the client
-   * already has to wait for the longest time.
+   * Makes the current frame count as so many further frames for the client's rate limit, because handling it takes as much work. Returns
+   * how many were counted. These are fewer if the client already has to wait for the longest time that the limit allows.
    */
   spend(frames: number): number;
-  /** Queues the next part of the work on the current frame, so that long work does not hold up others. */
+  /** Runs the next part of a long piece of work on the current frame. Frames of other clients may be handled before it. */
   next(piece: () => void): void;
-  /** Counts bytes of the current frame as used memory, until the returned function is called. */
+  /** Counts bytes that the current frame needs in memory, until the returned function is called. */
   keep(bytes: number): () => void;
-  /** Takes back frames that `spend` has counted but that caused no work. */
+  /** Takes back frames that `spend` has counted for the client's rate limit, because they caused no work after all. */
   giveBack(frames: number): void;
-  /** Runs `then` when all frames before the current one are handled: at once, unless the database still works on some of them. */
+  /**
+   * Runs `then` when all frames that this client sent before the current one are handled. This is now, unless the database still works on
+   * some of them.
+   */
   whenDone(then: () => void): void;
   /**
-   * Counts bytes that stay in memory until the client requests them, and `letGo` is called. The client with the most is disconnected first.
+   * Counts bytes of data that the gateway keeps in memory until this client requests them. Then `letGo` has to be called. If the memory
+   * runs out, the client with the most bytes is disconnected first.
    */
   hold(bytes: number): void;
   letGo(): void;
-  /** Sets how many bytes stay in memory until the client confirms that it has stored them. These bytes count like those of `hold`. */
+  /**
+   * Sets how many bytes the gateway keeps in memory until this client confirms that it has stored its deliveries. They count like the bytes
+   * of `hold`.
+   */
   weigh(bytes: number): void;
-  /** Bytes that were sent, but that the client has not received yet. */
+  /** How many bytes the gateway has sent that are still in its own buffer, because the client does not receive them fast enough. */
   backlog(): number;
-  /** For how long the connection had been silent, if it was closed for that reason. */
+  /** If the connection was closed because the client was silent, for how long it had been silent. */
   silentMs(): number | undefined;
   cut(): void;
 };
 
-/** The name of the gateway that has this connection. */
+/** Returns the name of the gateway to which a connection belongs. It is a part of the connection's name. */
 export const gatewayOf = (name: string) => name.slice(0, name.indexOf(':'));
 
 /**
- * Handlers for the frames that clients send. `data` is unchecked: each handler checks what it reads. For `envelopeText` see `Frame`.
- * If a handler returns a promise, the next frame does not wait for it, but the answer to a heartbeat does (`whenDone`). If it fails,
- * the connection is closed, so that the app sends its frames again.
+ * Handlers for the frames that clients send. `data` is unchecked: each handler checks the fields that it reads. For `envelopeText` see
+ * `Frame`. If a handler returns a promise, the client's next frame is handled without waiting for it, but the answer to a heartbeat waits
+ * (`whenDone`). If the promise fails, the connection is closed, so that the app sends its frames again.
  */
 export type FrameHandlers = {
   [A in Exclude<GatewayAction['action'], 'Auth'>]: (
@@ -76,11 +86,14 @@ export type FrameHandlers = {
 };
 export type ReceivedFrame = { did: Did | undefined; action: string; data: Fields };
 
-/** For the limits of a client, this many received or forwarded bytes count as one further frame. */
+/**
+ * A frame with this many bytes counts as two frames for the client's rate limit, one with twice as many as three. Bytes that are forwarded
+ * to others count in the same way.
+ */
 export const BYTES_COUNTED_AS_FRAME = 65_536;
-/** People behind one address share a limit that is ten times as high as that of one connection. */
+/** All clients at one address together may send ten times as many frames as a single connection. */
 export const ADDRESS_LIMIT_FACTOR = 10;
-/** A client that sends more before its login is disconnected. */
+/** A client that sends more bytes than this before it has logged in is disconnected. */
 const MAX_BYTES_BEFORE_LOGIN = 128 * 1024;
 const LOGIN_CHALLENGE_TIMEOUT_MS = 60_000;
 export const MAX_MISSED_PONGS = 2;
@@ -91,15 +104,18 @@ export type SocketState = {
   openedAt: number;
   missedPongs: number;
   stream: Pick<Socket, 'bytesRead'>;
-  /** The value of `stream.bytesRead` at the last check, and whether a complete frame or a pong has arrived since. */
+  /**
+   * `bytesRead`: the value of `stream.bytesRead` when the connection was last checked for silence. `isHeard`: a complete frame or a pong
+   * has arrived since.
+   */
   bytesRead: number;
   isHeard: boolean;
-  /** When the last check found that the client had sent a complete frame or a pong. */
+  /** When the check for silence last found that the client had sent a complete frame or a pong. */
   heardAt: number;
   cut(): void;
 };
 
-/** Settings and services that all connections of a gateway share. */
+/** The settings and services that all connections of a gateway use. */
 export type ConnectionDeps = {
   settings: Pick<Settings, 'framesPerSecond'>;
   intake: Intake;
@@ -113,18 +129,21 @@ export type ConnectionDeps = {
   handlers: FrameHandlers;
   turns: Turns;
   crowds: ReturnType<typeof createSharedPaces>;
-  /** The number of frames on which the database still works, for each address. */
+  /** For each address, how many frames are still unfinished because the database works on them. */
   undone: ReturnType<typeof createTally>;
-  /** Collects what is written to the stream from now on, and sends it at the end of this round of the event loop. */
+  /** Collects the frames that are written to this stream, and sends them together at the end of this round of the event loop. */
   cork(stream: Duplex): void;
   newName(): string;
-  /** Called after a login. The answer to the client's first heartbeat waits for the returned promise. */
+  /** Called when a client has logged in. The answer to the client's first heartbeat waits for the returned promise. */
   onLogin(state: SocketState, connection: Connection): Promise<void>;
-  /** Called when the client has disconnected and everything that it had sent is handled. */
+  /** Called after the client has disconnected, when all frames that it had sent are handled. */
   onGone(state: SocketState): void;
 };
 
-/** Stops reading from a client that has asked for too much, or whose frames still wait in the queue. */
+/**
+ * Limits how fast frames are read from a client. Nothing is read while the client has used up its rate limit, or while too many of its
+ * frames wait in the queue.
+ */
 function createReadingPace(
   { settings, clock, crowds }: ConnectionDeps,
   socket: WebSocket,
@@ -156,15 +175,18 @@ function createReadingPace(
 
   return {
     read,
-    /** Counts a new frame with its size. */
+    /** Counts a new frame for the rate limits. A large frame counts as several. */
     begin(bytes: number) {
       cost = 0;
       take(1 + bytes / BYTES_COUNTED_AS_FRAME);
       if (bytes > LONG_FRAME_BYTES) crowd.take(bytes / LONG_FRAME_BYTES);
     },
-    /** How much work the current frame has caused so far, counted in frames. */
+    /** For the rate limits, the current frame counts as this many frames so far, because of its size and the work that it has caused. */
     cost: () => cost,
-    /** How much this client and others at its address have asked for lately, counted in frames. */
+    /**
+     * How many frames this client sent lately, plus a tenth of those from its whole address. The busier a client is, the later its frames
+     * are handled.
+     */
     taken: () => own.taken() + crowd.taken() / ADDRESS_LIMIT_FACTOR,
     spend(frames: number): number {
       const before = own.taken();
@@ -184,7 +206,7 @@ function createReadingPace(
 
 export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: Duplex, address: string): SocketState {
   const { turns, now, cork } = deps;
-  /** Catches errors, so that a frame of one client cannot end the process for everybody. */
+  /** Catches errors that the frame of one client causes, because an uncaught error would end the gateway for everybody. */
   const catchErrors =
     <A extends unknown[]>(run: (...values: A) => void) =>
     (...values: A) => {
@@ -200,7 +222,7 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
     socket.terminate();
   };
   const unfinished = deps.intake.open(address, cut);
-  /** True if the latest bytes completed a frame. Then they need not be counted as unfinished. */
+  /** True if the bytes that have just arrived completed a frame. Then they need not be counted as a part of an unfinished frame. */
   let isFinished = false;
   const inWork = deps.intake.open(address, cut);
   const held = deps.intake.open(address, cut);
@@ -246,10 +268,11 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
     weight: ({ length }) =>
       pace.taken() +
       length / LONG_FRAME_BYTES +
-      // Accounts cost nothing, so the first long frames of thousands of accounts could fill the memory. If their address has too many
-      // unfinished frames, they wait.
+      // If an address has too many unfinished frames, long frames from there wait in the queue, even the first ones of a client. Otherwise
+      // the first long frames of thousands of accounts could fill the memory.
       (length > LONG_FRAME_BYTES && undone.isCrowded() ? MAX_FRAMES_OF_LIGHT_CLIENT : 0),
-    // Each client may always have one short frame in work. Otherwise everybody would wait for one client's slow requests.
+    // Even if other clients at its address have too many unfinished frames, each client may have one short frame handled. Otherwise all of
+    // them would have to wait for the slow requests of one.
     isBusy: ({ length }) => (undone.isAny() || length > LONG_FRAME_BYTES) && undone.isCrowded(),
     onChange() {
       if (!line.waits()) finishFrame();
@@ -267,7 +290,10 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
     isFinished = true;
     unfinished.end();
   }
-  /** The frame now counts as work in progress. If its bytes also counted as unfinished, they would count twice while others wait. */
+  /**
+   * The frame has arrived completely, and the database works on it. From now on, its bytes count as memory for work and no longer as an
+   * unfinished frame. Otherwise they would count twice.
+   */
   function finishLater(answer: Promise<void>, bytes: number, frames?: number) {
     unfinished.less(bytes);
     undone.add(answer, bytes, frames);
@@ -337,12 +363,12 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
   }
 
   /**
-   * How many bytes had arrived before the connection became a WebSocket. A proxy may have used it for something else, such as uploading
-   * photos.
+   * How many bytes had arrived before the connection became a WebSocket. They do not count for `MAX_BYTES_BEFORE_LOGIN`, because a proxy
+   * may have used the same connection to upload a photo before.
    */
   const readBefore = state.stream.bytesRead;
-  // This listener runs after the one that reads frames from the stream, because it is added later. So `isFinished` already says whether a
-  // frame is complete.
+  // The listener that reads frames from the stream was added earlier, so it runs before this one. So `isFinished` already says whether
+  // these bytes completed a frame.
   stream.on('data', (chunk: Buffer) => {
     if (!isFinished) unfinished.add(chunk.length);
     isFinished = false;

@@ -1,10 +1,11 @@
 /**
- * The content security policy: what the page and its workers may load, and to which servers they may connect. Users can choose any gateway
- * in the settings, so all secure origins are allowed and, for a gateway on the same machine, localhost.
+ * The content security policy: from where the page and its workers may load scripts and other files, and to which servers they may connect.
+ * Users can choose any gateway in the settings, so connections to all https servers are allowed, and to localhost for a gateway on the same
+ * machine.
  */
 const sources: Record<string, string[]> = {
   'default-src': ["'self'"],
-  // The crypto worker uses WebAssembly for its elliptic curves.
+  // This rule is needed because the crypto worker uses WebAssembly to calculate with elliptic curves.
   'script-src': ["'self'", "'wasm-unsafe-eval'"],
   'style-src': ["'self'", "'unsafe-inline'"],
   'font-src': ["'self'", 'data:'],
@@ -30,5 +31,8 @@ export const contentPolicy = Object.entries(sources)
   .map(([directive, allowed]) => `${directive} ${allowed.join(' ')}`)
   .join('; ');
 
-/** Adds the rule that other sites cannot show the signed-in app in a frame. Browsers accept this rule only in a header. */
+/**
+ * Adds the rule that no other site may show the app in an iframe, where it could trick the user into clicks. Browsers accept this rule only
+ * in a header, and not in the page itself.
+ */
 export const headerPolicy = `${contentPolicy}; frame-ancestors 'self'`;

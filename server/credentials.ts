@@ -1,4 +1,7 @@
-/** The gateway's own key, the proof that a client owns its DID, and the access tokens for https requests. */
+/**
+ * Creates and checks proofs of identity: the gateway's own key, the signature by which a client proves that it owns a DID, and the access
+ * tokens for https requests.
+ */
 import {
   createHash,
   createHmac,
@@ -14,11 +17,11 @@ import { readFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import { one, type Store } from './store/store';
 
-const TOKEN_LIFETIME_DAYS = 30;
+const ACCESS_TOKEN_LIFETIME_DAYS = 30;
 
 export const DID_LENGTH = QUOR_DID_PREFIX.length + 32;
 
-/** Returns a person's DID in its normal form, or undefined if the value is not one. */
+/** Brings a person's DID into its normal form. Undefined if the value is not the DID of a person. */
 export function personDid(value: unknown): Did | undefined {
   if (typeof value !== 'string' || value.length > 100) return undefined;
   if (PERSON_DID.test(value)) return value;
@@ -29,12 +32,14 @@ export function personDid(value: unknown): Did | undefined {
 export const sha256 = (data: string | Uint8Array) => createHash('sha256').update(data);
 
 /**
- * A short hash for texts that only have to be recognised again, because a million of them are in memory. It is long enough that no two
+ * Shortens a text to a hash by which it can be recognised. It is short because a million hashes are in memory, but long enough that no two
  * texts get the same one by chance.
  */
 export const fingerprint = (text: string): string => hash('sha256', text, 'base64').slice(0, 12);
 
-/** Reads a secret that all gateways on one database share. The first gateway that needs it creates it. */
+/**
+ * Reads a secret from the database, so that all gateways with the same database have the same. The first gateway that needs it creates it.
+ */
 export async function secretFrom({ query }: Store, name: string, make: () => string): Promise<string> {
   const find = () => one(query<{ value: string }>('SELECT value FROM secrets WHERE name = ?', name));
   const known = await find();
@@ -45,7 +50,10 @@ export async function secretFrom({ query }: Store, name: string, make: () => str
 
 const didOfKey = (key: Uint8Array): Did => QUOR_DID_PREFIX + sha256(key).digest('hex').slice(0, 32);
 
-/** Puts the length of each field before it, so that different lists of fields never give the same bytes. */
+/**
+ * Joins fields into one sequence of bytes for a signature. The length of each field comes before it. Without that, "ab" and "c" would give
+ * the same bytes as "a" and "bc".
+ */
 function joinFields(...fields: string[]): Buffer {
   return Buffer.concat(
     fields.flatMap((field) => {
@@ -67,7 +75,7 @@ function isSigned(key: Uint8Array, signed: Uint8Array, signatureHex: string): bo
   return verify(null, signed, publicKey, Buffer.from(signatureHex, 'hex'));
 }
 
-/** The person who signed this change of a group, or undefined if the signature is wrong. Key and signature are given as in the commit. */
+/** Returns the DID of the person who has signed a change of a group, or undefined if the signature is wrong. */
 export function signerOf(text: string, keyHex: string, signatureHex: string): Did | undefined {
   const key = Buffer.from(keyHex, 'hex');
   try {
@@ -96,10 +104,13 @@ export function checkProof(asked: Challenge, data: unknown): { did: Did; identit
   return { did, identityKey: keyHex.toLowerCase() };
 }
 
-/** The gateway's DID. It comes from a key that the gateway keeps, so that clients can recognise the gateway. */
+/**
+ * The gateway's own DID, by which clients recognise the gateway. It is made from a key that the gateway stores, so it stays the same after
+ * a restart.
+ */
 export async function gatewayDid(store: Store): Promise<Did> {
   const key = await secretFrom(store, 'gateway-key', () => {
-    // Does not use key objects, because Node 20 can hang forever when it exports a new one as JWK.
+    // The key is not exported through a key object, because Node 20 can hang forever when it exports a new key as JWK.
     const { publicKey, privateKey } = generateKeyPairSync('ed25519', {
       publicKeyEncoding: { type: 'spki', format: 'der' },
       privateKeyEncoding: { type: 'pkcs8', format: 'der' },
@@ -111,18 +122,20 @@ export async function gatewayDid(store: Store): Promise<Did> {
 }
 
 /**
- * An access token contains a DID and an expiry time, signed with the gateway's secret. Tokens are not stored. So a phone that reconnects
- * all day does not fill a table, and the token of its background service stays valid.
+ * Creates an access token for https requests. It contains a DID and an expiry time, signed with the gateway's secret, so the gateway need
+ * not store it. A phone that reconnects all day gets many tokens, and the older ones, such as that of its background service, stay valid.
  */
 export async function createTokens(store: Store, now: () => number) {
   const secret = Buffer.from(await secretFrom(store, 'token-secret', () => randomBytes(32).toString('hex')), 'hex');
   const seal = (text: string) => createHmac('sha256', secret).update(text).digest();
   return {
     issue(did: Did): string {
-      const claim = `${did.slice(QUOR_DID_PREFIX.length)}${(now() + TOKEN_LIFETIME_DAYS * 86_400_000).toString(16).padStart(12, '0')}`;
+      const claim = `${did.slice(QUOR_DID_PREFIX.length)}${(now() + ACCESS_TOKEN_LIFETIME_DAYS * 86_400_000).toString(16).padStart(12, '0')}`;
       return claim + seal(claim).toString('hex');
     },
-    /** The account that the token in an Authorization header belongs to; undefined if the token is invalid or has expired. */
+    /**
+     * Returns the account to which the access token in an Authorization header belongs. Undefined if the token is invalid or has expired.
+     */
     read(header: string | undefined): Did | undefined {
       const [, claim = '', given = ''] = /^Bearer ([0-9a-f]{44})([0-9a-f]{64})$/.exec(header ?? '') ?? [];
       if (!claim || !timingSafeEqual(seal(claim), Buffer.from(given, 'hex'))) return undefined;

@@ -1,14 +1,14 @@
 type Questions<T> = {
   amountOf(part: T): number;
-  /** The network to which the part belongs. All parts of one network count together. */
+  /** The network to which this connection or list belongs. Everything in one network counts together. */
   sourceOf(part: T): string;
   cut(part: T): void;
 };
 
 /**
- * Frees memory by removing parts, such as connections or lists. If all parts together exceed the limit, `cut` is called for some of them
- * until the rest fits: always for the largest part of the network that uses the most. The largest part of all may belong to an honest user
- * who is alone in a network, so it is not chosen for its size. If several parts are equal, the first one is cut.
+ * Frees memory by removing parts of it, such as connections or lists, until the others together stay within the limit `most`. `cut` removes
+ * a part. Each time, this is the largest part of the network that uses the most memory. It need not be the largest part of all, which may
+ * belong to an honest user who is alone in a network. If several parts have the same size, the first one is removed.
  */
 export function cutHeaviest<T>(parts: readonly T[], most: number, { amountOf, sourceOf, cut }: Questions<T>) {
   let total = parts.reduce((sum, part) => sum + amountOf(part), 0);

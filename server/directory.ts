@@ -1,4 +1,4 @@
-/** The directory of handles: which handle belongs to which person. */
+/** The directory in which people find each other. It says which handle belongs to which person. */
 import { readHandle } from '../src/foundation/handle';
 import { MAX_NICKNAME_LENGTH } from '../src/foundation/nickname';
 import type { Did } from '../src/foundation/records';
@@ -46,8 +46,8 @@ export function createDirectory({ store: { query }, disk, sources, clock }: Deps
     find,
     ofDid,
     /**
-     * Finds a person by their exact handle or DID, or by the beginning of a DID if it fits only one person. With similar results, users
-     * might befriend the wrong person.
+     * Finds a person by their exact handle or DID. The beginning of a DID is enough if it fits only one person. There are no similar
+     * results, because users might befriend the wrong person.
      */
     async search(term: string): Promise<Entry | undefined> {
       const exact = (await find(term)) ?? (await ofDid(term));
@@ -84,7 +84,7 @@ export function createDirectory({ store: { query }, disk, sources, clock }: Deps
       );
       if (!registered.length) return 'taken';
       if (isNew) sources.add(did, HANDLE_BYTES);
-      // The account copy under a removed handle still opens for a while, like a copy that was replaced.
+      // When a handle is taken from its owner, the account copy under it still opens for a while.
       const gone = await query<{ quor_id: string }>(
         `DELETE FROM handles WHERE did = ? AND quor_id NOT IN (
           SELECT quor_id FROM handles WHERE did = ? ORDER BY registered_at DESC LIMIT ${MAX_HANDLES_PER_PERSON}

@@ -1,6 +1,6 @@
 /**
- * Measures the free space on the disk, and decides what may still be stored. Some space always stays free, because on a full disk not even
- * delivered envelopes could be deleted.
+ * Measures the free space on the disk, and decides which kinds of data the gateway still accepts. Some space always stays free, because on
+ * a full disk the gateway could not even delete delivered envelopes.
  */
 import { existsSync, type StatsFs, statfsSync } from 'node:fs';
 import { dirname } from 'node:path';
@@ -11,21 +11,21 @@ import { sqliteProblem } from './store/sqlite/sqlite';
 import type { Sqlite } from './store/sqlite/sqliteStore';
 import { storedLimits } from './storedLimits';
 
-/** Which share of `reservedBytes` has to be free for each kind of data to be accepted. */
+/** How much space has to be free on the disk before the gateway accepts each kind of data, as a share of the setting `reservedBytes`. */
 const requiredShares = {
   files: 1,
-  /** Envelopes for people who are offline. Free space inside the database counts, too, because delivered envelopes leave it there. */
+  /** Envelopes for people who are offline. Free space inside the database file counts as free, too, because new envelopes can use it. */
   mail: 1 / 8,
   /**
-   * Envelopes for people who are online. They receive these envelopes at once, so the disk is hardly used. The database's journal needs
-   * this space, too.
+   * Envelopes for people who are online. Less space has to be free for them, because they are mostly delivered before they are written. The
+   * database needs the rest for its journal.
    */
   live: 1 / 16,
 };
 const DISK_CHECK_INTERVAL_MS = 100;
 const DATABASE_SIZE_CHECK_INTERVAL_MS = 60_000;
 const DAY_MS = 86_400_000;
-/** The warnings about a full disk, from bad to worse. */
+/** The warnings that the gateway logs when the disk gets full. Each one is worse than the one before. */
 const troubles = [
   ['files', 'new files are refused'],
   ['mail', 'mail for people who are away is refused'],
@@ -34,30 +34,30 @@ const troubles = [
 
 export type Disk = {
   hasRoomFor(what: keyof typeof requiredShares): boolean;
-  /** The free bytes at the last check; undefined if this gateway cannot measure the disk. */
+  /** How many bytes were free on the disk at the last check. Undefined if this gateway cannot measure the disk. */
   freeBytes(): number | undefined;
 };
 
 /**
- * Stands for the disk of a remote database if the host has not set its size. When it is full, the database refuses new data, and apps send
- * it again.
+ * Used for the disk of a remote database if the host has not set its size: every kind of data is accepted. If the disk is full, the
+ * database refuses new data, and apps send it again later.
  */
 export const unmeasuredDisk: Disk = { hasRoomFor: () => true, freeBytes: () => undefined };
 
 type WatchDeps = {
-  /** How log lines name this disk. */
+  /** The name of this disk in log lines. */
   name: string;
   settings: Settings;
-  /** Free space inside the database file. */
+  /** How many bytes are free inside the database file. */
   spareBytes(): number;
   allowances: Pick<Allowances, 'heaviest'>;
   say(line: string): void;
 };
 
-/** Decides what may still be stored on a disk, and logs when that changes. */
+/** Decides which kinds of data the gateway still accepts for a disk, and logs a warning when that changes. */
 function watchRoom({ name, settings, spareBytes, allowances, say }: WatchDeps) {
   let freeBytes: number | undefined;
-  /** How many of the warnings in `troubles` were logged. */
+  /** How many of the warnings in `troubles` apply now. The last one of them was logged. */
   let named = 0;
   let saidAt = 0;
 
@@ -78,9 +78,10 @@ function watchRoom({ name, settings, spareBytes, allowances, say }: WatchDeps) {
       freeBytes = bytes;
       const count = (free: number) => troubles.filter(([what]) => !hasRoomFor(what, free)).length;
       const before = named;
-      // A warning only ends when a tenth more space is free. Otherwise, each envelope that comes or goes could cause a log line.
+      // A warning ends only when there is a tenth more space than it needs. Otherwise, near the limit, every envelope that is stored or
+      // deleted could cause a log line.
       named = Math.max(count(bytes), Math.min(named, count(bytes / 1.1)));
-      // While the disk stays full, the warning is logged again each day.
+      // While the disk stays nearly full, the same warning is logged again each day.
       if (named === before && !(named && performance.now() - saidAt >= DAY_MS)) return;
       saidAt = performance.now();
       const trouble = troubles[named - 1];
@@ -91,8 +92,8 @@ function watchRoom({ name, settings, spareBytes, allowances, say }: WatchDeps) {
 }
 
 /**
- * The bytes that files can still use in this folder. A disk without free inodes takes no file, however many bytes are free. Some file
- * systems, such as btrfs, have no limit for inodes and report none.
+ * How many bytes of files can still be stored in this folder. Each file needs an inode, so a disk without free inodes has no space, however
+ * many bytes are free. Some file systems, such as btrfs, have no limit for inodes and report 0 of them.
  */
 export function freeBytesOf(folder: string, stat: (path: string) => DiskStat = statfsSync): number {
   const { bavail, bsize, files, ffree } = stat(folder);
@@ -101,13 +102,13 @@ export function freeBytesOf(folder: string, stat: (path: string) => DiskStat = s
 }
 type DiskStat = Pick<StatsFs, 'bavail' | 'bsize' | 'files' | 'ffree'>;
 
-/** Tells the host why nothing can be written to this folder. Undefined if the disk does not seem to be the reason. */
+/** Returns an explanation for the host if a full disk is the reason for this error. Otherwise undefined. */
 export function explainFullDisk(error: unknown, folder: string): string | undefined {
-  // Perhaps the folder itself could not be created. Then its parent is checked.
+  // If the folder does not exist, it could not be created, so this checks the folder that should contain it.
   if (!existsSync(folder)) return explainFullDisk(error, dirname(folder));
   const { bavail, bsize, files, ffree } = statfsSync(folder);
   const ending = 'Remove something from this disk, or use a larger one, and start again.';
-  // Without free inodes, SQLite only says that it cannot open the file.
+  // If no inodes are free, SQLite only reports that it cannot open the file, so this is checked first.
   if (files && !ffree) return `The disk under ${folder} has no inodes left: there are too many files on it. ${ending}`;
   if ((error as { code?: string }).code !== 'ENOSPC' && sqliteProblem(error) !== 'FULL') return undefined;
   return `The disk under ${folder} is full: ${Math.floor((bavail * bsize) / 1024)} kB are left. ${ending}`;
@@ -136,7 +137,10 @@ export function createDisk({
   };
 }
 
-/** Watches the disk of a remote database whose size the host has set. `usedBytes` returns how much of it is used. */
+/**
+ * Watches the disk of a remote database. The gateway cannot measure it, so the host has set its size. `usedBytes` returns how much of it
+ * the database uses.
+ */
 export function createRemoteDisk({
   diskBytes,
   usedBytes,

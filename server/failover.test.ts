@@ -31,7 +31,7 @@ test.runIf(inject('postgresUrl'))(
   },
 );
 
-/** Ann and Bob are in a group, and the database has just lost the group's last change. */
+/** Creates a group with Ann and Bob. Then the database loses the last change of this group, as after a failover. */
 async function loseChange() {
   const host = await startFragileHost({});
   const [a, b] = host.gateways;

@@ -1,21 +1,22 @@
 type Place<T> = { one: T; next?: Place<T> };
 /**
- * A linked list, because removing the first entry of an array takes longer the longer it is, and thousands of people may wait under one
- * name.
+ * The entries under one name. This is a linked list and not an array, because thousands of people may wait under one name, and removing the
+ * first entry of a long array is slow.
  */
 type Lane<T> = { first: Place<T>; last: Place<T> };
 
 /**
- * A queue whose entries each have a name, such as that of a sender. The names take turns, so that a flood under one name does not hold up
- * others. Entries under the same name stay in order.
+ * A queue in which each entry has a name, such as that of its sender. The names take turns, so that thousands of entries under one name do
+ * not delay the entries of others. Entries with the same name stay in order.
  */
 export function createFairQueue<T>() {
   const lanes = new Map<string, Lane<T>>();
-  // This iterator also reaches names that were added after its start, so it only ends when the queue is empty.
+  // Goes through the names again and again. A Map moves on to names that were added after the iterator was created, so it ends only when
+  // the queue is empty.
   let turns = lanes.entries();
   return {
     isEmpty: () => !lanes.size,
-    /** The number of names under which entries wait. */
+    /** The number of different names in the queue. */
     count: () => lanes.size,
     add(name: string, one: T) {
       const lane = lanes.get(name);

@@ -100,7 +100,7 @@ test('a client is not disconnected for uploads that fit into the memory limit, e
   answer();
 });
 
-test('uploads that wait on many connections cannot fill the memory', async () => {
+test('uploads that wait for the gateway on many connections cannot fill its memory', async () => {
   const gateway = await runGateway();
   const identity = createTestIdentity();
   const lines = await Promise.all(Array.from({ length: 5 }, () => connectTestClient(gateway.origin, { identity })));
@@ -150,7 +150,7 @@ test('only its owner can read and replace a backup', async () => {
     ['nothing in it', 400, upload(ann, { did: ann.did })],
   ];
   for (const [what, status, got] of refused) expect(await got, what).toBe(status);
-  // Browsers only see the refusal after they have sent everything, so the gateway has to read all of it.
+  // The gateway refuses this upload, and still reads all of it. Browsers see the refusal only after they have sent everything.
   const headers = { Authorization: `Bearer ${ann.token}`, 'X-Quor-Did': ann.did };
   const huge = request(`${gateway.origin}/backup/upload`, { method: 'POST', headers });
   huge.on('response', (answer) => answer.resume());
@@ -161,7 +161,7 @@ test('only its owner can read and replace a backup', async () => {
   for (const n of [3, 4, 5, 6]) expect(await upload(ann, backup(n, 50_000))).toBe(200);
   expect(await latest(ann)).toEqual(backup(6, 50_000));
   expect(await kept()).toBe(3);
-  // One backup may use all of the space for backups. The gateway says in advance how much that is.
+  // One backup may use all of a person's space for backups. The gateway tells the app in advance how large a backup can be.
   expect(await upload(ann, backup(7))).toBe(200);
   expect(await latest(ann)).toEqual(backup(7));
   expect(await kept()).toBe(1);
@@ -172,7 +172,7 @@ test('only its owner can read and replace a backup', async () => {
   }
 });
 
-test('the outline of a large JSON object does not depend on how the object is split into chunks', () => {
+test('a large JSON object is shortened in the same way, however it is split into chunks', () => {
   const text = JSON.stringify({ a: 'x"\\', did: 'd', long: 'y'.repeat(5_000), n: [1, { é: '€' }], end: '\\' });
   for (const size of [1, 2, 3, 7, 100, 10_000]) {
     const outline = createOutline();

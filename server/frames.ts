@@ -3,15 +3,22 @@ import { type Fields, parseFields, readFields } from '../src/foundation/readers'
 
 export type Frame = {
   action: string;
-  /** The data as the client sent it. No field is too long, but each handler checks what it reads. */
+  /**
+   * The fields of the frame as the client sent them. No field is too long, but each handler has to check the types of those that it reads.
+   */
   data: Fields;
-  /** The original JSON text of the envelope, if it can be passed on unchanged. */
+  /**
+   * The JSON text of the envelope as the client sent it. Undefined if the text cannot be passed on unchanged, and has to be encoded again.
+   */
   envelopeText?: string;
 };
 
-/** The most characters in a field without a limit of its own, such as an id, name or mode. */
+/** How many characters a field of a frame may have if `LONG_FIELD_LIMITS` does not name it. This is enough for an id, name or mode. */
 const MAX_FIELD_LENGTH = 500;
-/** Fields of a frame that may be longer than others. Texts inside such a field may be as long, unless they have a limit of their own. */
+/**
+ * Fields that may have more characters. The same limit holds for each text inside such a field, unless that text has a limit of its own
+ * here.
+ */
 const LONG_FIELD_LIMITS: ReadonlyMap<string, number> = new Map([
   ['ct', Number.POSITIVE_INFINITY],
   ['data_b64', Number.POSITIVE_INFINITY],
@@ -20,19 +27,22 @@ const LONG_FIELD_LIMITS: ReadonlyMap<string, number> = new Map([
   ['hs', 64 * 1024],
   ['data', 16 * 1024],
 ]);
-/** Levels of nesting in a frame. Real frames have five. Deep nesting can make code that reads JSON fail. */
+/**
+ * How deeply objects and arrays in a frame may be nested. Frames of our apps have five levels. With thousands of levels, functions that
+ * call themselves for each level would fail.
+ */
 const MAX_JSON_LEVELS = 32;
 
-/** Shorter frames are always parsed quickly, so they are not checked. */
+/** Frames up to this length are always parsed quickly, so `isSlowToParse` does not check them. */
 const MIN_JSON_LENGTH_TO_CHECK = 8_192;
-/** How often brackets and commas may occur in a frame. Real frames are long because of a few long fields or a list of names. */
+/** How many of each of these characters a frame may contain. Long frames of our apps contain only a few long fields or a list of names. */
 const MAX_BRACKETS_AND_COMMAS = [
   ['{', 5_000],
   ['[', 5_000],
   [',', 50_000],
 ] as const;
 
-/** Whether parsing this JSON would take so long that everybody has to wait: a megabyte of brackets takes half a second. */
+/** Whether parsing this JSON would take so long that all other clients have to wait. A megabyte of brackets takes half a second. */
 export function isSlowToParse(text: string): boolean {
   if (text.length <= MIN_JSON_LENGTH_TO_CHECK) return false;
   return MAX_BRACKETS_AND_COMMAS.some(([mark, most]) => {
@@ -56,23 +66,26 @@ function isWithinLimits(value: unknown, most = MAX_FIELD_LENGTH, levels = MAX_JS
   for (const name in value) {
     const field = value[name as never] as unknown;
     if (name.length > MAX_FIELD_LENGTH) return false;
-    // A field of up to MAX_FIELD_LENGTH is always allowed, because no field has a lower limit.
+    // No field has a limit below MAX_FIELD_LENGTH, so for short texts the limit need not be looked up.
     if (typeof field === 'string' && field.length <= MAX_FIELD_LENGTH) continue;
     if (!isWithinLimits(field, LONG_FIELD_LIMITS.get(name) ?? most, levels - 1)) return false;
   }
   return true;
 }
 
-/** If a field of a frame is too long, only the id of the envelope is kept, so that the sender learns that the envelope was refused. */
+/**
+ * Used for a frame with a field that is too long. Keeps only the id of its envelope, so that the gateway can tell the sender that the
+ * envelope was refused.
+ */
 function onlyEnvelopeId({ envelope }: Fields): Fields {
   const id = readFields(envelope)?.id;
   return isWithinLimits(id) ? { envelope: { id } } : {};
 }
 
 /**
- * Parses a frame with an envelope for one person, as nearly all frames are. Our apps write them all in the same way, so the envelope is the
- * text between a fixed beginning and end, and is passed on unchanged. Encoding it again would take a tenth of the gateway's time. The text
- * must be valid JSON by itself, so that it cannot contain further fields.
+ * A faster parser for frames with an envelope for one person, as nearly all frames are. Our apps always write them in the same way, so the
+ * envelope is the text between a fixed beginning and end. It is passed on unchanged, because encoding it again would take a tenth of the
+ * gateway's time. The text has to be valid JSON by itself. Otherwise a sender could hide further fields in it.
  */
 function readRelay(text: string): Frame | undefined {
   if (!text.startsWith(RELAY_FRAME_START)) return undefined;

@@ -20,22 +20,24 @@ import { createSwitches, type Switches } from './switches';
 
 export type GatewayOptions = Partial<Settings> & {
   /**
-   * A server that is already listening, such as that of Vite. The gateway then takes its WebSockets at "/ws", and the caller has to pass
-   * other requests to `middleware`.
+   * A web server that is already listening, such as that of Vite. The gateway then accepts WebSockets at its path "/ws", and the caller has
+   * to pass all other requests to `middleware`.
    */
   server?: Server;
-  /** Allows push services on this machine and without TLS, for tests. */
+  /** Tests set this to use push services on this machine, without TLS. */
   pushToLoopback?: boolean;
-  /** If there is no `dataDir`: the gateway starts with a copy of the data in this folder, if the folder exists. */
+  /**
+   * A folder with data of a gateway. If there is no `dataDir`, this gateway starts with a copy of that data. A missing folder is ignored.
+   */
   copyOf?: string;
-  /** Records all received frames in `frames`. */
+  /** Records all frames that clients send, in `Gateway.frames`. */
   recordFrames?: boolean;
-  /** Compresses the page as much as possible, which takes some seconds of processor time. */
+  /** Also compresses the files of the page with Brotli, which makes them smaller but takes some seconds of processor time. */
   packBest?: boolean;
   log?(line: string): void;
-  /** The clock of this machine. Tests can set it wrong. */
+  /** Returns the time of this machine. Tests replace it by a wrong clock. */
   clock?(): number;
-  /** For how long this machine has been running. Right after its start, its clock may be wrong. */
+  /** For how many milliseconds this machine has been running. Right after the machine's start, its clock may be wrong. */
   machineUpMs?: number;
   /** Returns a random number from 0 to 1. Tests replace it to get the same results each time. */
   random?(): number;
@@ -43,22 +45,22 @@ export type GatewayOptions = Partial<Settings> & {
 
 export type Gateway = {
   port: number;
-  /** The address for browsers on this machine, for example "http://127.0.0.1:8787". */
+  /** The address of the gateway for browsers on this machine, for example "http://127.0.0.1:8787". */
   origin: string;
   did: Did;
-  /** Whether there is a built page of the app to serve. */
+  /** Whether this gateway also serves the page of the app. False if the page has not been built. */
   hasApp: boolean;
   /** Answers requests for the gateway's own paths, and calls `next` for all others. */
   middleware(request: IncomingMessage, response: ServerResponse, next: () => void): void;
-  /** The frames that clients sent, in order, if `recordFrames` is set. */
+  /** The frames that clients have sent, in order. Empty unless the option `recordFrames` is set. */
   frames: ReceivedFrame[];
   /** Tests change these switches to make the gateway misbehave. */
   switches: Switches;
-  /** The database, in which tests check what is stored. */
+  /** The gateway's database. Tests read it to check what is stored. */
   store: Store;
-  /** The present settings. Tests may change limits at any time. */
+  /** The settings that the gateway uses at the moment. Tests may change its limits at any time. */
   settings: Settings;
-  /** Breaks the connections of one DID, or all of them, without a closing frame, like a lost network. */
+  /** Breaks the connections of one person, or of everybody, without closing them properly, as when a network fails. */
   cut(did?: Did): void;
   /** Moves the gateway's clock forward and runs all jobs that are due. Resolves when they are done. */
   advance(ms: number): Promise<void>;
@@ -66,10 +68,10 @@ export type Gateway = {
   stop(): Promise<void>;
 };
 
-/** The same error is logged at most once a minute. */
+/** How often the same error may appear in the log. */
 const SAME_ERROR_LOG_INTERVAL_MS = 60_000;
 
-/** Without `dataDir`, everything is stored in a temporary folder, which is deleted when the gateway stops. */
+/** Starts a gateway. Without the option `dataDir`, it stores everything in a temporary folder, which is deleted when it stops. */
 export async function startGateway(options: GatewayOptions = {}): Promise<Gateway> {
   const {
     server: givenServer,
@@ -95,13 +97,16 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   };
 
   const clock = createClock(machineNow, machineUpMs);
-  // The same error is logged rarely, because log lines about a full disk would fill it even more.
+  // Limits how often the same error is logged. Otherwise log lines about a full disk would fill the disk even more.
   const reports = createQuota(1, SAME_ERROR_LOG_INTERVAL_MS, clock.now);
-  /** Shortens DIDs in the log. Their beginnings are enough for the host to look them up, and nobody else should find them there. */
+  /**
+   * Writes a line to the log, with shortened DIDs. The first digits are enough for the host to find a person in the database, but people
+   * who read the log do not learn whole DIDs.
+   */
   const say = (line: string) => log(`[gateway] ${line.replace(/([0-9a-f]{8})[0-9a-f]{24,}/g, '$1…')}`);
   let isOver = false;
   const report = (event: string, error: unknown) => {
-    // After the gateway has ended, errors are not reported: work that is still running fails, because the database is closed.
+    // After the gateway has stopped, errors are not logged. The database is closed then, so all work that is still running fails.
     if (isOver) return;
     const { code, message = String(error) } = error as { code?: string; message?: string };
     if (reports.take(`${event} ${code ?? message}`)) say(`${event}: ${message || code}`);
@@ -111,7 +116,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   const frames: ReceivedFrame[] = [];
 
   async function stop() {
-    // Stops the periodic jobs and refuses connections first, so that no new work begins.
+    // Ends the periodic jobs and refuses new connections before anything else is stopped, so that no new work begins.
     chores.stop();
     switches.refuseConnections = true;
     isOver = true;
@@ -120,7 +125,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
 
   try {
     mkdirSync(settings.dataDir, { recursive: true, mode: 0o700 });
-    // Checks the folder first, because the database would only say that it cannot be opened.
+    // Fails with a clear error if the data folder cannot be used. The database would only report that it cannot open its file.
     accessSync(settings.dataDir, constants.R_OK | constants.X_OK | (settings.databaseUrl ? 0 : constants.W_OK));
     if (temporary && copyOf && existsSync(copyOf)) cpSync(copyOf, temporary, { recursive: true });
     const services = await startServices({

@@ -11,19 +11,23 @@ import type { Settings } from './settings';
 import type { Sources } from './sources';
 
 /**
- * A group change with more hexadecimal digits than this counts as several. Usual changes are shorter, except removals, which name all
- * members.
+ * A group change with more hexadecimal digits than this counts as several changes. Most changes are shorter. Only removals are often
+ * longer, because they name all members.
  */
 const HEX_DIGITS_PER_GROUP_CHANGE = 2_048;
 /**
- * An attempt to make a forbidden change of a group counts as 20 changes. Apps send one only if the group was changed at the same moment.
+ * An attempt to make a change without the right to do so counts as this many changes. Apps only send a forbidden change by accident, if
+ * another member changed the group at the same moment.
  */
 const FORBIDDEN_GROUP_CHANGE_COST = 20;
-/** The share of a member's budget for group changes that becomes free again each day. */
-const CHANGE_BUDGET_RESTORED_PER_DAY = 1 / 4;
+/** A member who has used up their budget for group changes gets this share of it back each day. */
+const SHARE_OF_GROUP_CHANGES_RESTORED_PER_DAY = 1 / 4;
 const DAY_MS = 86_400_000;
-/** Removals have a higher limit. Otherwise an attacker who makes an admin use up their budget could not be removed. */
-const REMOVAL_BUDGET_FACTOR = 2;
+/**
+ * The limit for changes that remove a member is this many times as high. So an admin who has used up the usual budget can still remove an
+ * attacker.
+ */
+const MEMBER_REMOVAL_LIMIT_FACTOR = 2;
 
 type Deps = {
   settings: Pick<Settings, 'groupChanges'>;
@@ -35,7 +39,10 @@ type Deps = {
 export function createGroupBudgets({ settings, clock, sources, noteRefusal }: Deps) {
   const used = new Map<string, { count: number; at: number }>();
 
-  /** The budgets of the member and, because accounts cost nothing, of the networks from which they connect. */
+  /**
+   * A change counts for the budget of the member, and for those of the networks from which the member connects. Accounts cost nothing, so
+   * an attacker could otherwise use a new member for each few changes.
+   */
   const budgetsOf = (group: string, did: string) => [
     { key: `${group} ${did}`, most: settings.groupChanges },
     ...networksOf(sources.addressOf(did)).map(({ name, times }) => ({
@@ -45,13 +52,16 @@ export function createGroupBudgets({ settings, clock, sources, noteRefusal }: De
   ];
   function usedOf({ key, most }: { key: string; most: number }): number {
     const { count, at } = used.get(key) ?? { count: 0, at: 0 };
-    return Math.max(0, count - ((clock.elapsed() - at) * CHANGE_BUDGET_RESTORED_PER_DAY * most) / DAY_MS);
+    return Math.max(0, count - ((clock.elapsed() - at) * SHARE_OF_GROUP_CHANGES_RESTORED_PER_DAY * most) / DAY_MS);
   }
 
   return {
-    /** `isRemoval`: the change removes a member, or revokes the link by which people join. */
+    /**
+     * Whether this member may change the group now. `isRemoval`: the change removes a member, or makes the link invalid by which people
+     * join.
+     */
     hasRoom(group: string, did: string, isRemoval: boolean): boolean {
-      const times = isRemoval ? REMOVAL_BUDGET_FACTOR : 1;
+      const times = isRemoval ? MEMBER_REMOVAL_LIMIT_FACTOR : 1;
       if (budgetsOf(group, did).every((budget) => usedOf(budget) < budget.most * times)) return true;
       noteRefusal(did, 'has changed a group too often', 'HALVEX_GROUP_CHANGES');
       return false;

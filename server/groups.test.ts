@@ -17,12 +17,12 @@ const received = (client: TestClient) =>
 const connect = async (origin: string, count: number) =>
   (await Promise.all(Array.from({ length: count }, () => connectTestClient(origin)))) as never as TestClient[];
 
-test('all members see changes that were made at the same moment in the same order, and strangers cannot read the changes', async () => {
+test('if members change a group at the same moment, all of them see the changes in the same order, and strangers see none', async () => {
   const dataDir = temporaryFolder();
   let gateway = await runGateway({ dataDir });
   const [ann, bob, eve] = (await connect(gateway.origin, 3)) as [TestClient, TestClient, TestClient];
   const ferns = groupIdOf(ann.did, 'r');
-  // Only the founder can begin the log of a group, and its first commit has to found the group.
+  // These commits are refused, because only the founder can begin the log of a group, and the first commit has to found the group.
   await commit(eve, ferns, founding([ann.did]));
   await commit(ann, ferns, rename('Too early'));
   const first = await commit(ann, ferns, founding([bob.did]));
@@ -76,7 +76,7 @@ test('a member can hand in a change that another member has signed, and the chan
   const payload = await commit(bob, ferns, rename('Mosses'), lost);
   for (const payload_hex of [payload, payload])
     bob.send({ action: 'GroupCommit', data: { group_id: ferns, epoch: 1, payload_hex } });
-  // Changes without an effect are refused, because they would fill the group's log.
+  // Bob hands in changes that change nothing. The gateway refuses them, because they would only make the group's log longer.
   await commit(bob, ferns, rename('Mosses'), { as: ann, number: 3 });
   await commit(bob, ferns, rename('Ferns'), { as: eve, number: 1 });
   await bob.receipt();
@@ -84,7 +84,7 @@ test('a member can hand in a change that another member has signed, and the chan
   expect(commits.slice(1)).toMatchObject([{ seq: 2, sender_did: ann.did, payload_hex: payload }]);
 });
 
-test('a removed member is back after handing in a commit that proves that the remover had lost their rights', async () => {
+test('a removed member is in the group again after proving that the person who removed them had no longer the right to do so', async () => {
   const gateway = await runGateway();
   const [ann, bob, eve] = (await connect(gateway.origin, 3)) as [TestClient, TestClient, TestClient];
   const ferns = groupIdOf(ann.did, 'r');
@@ -125,14 +125,14 @@ test('a member who changes a group too often is refused, and can still be remove
   const ferns = groupIdOf(ann.did, 'r');
   await commit(ann, ferns, founding([bob.did, eve.did]));
   await eve.next('GROUP_COMMIT');
-  // A plain member may not rename the group, so each of these attempts counts as 20 changes.
+  // Eve has no right to rename the group, so each of her attempts counts as 20 changes.
   for (let i = 0; i < 5; i++) await commit(eve, ferns, rename('Mosses'));
   expect((await eve.next('GROUP_REFUSED')).reason).toBe('too many');
   for (let i = 0; i < 60; i++) await commit(ann, ferns, rename(`Ferns ${i}`));
   expect((await ann.next('GROUP_REFUSED')).reason).toBe('too many');
   const { latest_seq } = await log(bob, ferns);
   expect(latest_seq).toBeLessThan(60);
-  // The owner has used up their own budget, too, perhaps because the attacker made the owner's app let many people in.
+  // The owner has used up their own budget for changes, too, but can still remove Eve.
   await commit(ann, ferns, { kind: 'kick', did: eve.did, name: '' });
   await bob.next('GROUP_COMMIT', ({ data }) => data.seq === latest_seq + 1);
   await commit(bob, ferns, { kind: 'leave' });
@@ -162,7 +162,7 @@ test('a former member can read the group’s log up to the commit that ended the
   await say(leaver, { kind: 'leave' });
   const removal = await say(founder, kick);
   expect((await people[victim]!.next('GROUP_COMMIT', ({ data }) => data.seq === 4)).data.payload_hex).toBe(removal);
-  // A commit that repeats a number of its author changes nothing, although its signature is valid.
+  // This commit has a number that its author has already used, so it changes nothing, although its signature is valid.
   await commit(people[member]!, ferns, { kind: 'add', dids: [dids[leaver]!], names: [''] }, { number: 1 });
   seq++;
   await people[founder]!.next('GROUP_COMMIT', ({ data }) => data.seq === seq);
@@ -188,7 +188,7 @@ test('a long group log is sent in parts, and a client that requests it again and
   deaf.socket.pause();
   const ask = () => deaf.send({ action: 'GroupSync', data: { group_id: ferns, after_seq: 0 } });
   for (let i = 0; i < 200; i++) ask();
-  // A client that reads nothing only notices that it was disconnected when it writes.
+  // The gateway has disconnected this client. A client that reads nothing only notices that when it writes.
   await expect
     .poll(() => {
       ask();
@@ -220,7 +220,8 @@ test('nobody has to wait while the gateway reads a group’s log with long commi
   const read = log(reader, ferns, 79).finally(() => {
     isRead = true;
   });
-  // This may fail while the other client is still sending heartbeats. The error is checked below.
+  // If this request fails, the error must not end the test while the other client is still sending heartbeats. `await read` reports the
+  // error below.
   read.catch(() => {});
   let answers = 0;
   for (; !isRead; answers++) await other.receipt();
@@ -250,7 +251,7 @@ test('after a restart, the gateway reads a long group log from its last snapshot
   expect((await log(gone!, ferns, 426)).latest_seq).toBe(427);
 });
 
-test('a snapshot of a group’s log is ignored if it was made by other rules', async () => {
+test('after the rules for groups were changed, the gateway ignores older snapshots of a group’s log', async () => {
   const dataDir = temporaryFolder();
   const first = await runGateway({ dataDir });
   const [ann, bob] = (await connect(first.origin, 2)) as [TestClient, TestClient];

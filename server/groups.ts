@@ -1,6 +1,6 @@
 /**
- * The log of each group, which is one ordered list of commits. The gateway judges them by the same rules as the members' apps, so it knows
- * who may read them.
+ * The log of each group, which is one ordered list of commits. The gateway applies the same rules to them as the members' apps. So it knows
+ * who is a member and may read the log.
  */
 import { createQueues } from '../src/foundation/queues';
 import { type Fields, readAsText } from '../src/foundation/readers';
@@ -26,30 +26,38 @@ import { MAX_BYTES_SENT_PER_ROUND, type Sockets } from './sockets';
 import type { Sources } from './sources';
 import { one, type Query, type Store } from './store/store';
 
-const GROUP_ID = /^did:quor:group:[0-9a-f]{16}$/;
-/** Twice the length of the longest commit that apps make, which adds 199 people with long names. */
+const GROUP_ID_PATTERN = /^did:quor:group:[0-9a-f]{16}$/;
+/**
+ * The longest commit that the gateway accepts. It is twice as long as the longest one of our apps, which adds 199 people with long names.
+ */
 const MAX_COMMIT_HEX_DIGITS = 128 * 1024;
 /**
  * For the rate limit, one group commit counts as this many frames, because the apps of all members have to judge and store it. With the
  * default settings, a connection can send 20 commits at once, and two a second in the long run.
  */
-const COMMIT_COST_IN_FRAMES = 100;
-/** Clients that need more commits ask again, from the last one that they got. */
+const GROUP_COMMIT_COST_IN_FRAMES = 100;
+/** How many commits one answer contains. A client that needs more asks again, from the last commit that it got. */
 const MAX_COMMITS_PER_ANSWER = 100;
 const MAX_COMMIT_HEX_DIGITS_PER_ANSWER = 1024 * 1024;
-/** Enough for the longest possible commit and the one after it, because each answer begins with the last commit that the client knows. */
+/**
+ * The limit for clients that ask for a short answer. It is enough for the longest possible commit and the one after it, because each answer
+ * begins with the last commit that the client already knows.
+ */
 const MAX_COMMIT_HEX_DIGITS_PER_SHORT_ANSWER = MAX_COMMIT_HEX_DIGITS + 1;
-/** The commits of a group's log are judged in parts of this size, because judging more at once would hold up everybody. */
+/**
+ * When the gateway reads a group's log, it pauses after this many digits, so that other clients do not have to wait until it has checked
+ * the whole log.
+ */
 const COMMIT_HEX_DIGITS_CHECKED_AT_ONCE = 131_072;
 const MAX_CACHED_GROUPS = 2_000;
 /**
- * Of the people who left a group, only the latest are sent the commit that says so. All others get this commit when they ask for the
- * group's log.
+ * For each group, the gateway remembers this many of the people who left it last, and sends them the commit that ended their membership.
+ * All others get this commit when their app asks for the group's log.
  */
 const MAX_REMEMBERED_FORMER_MEMBERS = 1_000;
-/** The longest time from when a commit gets its date until other gateways can read the commit in the database. */
-const MAX_COMMIT_WRITE_MS = 10_000;
-/** The field `term` in frames is the same for all commits, because a single database puts them in order. */
+/** A commit gets its date before it is written. After this time at the latest, other gateways can read it in the database. */
+const MAX_GROUP_COMMIT_WRITE_MS = 10_000;
+/** The field `term` in frames with commits. It is always the same, because a single database numbers all commits. */
 const GROUP_LOG_TERM = 1;
 
 type CommitRow = { seq: number; sender: Did; taken_at: number; payload_hex: string };
@@ -71,7 +79,7 @@ type Deps = {
 
 const groupIdOf = (value: unknown): GroupId | undefined => {
   const id = typeof value === 'string' ? value.trim().toLowerCase() : '';
-  return GROUP_ID.test(id) ? id : undefined;
+  return GROUP_ID_PATTERN.test(id) ? id : undefined;
 };
 
 const readPayload = (value: unknown): string | undefined =>
@@ -79,26 +87,26 @@ const readPayload = (value: unknown): string | undefined =>
 
 const membersOf = ({ record }: LoggedGroup): readonly Did[] => record?.members ?? [];
 
-/** Whether the last change removed somebody, or revoked the link by which people join. */
+/** Whether the last commit removed a member, or made the link invalid by which people join. */
 const isRemoval = (before: LoggedGroup, { record }: LoggedGroup): boolean =>
   membersOf(before).some((did) => !record?.members.includes(did)) || Boolean(before.record?.link && !record?.link);
 
 /**
- * The number of the last commit that this person may read. Former members can still read the one that ended their membership, because their
- * app closes the group by it.
+ * The number of the last commit that this person may read. A former member may still read the commit that ended their membership, because
+ * their app closes the group when it gets this commit.
  */
 const lastReadableCommit = (log: LoggedGroup, did: Did): number =>
   membersOf(log).includes(did) ? log.seq : (getEntry(log.went, did)?.seq ?? 0);
 
 /**
- * Whether to store a snapshot of the group's log, so that later the log need not be read from its beginning. Snapshots of logs in which
- * thousands came and went are large, so these are stored more rarely: from ten thousand commits on, whenever the second digit of their
- * number changes.
+ * Whether to store a snapshot of the group's state after this commit. With a snapshot, the gateway need not read the group's log from its
+ * beginning. If thousands of people came and went, snapshots are large, and are stored more rarely: from ten thousand commits on, whenever
+ * the second digit of the commit's number changes.
  */
 const isSnapshotDue = ({ seq }: LoggedGroup): boolean =>
   seq % Math.min(Math.max(1_000, 10 ** (String(seq).length - 2)), 1 + Math.floor((seq / 300) ** 2)) === 0;
 
-/** Adds an entry to a cache, and forgets the oldest one if the cache is full. Its data is still in the database. */
+/** Adds an entry to a cache, and removes the oldest one if the cache is full. The database still has the removed data. */
 function cacheEntry<T>(map: Map<GroupId, T>, groupId: GroupId, value: T) {
   if (map.size >= MAX_CACHED_GROUPS && !map.has(groupId)) map.delete(map.keys().next().value!);
   map.set(groupId, value);
@@ -108,13 +116,13 @@ export function createGroups(deps: Deps) {
   const { store, siblings, disk, allowances, sources, nextRound, sockets, now, report } = deps;
   const budgets = createGroupBudgets(deps);
   const logs = new Map<GroupId, LoggedGroup>();
-  /** For each group, the people who left it last, in order. */
+  /** For each group, the people who left it or were removed last, in order. */
   const leavers = new Map<GroupId, Set<Did>>();
-  /** The last commit that was sent to the members connected here, and the time at which it was accepted. */
+  /** For each group, the last commit that was sent to the members who are connected here, and when the gateway accepted it. */
   const lastSent = new Map<GroupId, { seq: number; at: number }>();
-  /** Work with the same key is done in order, so that each frame finds what the one before has changed. */
+  /** Runs work with the same key one after the other, so that each frame finds what the frame before it has changed. */
   const inTurnOf = createQueues();
-  /** Groups whose last commit is not on the disk yet, so a crash could still undo it. */
+  /** Groups whose last commit is not on the disk yet. The promise resolves when it is. Until then, a crash could undo it. */
   const uncommitted = new Map<GroupId, Promise<void>>();
 
   function noteUncommitted(groupId: GroupId) {
@@ -160,7 +168,7 @@ export function createGroups(deps: Deps) {
     return log;
   }
 
-  /** Returns the group's log. Adds new commits to the log in memory, because another gateway may have stored some. */
+  /** Returns the group's log from memory, after adding commits that other gateways may have stored since. */
   async function logOf(groupId: GroupId, query = store.query): Promise<LoggedGroup> {
     const known = logs.get(groupId) ?? emptyLog;
     const last = await one(
@@ -168,8 +176,8 @@ export function createGroups(deps: Deps) {
     );
     const seq = last?.seq ?? 0;
     if (seq === known.seq) return known;
-    // If the log in memory is longer, the database has lost the last commits, and gives their numbers to new ones. Then the log in memory
-    // is wrong.
+    // If the log in memory has more commits than the database, the database has lost the last ones, and will give their numbers to new
+    // commits. Then the log in memory is wrong, and is read again.
     let log = known.seq && known.seq < seq ? known : await readSnapshot(groupId, query);
     let digits = 0;
     while (log.seq < seq) {
@@ -183,7 +191,8 @@ export function createGroups(deps: Deps) {
       for (const row of rows) {
         log = judge(groupId, log, parseCommit(groupId, row.payload_hex), row).log;
         digits += row.payload_hex.length;
-        // Pauses after each part of the log, but not within a transaction, because others wait for the transaction.
+        // Pauses after each part of the log, so that other clients are served. Within a transaction it does not pause, because other
+        // clients wait for the end of the transaction.
         if (digits < COMMIT_HEX_DIGITS_CHECKED_AT_ONCE || query !== store.query) continue;
         digits = 0;
         await nextRound(groupId);
@@ -216,7 +225,7 @@ export function createGroups(deps: Deps) {
     taken_at,
   });
 
-  /** Handles the frames of one person in order, so that a flood of them does not hold up others. */
+  /** Handles the group frames of one person one after the other, so that a flood of them does not delay other people. */
   const inOrderOfSender =
     (handle: (connection: Connection, data: Fields) => Promise<void>) => (connection: Connection, data: Fields) =>
       inTurnOf(connection.did, () => handle(connection, data));
@@ -227,7 +236,7 @@ export function createGroups(deps: Deps) {
     const payload = readPayload(data.payload_hex);
     const refuse = (reason: GroupRefusal['reason']) =>
       connection.send({ event: 'GROUP_REFUSED', group_id: groupId ?? String(readAsText(data.group_id) ?? ''), reason });
-    connection.spend(COMMIT_COST_IN_FRAMES);
+    connection.spend(GROUP_COMMIT_COST_IN_FRAMES);
     if (!groupId || !payload) return refuse('invalid');
     if (!disk.hasRoomFor('mail') || !allowances.hasRoom(did, payload.length)) return refuse('no room');
     const change = async (query: Query) => {
@@ -239,20 +248,22 @@ export function createGroups(deps: Deps) {
       if (!maker) return 'invalid';
       const next = { seq: before.seq + 1, sender: maker, taken_at: now() };
       const { log, verdict } = judge(groupId, before, claim, next);
-      // The first commit of a log has to found the group.
+      // If the group does not exist yet, the first commit has to found it. Any other commit is refused.
       if (!log.record) return 'invalid';
-      // A former member can hand in a commit that proves that their removal was not allowed. This makes them a member again.
+      // A former member can send a commit that proves that their removal was not allowed. Then they are a member again.
       if (!isIn(before) && !isIn(log)) return 'no member';
-      // Members hand in commits of other members that the group's log has lost. If such a commit changes nothing, it is already in the log.
+      // If the database has lost commits, members hand them in again, even those of other members. If such a commit changes nothing, the
+      // log already has it.
       if (maker !== did && log.record === before.record) return;
-      // Older apps stop reading a group's log at a kind of change that they do not know. So the gateway only stores a new kind of change if
-      // its author has the right to make it.
+      // Some kinds of changes are new. Older apps stop reading a group's log when they find a kind that they do not know. So the gateway
+      // stores such a change only if its author has the right to make it.
       if (typeof verdict === 'string' && VERSION_NEEDED[claim.change.kind] > 1)
-        // If the commit's number was used before, the commit has arrived twice, or another device was faster. Neither means that its author
-        // lacks the right.
+        // If the author has used this commit's number before, the commit has arrived twice, or another device of the author was faster. In
+        // both cases the author has the right to make the change, so it is not refused.
         return isNewCommit(before, claim.change, maker, claim.proof.number) ? 'vain' : undefined;
       if (!budgets.hasRoom(groupId, maker, isRemoval(before, log))) return 'too many';
-      // The commit is stored already if the connection to the database broke before this could be confirmed.
+      // If the connection to the database broke while the commit was being stored, this code runs again. Then the commit may already be the
+      // last one in the log.
       const last = 'SELECT 1 FROM commits WHERE group_id = ? AND seq = ? AND payload_hex = ?';
       if ((await query(last, groupId, before.seq, payload)).length) return;
       if (isSnapshotDue(log))
@@ -281,8 +292,9 @@ export function createGroups(deps: Deps) {
   });
 
   /**
-   * Sends new commits to the members who are connected here, including earlier ones that they missed. A database that has lost the last
-   * commits gives their numbers to new ones. So every commit that was accepted since the last one sent is new, whatever its number.
+   * Sends new commits to the members who are connected here, including earlier ones that they missed. If the database has lost the last
+   * commits, it gives their numbers to new ones. So a commit also counts as new if it was accepted after the last one that was sent,
+   * whatever its number is.
    */
   async function sendNewCommits(groupId: GroupId, seq: number, takenAt: number) {
     const last = lastSent.get(groupId) ?? { seq: seq - 1, at: Number.MAX_SAFE_INTEGER };
@@ -319,7 +331,8 @@ export function createGroups(deps: Deps) {
         await nextRound(groupId);
       }
     }
-    // Remembers the time of the commit and not the present time, because the next commit may already have its date, but not be stored yet.
+    // Stores the time of the last commit that was sent, and not the present time. Another gateway may just be storing a commit with a date
+    // between the two, which would then never be sent.
     cacheEntry(lastSent, groupId, { seq, at: takenAt });
   }
   const sendInOrder = (groupId: GroupId, seq: number, takenAt: number) =>
@@ -336,8 +349,8 @@ export function createGroups(deps: Deps) {
     );
 
   /**
-   * A database that was restored from an older copy can lack commits that members have read. Their apps hand these in again when they are
-   * sent an earlier commit as the latest one.
+   * After the database was restored from an older copy, it can lack commits that members have read. This sends the members the latest
+   * commit that the database still has. Their apps then notice the loss, and hand in the missing commits again.
    */
   async function sendAfterLoss() {
     const isBehind = ({ group_id, seq }: { group_id: GroupId; seq: number }) =>
@@ -345,7 +358,7 @@ export function createGroups(deps: Deps) {
     const behind = (await newestOf([...lastSent.keys()])).filter(isBehind);
     const turns = behind.map(({ group_id }) =>
       inTurnOf(group_id, async () => {
-        // The group may have been changed while this code waited for its turn.
+        // Checks again, because the group may have got new commits while this code waited for its turn.
         const [last] = (await newestOf([group_id])).filter(isBehind);
         if (!last) return;
         lastSent.delete(group_id);
@@ -360,11 +373,11 @@ export function createGroups(deps: Deps) {
     void sendInOrder(groupId as GroupId, Number(seq), Number(takenAt));
   });
   siblings.onGap((since) => {
-    // Forget the logs in memory, because they may be wrong: a database that has lost the last commits gives their numbers to new ones.
+    // Deletes all logs from memory, because the database may have lost their last commits and given the same numbers to new ones.
     logs.clear();
     const missed = store.query<Pick<CommitRow, 'seq' | 'taken_at'> & { group_id: GroupId }>(
       'SELECT group_id, seq, taken_at FROM commits WHERE taken_at > ? ORDER BY group_id, seq',
-      since - MAX_COMMIT_WRITE_MS,
+      since - MAX_GROUP_COMMIT_WRITE_MS,
     );
     missed.then(
       (rows) => rows.map(({ group_id, seq, taken_at }) => sendInOrder(group_id, seq, taken_at)),
@@ -373,7 +386,10 @@ export function createGroups(deps: Deps) {
     sendAfterLoss().catch((error) => report('members did not hear of lost changes', error));
   });
 
-  /** Waits until the last commit is on the disk, because what members have read must not be undone by a crash. */
+  /**
+   * Returns the group's log when its last commit is on the disk. A member must not read a commit before that, because a crash could still
+   * undo it.
+   */
   const committedLogOf = (groupId: GroupId) =>
     inTurnOf(groupId, async () => {
       await uncommitted.get(groupId);
@@ -381,7 +397,7 @@ export function createGroups(deps: Deps) {
     });
 
   const sync: FrameHandlers['GroupSync'] = inOrderOfSender(async (connection, { group_id, after_seq, is_short }) => {
-    // People take turns, because the logs of groups are long, and many people may ask for theirs at once.
+    // Networks take turns, because the logs of groups are long, and many people may ask for theirs at the same time.
     await nextRound(sources.surroundingsOf(connection.did));
     if (!sockets().named(connection.name)) return;
     const groupId = groupIdOf(group_id);
@@ -418,7 +434,7 @@ export function createGroups(deps: Deps) {
   return {
     commit,
     sync,
-    /** Returns the normalised id of the group if the person is a member, otherwise undefined. */
+    /** Returns the group's id in its normal form if the person is a member of the group. Otherwise undefined. */
     async withMember(did: Did, group: unknown): Promise<GroupId | undefined> {
       const groupId = groupIdOf(group);
       if (!groupId) return undefined;

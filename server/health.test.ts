@@ -38,7 +38,7 @@ test.each(['the database does not answer', 'the database refuses', 'the disk has
     });
     const lookNow = () => Promise.race([Promise.resolve(look()).catch(() => {}), new Promise(setImmediate)]);
 
-    // A machine that has just slept for an hour is not reported as unhealthy.
+    // A machine that was asleep for an hour is not reported as unhealthy when it wakes up.
     await lookNow();
     nowMs += 3_600_000;
     expect(isSound()).toBe(true);

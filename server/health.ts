@@ -1,17 +1,20 @@
-/** Whether this gateway can store data. Load balancers and monitoring ask for it at "/health". */
+/** Checks whether this gateway can store data. Load balancers and monitoring systems ask for the result at the path "/health". */
 import type { Chores } from './chores';
 import type { Clock } from './clock';
 import type { Disk } from './disk';
 import type { Store } from './store/store';
 
 const HEALTH_CHECK_INTERVAL_MS = 10_000;
-/** Shorter outages are not reported, such as a restart of the database. */
+/** The gateway reports itself as unhealthy only if it could not store data for longer than this. A restart of the database is shorter. */
 const TOLERATED_STORAGE_OUTAGE_MS = 30_000;
 
 type Deps = { store: Store; disk: Pick<Disk, 'hasRoomFor'>; chores: Chores; clock: Pick<Clock, 'elapsed' | 'now'> };
 
 export function createHealth({ store, disk, chores, clock }: Deps) {
-  /** When the first attempt to store something began that has not succeeded yet. */
+  /**
+   * Since when the gateway has not been able to store data: when it began the first of the failed attempts. Undefined if the last attempt
+   * succeeded.
+   */
   let troubledSince: number | undefined;
 
   async function look() {

@@ -1,4 +1,4 @@
-/** Answers https requests: a table of routes, limits for bodies, and the same headers for every answer. */
+/** Answers https requests by a table of routes. Also limits the size of requests, and adds the same headers to every answer. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Socket } from 'node:net';
 import { pipeline } from 'node:stream/promises';
@@ -16,12 +16,12 @@ import type { Sources } from './sources';
 import type { StoredFile } from './store/files';
 
 export type Ask<Body = Fields> = {
-  /** The part of the path that stands in the place of "*" in the route. */
+  /** For a route that ends with "*": the rest of the path, such as the name of a file. */
   name: string;
   query: URLSearchParams;
-  /** The JSON body of the request; empty for a GET. */
+  /** The parsed JSON body of the request. Empty for a GET request. */
   body: Body;
-  /** The account that a valid bearer token belongs to; undefined without one. */
+  /** The account to which the access token of the request belongs. Undefined if there is no valid token. */
   bearer: Did | undefined;
   address: string;
   request: IncomingMessage;
@@ -29,7 +29,7 @@ export type Ask<Body = Fields> = {
 export type Answer<Said = unknown> = {
   status?: number;
   headers?: Record<string, string>;
-  /** The answer as JSON, unless there is a body or a file. */
+  /** An object that is sent as JSON. Not set if the answer has a `body` or a `file`. */
   json?: Said;
   body?: string | Buffer;
   file?: StoredFile;
@@ -37,11 +37,14 @@ export type Answer<Said = unknown> = {
 export type Route = {
   method: 'GET' | 'POST';
   path: string;
-  /** The largest JSON body in bytes. With "stream", the route reads the body itself. */
+  /** How many bytes the JSON body of a request may have. With "stream", the route reads the body itself. */
   takes?: number | 'stream';
-  /** The route answers with a file. A client with too many open downloads is refused before the file is looked up. */
+  /**
+   * True if the route answers with a file. Then a client with too many unfinished downloads is refused before the gateway looks for the
+   * file.
+   */
   isFile?: true;
-  /** The limit for requests to this route, checked before anything of the body is read. */
+  /** Limits how often one address can request this route. It is checked before the body of the request is read. */
   quota?: { take(address: string): boolean };
   answer(ask: Ask): Answer | Promise<Answer>;
 };
@@ -53,26 +56,26 @@ const noBody = { ok: true, value: {} } as const;
 
 const DEFAULT_MAX_BODY_BYTES = 64 * 1024;
 /**
- * Files that one address can download at the same time, and how many more for each person there. Each uses memory, even if the client reads
- * nothing.
+ * How many files can be downloaded to one address at the same time, and how many more for each person there. The number is limited, because
+ * each download uses memory, even if the client reads nothing.
  */
 const MAX_DOWNLOADS_PER_ADDRESS = 200;
 const MAX_DOWNLOADS_PER_PERSON = 20;
-/** After each piece of work on sending files, other work gets up to ten times as much time. */
+/** After each piece of a file, the gateway pauses, so that other work gets up to ten times as much time as sending the piece took. */
 const FILE_SENDING_PAUSE_FACTOR = 10;
-/** How much memory an upload without a size limit may use while it is written. */
-const UPLOAD_MEMORY_BYTES = 1024 * 1024;
+/** How much memory is counted for an upload that is written to the disk while it arrives. */
+const MEMORY_PER_UPLOAD_BYTES = 1024 * 1024;
 /**
- * How many connections one address may have, apart from WebSockets. Each round of the event loop accepts only one, so a flood of them must
- * cost next to nothing.
+ * How many connections one address may have, apart from WebSockets. Each round of the event loop accepts only one new connection, so
+ * refusing the connections of a flood has to take next to no time.
  */
 const MAX_CONNECTIONS_PER_ADDRESS = 1_000;
-/** Requests from one address, or from the network around it, that are handled at the same time. */
+/** How many requests of one kind are handled at the same time for one address, or for the network around it. */
 const MAX_PARALLEL_REQUESTS_PER_ADDRESS = 20;
-/** Unanswered requests on one connection. The address of a client that sends more is blocked for a while. */
+/** How many requests a client may send on one connection before it gets an answer. If it sends more, its address is blocked for a while. */
 const MAX_UNANSWERED_REQUESTS_PER_CONNECTION = 10;
 const FLOODING_ADDRESS_BLOCK_MS = 10_000;
-/** The address at the other end of the connection, which is that of a client or of a proxy. */
+/** Finds the address at the other end of the connection. This may be a proxy and not the client. */
 const readAddress = createAddressReader([]);
 const remoteAddressOf = ({ remoteAddress }: Socket) => readAddress(remoteAddress, undefined);
 
@@ -84,7 +87,9 @@ const openToAll = {
   'Access-Control-Max-Age': '86400',
 };
 
-/** The body in chunks. If the reader stops early, the connection stays open, so that the refusal still arrives. */
+/**
+ * Reads the body of a request in chunks. If the reader stops early, the connection stays open, so that the client still gets the refusal.
+ */
 export const bodyOf = (request: IncomingMessage): AsyncIterable<Buffer> => request.iterator({ destroyOnReturn: false });
 
 async function readJson(
@@ -142,13 +147,13 @@ export function createHttp(deps: Deps) {
     mostOf: (network: Network) =>
       Math.max(MAX_DOWNLOADS_PER_ADDRESS * network.times, MAX_DOWNLOADS_PER_PERSON * sources.breadthOf(network)),
   };
-  /** Pauses between the pieces of files, which leave others more time than the pauses between requests. */
+  /** Pauses after each piece of a file. These pauses leave more time to other clients than the pauses between requests. */
   const nextPiece = createRounds(FILE_SENDING_PAUSE_FACTOR);
-  /** The number of requests on each connection that are not answered yet. */
+  /** For each connection, how many of its requests have no answer yet. */
   const unanswered = new WeakMap<Socket, number>();
-  /** The connections of each address. Those without a request are sorted by when they became unused. */
+  /** The connections of each address. `unused` has those without a request, beginning with the one that has been unused for longest. */
   const connections = new Map<string, { used: Set<Socket>; unused: Set<Socket> }>();
-  /** The number of connections of each address and of the networks around it. */
+  /** How many connections each address has, and each of the networks around it. */
   const connected = createTally();
   const mostConnected = ({ times }: Network) => MAX_CONNECTIONS_PER_ADDRESS * times;
   const floods = createQuota(1, FLOODING_ADDRESS_BLOCK_MS, now);
@@ -156,8 +161,8 @@ export function createHttp(deps: Deps) {
 
   const lines = new Map<string, { taken: number; waiting: (() => void)[] }>();
   /**
-   * Limits how many requests of one kind are handled for one address at the same time. A finished request makes place for the next one only
-   * in the next round of the event loop, so that other work comes between.
+   * Limits how many requests of one kind are handled for one address at the same time. When a request is finished, the next one begins only
+   * in the next round of the event loop, so that work for other clients comes in between.
    */
   async function whenPlaceIsFree<T>(address: string, kind: string, work: () => T | Promise<T>): Promise<T> {
     const name = `${surroundingsOf(address)} ${kind}`;
@@ -207,7 +212,7 @@ export function createHttp(deps: Deps) {
     if (!body.ok) return body.why;
     if (!reads) await turn();
     const bearer = bearerOf(request.headers.authorization);
-    // What this person stores counts for the address from which the request came.
+    // What this person stores will count for the limits of the address from which the request came.
     if (bearer) sources.met(bearer, address);
     const ask: Ask = {
       name: decodeURIComponent(pathname.slice(slash)),
@@ -218,9 +223,9 @@ export function createHttp(deps: Deps) {
       request,
     };
     if (route.takes !== 'stream') return whenPlaceIsFree(address, route.path, () => route.answer(ask));
-    // Not limited like other requests, because an upload may take an hour.
+    // An upload may take an hour, so the limit for requests that are handled at the same time does not hold for it.
     const unfinished = intake.open(address, () => request.destroy());
-    unfinished.add(UPLOAD_MEMORY_BYTES);
+    unfinished.add(MEMORY_PER_UPLOAD_BYTES);
     try {
       return await route.answer(ask);
     } finally {
@@ -228,7 +233,10 @@ export function createHttp(deps: Deps) {
     }
   }
 
-  /** Counts an answer for the client's address until it has been sent. Returns false if the limit is reached. */
+  /**
+   * Counts a download or the bytes of an answer for the client's address until the answer has been sent. Returns false if the address has
+   * reached its limit.
+   */
   function countUntilSent(
     { sums, mostOf }: typeof unsent,
     amount: number,
@@ -262,8 +270,8 @@ export function createHttp(deps: Deps) {
   }
 
   /**
-   * Sends a file in pieces with pauses. With hundreds of downloads at once, newcomers would wait if everything that is ready were sent in
-   * one round.
+   * Sends a file in pieces, with a pause after each. With hundreds of downloads at once, new clients would otherwise have to wait until a
+   * piece of every file was sent.
    */
   const inPieces = (reader: string) =>
     async function* (pieces: AsyncIterable<Uint8Array>) {
@@ -274,8 +282,8 @@ export function createHttp(deps: Deps) {
     };
 
   /**
-   * Disconnects clients that send many requests without waiting for answers, as no browser or proxy does. Thousands of requests at once
-   * would hold up everybody.
+   * Disconnects clients that send many requests without waiting for answers. No browser or proxy does so, and thousands of requests at once
+   * would delay all other clients.
    */
   function asksTooMuch({ socket }: IncomingMessage, response: ServerResponse): boolean {
     if (socket.destroyed) return true;
@@ -302,7 +310,7 @@ export function createHttp(deps: Deps) {
     if (!rest?.used.size && !rest?.unused.size) connections.delete(address);
   }
 
-  /** Returns false if the gateway has no answer for this path. The response object is then unused. */
+  /** Answers a request. Returns false if the gateway has no answer for this path, and has sent nothing. Then the caller can answer. */
   async function handle(request: IncomingMessage, response: ServerResponse): Promise<boolean> {
     if (asksTooMuch(request, response)) return true;
     let answer: Answer | undefined;
@@ -315,9 +323,10 @@ export function createHttp(deps: Deps) {
       answer = isBadPath ? refuse(400, 'malformed path') : refuse(500, 'failed');
     }
     if (!answer) return false;
-    // An error while sending the answer means that the client has disconnected.
+    // If sending the answer fails, the client has disconnected.
     await send(request, response, answer).catch(() => response.destroy());
-    // Reads the rest of the body, because browsers only see a refusal after they have sent everything.
+    // Reads the rest of the request's body, even if the request was refused, because browsers see the answer only after they have sent
+    // everything.
     if (!request.readableEnded) request.resume();
     return true;
   }
@@ -330,8 +339,8 @@ export function createHttp(deps: Deps) {
       if (floods.isSpent(address)) return void socket.destroy();
       const theirs = connections.get(address) ?? { used: new Set(), unused: new Set() };
       if (connected.over(address, 1, mostConnected) && !isProxy(plainAddress(socket.remoteAddress))) {
-        // Closes the connection that has been unused for longest. Browsers keep some open for minutes, and a whole school may share one
-        // address.
+        // Makes place for the new connection by closing the one that has been unused for longest. Browsers keep unused connections open for
+        // minutes, and a whole school may share one address.
         const [oldest] = theirs.unused;
         if (!oldest) return void socket.destroy();
         forget(address, oldest);
@@ -342,7 +351,7 @@ export function createHttp(deps: Deps) {
       connections.set(address, theirs);
       socket.once('close', () => forget(address, socket));
     },
-    /** Call this when a connection has become a WebSocket, which has other limits. */
+    /** Call this when a connection has become a WebSocket. It no longer counts here, because WebSockets have other limits. */
     letGo: (socket: Socket) => forget(remoteAddressOf(socket), socket),
   };
 }

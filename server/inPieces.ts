@@ -1,4 +1,4 @@
-/** Works on a long list in pieces, with a pause after each one, so that others are not held up. */
+/** Works on a long list in pieces, with a pause after each piece, so that other clients are served in between. */
 export async function inPieces<T>(list: Iterable<T>, length: number, work: (piece: T[]) => Promise<unknown>) {
   const rest = [...list];
   while (rest.length) {

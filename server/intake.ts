@@ -1,12 +1,12 @@
-/** Limits the memory for requests and frames that have not arrived completely. */
+/** Limits how much memory is used by requests and frames of which only a part has arrived. */
 import { type Network, networksOf } from './addresses';
 import { memoryLimits } from './memoryLimits';
 import { createTally } from './rates';
 
 /**
- * When unfinished requests and frames use too much memory, the longest one is aborted, in the network that uses the most. `breadthOf`
- * returns the limit of a network, as a multiple of the limit of one address. Without this, the uploads of a school with a slow connection
- * would never be finished.
+ * When unfinished requests and frames use too much memory, the longest one in the network that uses the most is aborted. `breadthOf`
+ * returns how many times as much memory a network may use as one address. It grows with the number of people there. Otherwise the uploads
+ * of a school with a slow connection would be aborted again and again.
  */
 export function createIntake(breadthOf: (network: Network) => number = ({ times }) => times) {
   type Part = { address: string; bytes: number; cut(): void };
@@ -48,7 +48,7 @@ export function createIntake(breadthOf: (network: Network) => number = ({ times 
           cut();
         },
       };
-      /** Does nothing if the request was aborted, because then its bytes no longer count. */
+      /** Subtracts bytes that are handled. If the request was aborted, its bytes were already subtracted, and nothing happens. */
       const less = (bytes: number) => {
         if (part.bytes) count(part, -Math.min(bytes, part.bytes));
       };
@@ -60,9 +60,9 @@ export function createIntake(breadthOf: (network: Network) => number = ({ times 
           const network = full ?? (total > memoryLimits.incoming.bytesOfAll ? heaviest() : undefined);
           if (network) cutLongest(network);
         },
-        /** Call this when a part of the bytes has been handled. */
+        /** Call this when some of the bytes that have arrived were handled, and no longer use memory. */
         less,
-        /** Call this when all bytes have been handled. */
+        /** Call this when the whole request or frame was handled. */
         end,
       };
     },

@@ -1,4 +1,7 @@
-/** Corrects the gateway's clock by that of the database, saves the time for the next start, and logs jumps of the clock. */
+/**
+ * Keeps the gateway's clock right: sets it by the clock of a shared database, stores the time for the next start, and logs when the
+ * machine's clock has jumped.
+ */
 import type { Chores } from './chores';
 import { type Clock, MIN_DOUBTED_CLOCK_JUMP_MS } from './clock';
 import type { Database } from './store/database';

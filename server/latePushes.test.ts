@@ -5,7 +5,7 @@ import { runGateway, runSiblings, temporaryFolder } from './testing/runGateway';
 import { runPushService } from './testing/runPushService';
 import { connectTestClient, type TestClient, testEnvelope } from './testing/testClient';
 
-const PEOPLE_AWAY = 12;
+const OFFLINE_READER_COUNT = 12;
 
 test('after a push service refused everything for ten minutes, all phones are woken, even if the gateway restarted meanwhile', async () => {
   const dataDir = temporaryFolder();
@@ -14,7 +14,7 @@ test('after a push service refused everything for ten minutes, all phones are wo
   onTestFinished(service.stop);
   const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const away: TestClient[] = [];
-  for (let i = 0; i < PEOPLE_AWAY; i++) {
+  for (let i = 0; i < OFFLINE_READER_COUNT; i++) {
     const one = await connectTestClient(gateway.origin);
     await one.befriend(ann.did);
     await one.post('/push/subscribe', { did: one.did, subscription: service.subscription(String(i)) });
@@ -34,10 +34,11 @@ test('after a push service refused everything for ten minutes, all phones are wo
     expect([await ann.receipt(), await eve.receipt()]).toEqual([undefined, undefined]);
     for (let i = 0; i < 4; i++) await gateway.advance(15_000);
   }
-  // The waiting pushes are stored, so no other gateway has to wake anybody for these messages.
+  // The gateway has stored the push notifications and will send them later. So the messages are marked: no other gateway has to wake
+  // anybody for them.
   const unwoken = `SELECT 1 FROM mail WHERE ${inject('postgresUrl') ? 'wake IS NOT NULL' : 'unwoken = 1'}`;
   await expect.poll(() => gateway.store.query(unwoken)).toEqual([]);
-  // The gateway tries the push service now and then, and not once for each person.
+  // While the push service refuses everything, the gateway tries it only now and then, and not once for each person.
   expect(service.state.refused).toBeLessThan(150);
   const back = await connectTestClient(gateway.origin, { identity: reader!.identity });
   await back.receipt();
@@ -57,14 +58,15 @@ test('after a push service refused everything for ten minutes, all phones are wo
       await gateway.advance(15_000);
       return new Set(heard()).size;
     })
-    .toBe(2 * (PEOPLE_AWAY - 1));
+    .toBe(2 * (OFFLINE_READER_COUNT - 1));
   for (let i = 0; i < 10; i++) await gateway.advance(60_000);
-  // Each phone is woken once for each conversation, but not for one that its owner has read. A call that is over does not ring.
+  // Each phone got one push notification for each conversation, but none for messages that its owner has read, and none for the call that
+  // is over.
   expect(heard()).toEqual([...new Set(heard())]);
   expect(service.pushes.filter(({ to, body }) => to === '0' || body.c)).toEqual([]);
 });
 
-test('waiting pushes about friends are sent first, a phone whose pushes are refused delays no others, and a frozen page does not prevent a push', async () => {
+test('delayed pushes about messages from friends are sent first, and a phone whose pushes are refused delays no others', async () => {
   const { store } = await runGateway();
   const chores: (() => unknown)[] = [];
   let time = 0;
@@ -133,7 +135,7 @@ test('waiting pushes about friends are sent first, a phone whose pushes are refu
     { did: 'frozen', sender: 's', phone: 'p', host: 'h', thread: 't', wake: 'w', letter: 1, isFriend: true },
     'away',
   );
-  // The reader is connected and might just be reading, so the first attempt waits.
+  // This person is connected and may just be reading the message, so the push notification is not sent at the first attempt.
   expect([await pass(1), await pass(1_000), await pass(11_000)]).toEqual([[], [], ['frozen']]);
 });
 
@@ -166,7 +168,7 @@ test('messages sent while the database was unavailable cause one push for each c
     .toEqual([1, 0]);
 });
 
-test('a waiting push uses up storage space of the message’s sender until the phone is woken', async () => {
+test('a delayed push uses up storage space of the message’s sender until the phone is woken', async () => {
   const gateway = await runGateway({ pushToLoopback: true, textQuotaBytes: 20_000 });
   const service = await runPushService();
   onTestFinished(service.stop);
@@ -182,7 +184,7 @@ test('a waiting push uses up storage space of the message’s sender until the p
     readers.push(reader);
     ann.relay(testEnvelope(ann.did, reader.did));
     await ann.receipt();
-    // Pushes about one conversation are collected for a moment before they are sent.
+    // The gateway waits for a moment before it sends a push notification, and would join the pushes about one conversation.
     await new Promise((resolve) => setTimeout(resolve, 500));
   }
   const waiting = async () => (await gateway.store.query('SELECT 1 FROM late_pushes')).length;

@@ -1,7 +1,7 @@
 /**
- * Pushes that a push service did not accept are sent when it works again: first those about messages from friends, once for each
- * conversation, and only if there is something unread. They wait in the database, because an outage may be long, and this gateway may stop
- * before it is over.
+ * Delayed pushes: push notifications that a push service did not accept at first. They are sent when the service works again, beginning
+ * with those about messages from friends, once for each conversation, and only if it has unread messages. They wait in the database,
+ * because an outage may last for days, and the gateway may be restarted meanwhile.
  */
 import type { Did } from '../src/foundation/records';
 import type { Allowances } from './allowances';
@@ -15,9 +15,9 @@ import type { Store, Value } from './store/store';
 import { storedLimits } from './storedLimits';
 
 /**
- * `phone` is a hash of the phone's endpoint at the push service `host`. `thread` is the conversation, and `letter` the mailbox number of
- * its last envelope. `wake` is the wake id in the push. `sender` is the person who wrote the first waiting message, and whose space the
- * entry uses.
+ * A push notification that waits to be sent later. `phone` is a hash of the phone's address at the push service `host`. `thread` is the
+ * conversation, and `letter` the number of its last envelope in the mailbox. `wake` is the wake id in the push. `sender` is the person who
+ * wrote the first of the unread messages; the push uses up storage space of this person.
  */
 export type LatePush = {
   did: Did;
@@ -32,27 +32,39 @@ export type LatePush = {
 type Place = Pick<LatePush, 'did' | 'phone' | 'thread'>;
 type Row = Omit<LatePush, 'isFriend'> & { is_friend: number; tries: number };
 
-/** If a push service refuses only the pushes to one phone, the pauses between retries grow. After about a day there are no more retries. */
-const FIRST_PUSH_RETRY_PAUSE_MS = 3_000;
+/**
+ * If a push service refuses the push notifications to one phone but accepts others, the gateway waits longer after each refusal, up to five
+ * minutes. After 300 retries, which is about a day, it gives up.
+ */
+const MIN_PUSH_RETRY_PAUSE_MS = 3_000;
 const MAX_PUSH_RETRY_PAUSE_MS = 300_000;
 const MAX_PUSH_RETRIES = 300;
-/** When the database is back after an outage, messages that were written meanwhile arrive within ten seconds. */
+/**
+ * After an outage of the database, apps send the messages that were written meanwhile within this time. Their push notifications are
+ * collected until then.
+ */
 export const DATABASE_CATCH_UP_MS = 10_000;
 const PAUSE_BEFORE_FIRST_PUSH_RETRY_MS = {
   away: 0,
-  refused: FIRST_PUSH_RETRY_PAUSE_MS,
+  refused: MIN_PUSH_RETRY_PAUSE_MS,
   returning: DATABASE_CATCH_UP_MS,
 };
-/** While a gateway sends a waiting push, the others leave that push alone for three minutes. After that, the gateway must have crashed. */
+/**
+ * While a gateway sends a delayed push notification, other gateways do not send it. If it is still there after this time, that gateway must
+ * have crashed.
+ */
 const PUSH_LOCK_TIMEOUT_MS = 180_000;
 const MAX_PARALLEL_PUSH_RETRIES = 500;
-/** How many pushes may be on their way to push services of which nobody knows whether they work at the moment. */
-const MAX_PUSH_RETRIES_WHILE_SERVICE_MAY_BE_DOWN = 20;
-/** If 100 pushes wait for one person, messages from strangers add no more. */
+/**
+ * How many delayed push notifications are sent at the same time to push services of which the gateway does not know whether they work at
+ * the moment.
+ */
+const MAX_PARALLEL_PUSH_RETRIES_TO_UNTESTED_SERVICES = 20;
+/** While so many delayed push notifications wait for one person, no further ones about messages from strangers are stored. */
 const MAX_WAITING_STRANGER_PUSHES_PER_PERSON = 100;
-/** How often a gateway looks in the database for waiting pushes that other gateways have left. */
-const LATE_PUSH_CHECK_INTERVAL_MS = 30_000;
-const LATE_PUSH_BYTES = storedLimits.late_pushes.bytes;
+/** How often a gateway looks in the database for delayed push notifications that other gateways have stored there. */
+const DELAYED_PUSHES_CHECK_INTERVAL_MS = 30_000;
+const BYTES_PER_DELAYED_PUSH = storedLimits.late_pushes.bytes;
 
 type Deps = {
   store: Pick<Store, 'query'>;
@@ -62,10 +74,10 @@ type Deps = {
   chores: Chores;
   clock: Pick<Clock, 'now' | 'earliest'>;
   sockets(): Pick<Sockets, 'isOnline'>;
-  /** How long pushes are retried. After this time, their wake ids have expired. */
+  /** How long a delayed push notification is kept. After this time, the wake id in it has expired. */
   lifetimeMs(): number;
   roomAt(host: string): number;
-  /** Sends a push again. Resolves to undefined if the phone no longer belongs to this person. */
+  /** Sends a delayed push notification. Resolves to undefined if the phone no longer belongs to this person. */
   post(push: LatePush): Promise<Outcome | undefined>;
   report(event: string, error: unknown): void;
 };
@@ -74,20 +86,23 @@ export function createLatePushes(deps: Deps) {
   const { mailbox, disk, allowances, chores, clock, sockets, lifetimeMs, roomAt, post, report } = deps;
   const { query } = deps.store;
   const { now } = clock;
-  /** The push services for which pushes are waiting. */
+  /** The push services for which delayed push notifications are waiting. */
   let hosts = new Set<string>();
-  /** Waiting pushes whose readers were connected at the last attempt to send them. */
+  /** Delayed push notifications that were not sent at the last attempt, because the person was connected. */
   const connectedBefore = new Set<string>();
   const inHand = { sure: new Set<string>(), unsure: new Set<string>() };
 
-  /** Deletes waiting pushes. A trigger in the database also subtracts their bytes from what the senders have stored. */
+  /** Deletes delayed push notifications. Each one used up storage space of a sender. A trigger in the database gives this space back. */
   async function removeWhere(which: string, ...values: Value[]): Promise<number> {
     const gone = await query<{ sender: Did }>(`DELETE FROM late_pushes WHERE ${which} RETURNING sender`, ...values);
-    for (const { sender } of gone) allowances.use(sender, -LATE_PUSH_BYTES, true);
+    for (const { sender } of gone) allowances.use(sender, -BYTES_PER_DELAYED_PUSH, true);
     return gone.length;
   }
 
-  /** Deletes a waiting push, unless another message has arrived in its conversation meanwhile. */
+  /**
+   * Deletes a delayed push notification after it was sent. If another message has arrived in the conversation meanwhile, the push stays,
+   * because it is now about that message.
+   */
   const remove = ({ did, phone, thread, letter }: Place & Pick<LatePush, 'letter'>) =>
     removeWhere('did = ? AND phone = ? AND thread = ? AND letter = ?', did, phone, thread, letter);
 
@@ -101,7 +116,7 @@ export function createLatePushes(deps: Deps) {
   const postpone = (push: Place, outcome: 'refused' | 'away', tries: number) =>
     query(
       'UPDATE late_pushes SET next_at = ?, tries = ? WHERE did = ? AND phone = ? AND thread = ?',
-      now() + (outcome === 'away' ? 0 : Math.min(MAX_PUSH_RETRY_PAUSE_MS, FIRST_PUSH_RETRY_PAUSE_MS * 4 ** tries)),
+      now() + (outcome === 'away' ? 0 : Math.min(MAX_PUSH_RETRY_PAUSE_MS, MIN_PUSH_RETRY_PAUSE_MS * 4 ** tries)),
       outcome === 'away' ? tries : tries + 1,
       push.did,
       push.phone,
@@ -111,14 +126,16 @@ export function createLatePushes(deps: Deps) {
   async function retryOrRemove(row: Row, name: string, isUnread: boolean) {
     const wasHere = connectedBefore.delete(name);
     if (!isUnread) return remove(row);
-    // A connected person may just be reading, so the push waits once more. After that, their page is probably frozen, and the push is sent.
+    // A connected person may just be reading the message, so the push notification waits once more. If the message is still unread after
+    // that, the person's page is probably frozen, and the push is sent.
     if (wasHere || !sockets().isOnline(row.did)) return wake(row);
     connectedBefore.add(name);
     return postpone(row, 'refused', 1);
   }
 
   async function retryDuePushes(host: string, most: number, kind: keyof typeof inHand) {
-    // Pushes whose next attempt is further away than the longest pause are due, too: the clock was set back since that time was noted.
+    // Delayed push notifications are also due if their next attempt is further away than the longest pause. This means that the clock was
+    // set back.
     const isDue = 'NOT (next_at > ? AND next_at <= ?)';
     const [from, to] = [now(), now() + MAX_PUSH_RETRY_PAUSE_MS];
     const rows = await query<Row>(
@@ -147,7 +164,7 @@ export function createLatePushes(deps: Deps) {
   }
 
   chores.every(1_000, async () => {
-    // The push services take turns, so that none has to wait for long.
+    // The push services take turns, so that the delayed push notifications of one do not delay those of another.
     for (const host of [...hosts]) {
       const room = roomAt(host);
       const kind = room > 1 ? 'sure' : 'unsure';
@@ -155,7 +172,7 @@ export function createLatePushes(deps: Deps) {
         room,
         kind === 'sure'
           ? MAX_PARALLEL_PUSH_RETRIES - inHand.sure.size
-          : MAX_PUSH_RETRIES_WHILE_SERVICE_MAY_BE_DOWN - inHand.unsure.size,
+          : MAX_PARALLEL_PUSH_RETRIES_TO_UNTESTED_SERVICES - inHand.unsure.size,
       );
       if (most <= 0) continue;
       hosts.delete(host);
@@ -167,8 +184,8 @@ export function createLatePushes(deps: Deps) {
     const rows = await query<{ host: string }>('SELECT DISTINCT host FROM late_pushes');
     hosts = new Set(rows.map(({ host }) => host));
   };
-  chores.every(LATE_PUSH_CHECK_INTERVAL_MS, look);
-  chores.every(LATE_PUSH_CHECK_INTERVAL_MS, () =>
+  chores.every(DELAYED_PUSHES_CHECK_INTERVAL_MS, look);
+  chores.every(DELAYED_PUSHES_CHECK_INTERVAL_MS, () =>
     removeWhere(
       '(did, phone, thread) IN (SELECT did, phone, thread FROM late_pushes WHERE since <= ? ORDER BY since LIMIT 5000)',
       clock.earliest() - lifetimeMs(),
@@ -177,15 +194,18 @@ export function createLatePushes(deps: Deps) {
 
   return {
     look,
-    /** Resolves when the push is stored, or when its sender has no space left. In that case, nobody wakes this phone for the message. */
+    /**
+     * Stores a push notification, so that it is sent later. If the sender has no storage space left, it is not stored, and this phone is
+     * not woken for the message.
+     */
     async add(
       { did, sender, phone, host, thread, wake, letter, isFriend }: LatePush,
       why: keyof typeof PAUSE_BEFORE_FIRST_PUSH_RETRY_MS,
     ) {
-      if (!disk.hasRoomFor('mail') || !allowances.hasRoom(sender, LATE_PUSH_BYTES)) return;
-      // Counts the space before writing, because parallel calls would otherwise all find the same space. If there was an entry already, the
-      // sum is corrected when it is read the next time.
-      allowances.use(sender, LATE_PUSH_BYTES, true);
+      if (!disk.hasRoomFor('mail') || !allowances.hasRoom(sender, BYTES_PER_DELAYED_PUSH)) return;
+      // Counts the storage space before the push notification is written. Otherwise parallel calls would all find the same free space. If
+      // the row exists already, too much is counted, until the true number is read from the database.
+      allowances.use(sender, BYTES_PER_DELAYED_PUSH, true);
       await query(
         `INSERT INTO late_pushes (did, phone, host, thread, wake, letter, is_friend, tries, next_at, since, sender)
          SELECT CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS BIGINT), CAST(? AS INTEGER), 0,
@@ -208,7 +228,10 @@ export function createLatePushes(deps: Deps) {
       );
       hosts.add(host);
     },
-    /** If a push for the same phone and conversation is already waiting, updates it and has it sent next. Otherwise returns false. */
+    /**
+     * If a delayed push notification for the same phone and conversation is already waiting, makes it a push about this message, which is
+     * sent next. Otherwise returns false.
+     */
     async join({ did, phone, host, thread, wake, letter }: LatePush): Promise<boolean> {
       if (!hosts.has(host)) return false;
       const rows = await query(

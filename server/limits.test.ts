@@ -43,7 +43,7 @@ test('only a trusted proxy can say from which address a request comes', () => {
   expect(() => createAddressReader(['proxy'])).toThrow('proxy');
 });
 
-test('an address has limits, the networks around it have higher ones, and both grow with the number of people there', () => {
+test('each address has a limit for requests, larger networks have higher ones, and all of them grow with the number of people there', () => {
   const take = (addresses: string[], crowd = 1) => {
     const quota = createAddressQuota(
       10,
@@ -92,7 +92,8 @@ test('after the clock was set back by an hour, rate limits still recover, and pe
 });
 
 /**
- * Resolves when a slowed client gets answers again. The client asks three times, because frames that arrived together are answered at once.
+ * Resolves when the gateway no longer delays its answers to this client. The client asks three times, because the first answers may come at
+ * once: frames that arrive together are handled together.
  */
 async function waitForAnswers(client: TestClient) {
   for (let i = 0; i < 3; i++) await client.receipt();
@@ -109,7 +110,7 @@ test('a client that sends too fast is slowed down, and loses no messages', async
   await expect.poll(() => bob.mail().length).toBe(1_020);
 });
 
-test('a message to many people counts for more than a message to one friend', async () => {
+test('a message to many people uses up more of the sender’s rate limit than a message to one person', async () => {
   const gateway = await runGateway({ framesPerSecond: 100 });
   const ann = await connectTestClient(gateway.origin);
   const recipients = Array.from({ length: 250 }, () => createTestIdentity().did);
@@ -144,14 +145,15 @@ test('a client that sends a long queue again is not slowed down for messages tha
   gateway.cut(ann.did);
   const again = await connectTestClient(gateway.origin, { identity: ann.identity });
   const startedAt = performance.now();
-  // Stop the clock, so that the limits do not recover. If the gateway did slow this client down, it would have to wait for four seconds
-  // with each frame, and the test would fail.
+  // From here on, the clock stands still, so the client's rate limit does not recover. If the gateway counted the repeated messages, each
+  // frame would have to wait for four seconds, and the test would fail.
   standsAt = Date.now();
   const sendAll = async () => {
     for (const envelope of queue) again.relay(envelope);
     await expect.poll(() => gateway.frames.length).toBeGreaterThan(95 + queue.length);
   };
-  // Locks the mailbox, as other gateways might do. So the gateway reads all frames before it recognises the first one as a duplicate.
+  // Locks the mailbox, as another gateway might do. So the gateway cannot store anything yet, and reads all frames before it notices that
+  // the first one is a duplicate.
   if (inject('postgresUrl'))
     await gateway.store.alone('a busy mailbox', async (query) => {
       await lockMailbox(query, did);
@@ -238,7 +240,7 @@ test('a client has to wait while the database works on too many of its frames, b
   expect(done).toHaveLength(5);
 });
 
-/** Counts the rounds of this process's event loop. */
+/** Counts how many rounds the event loop of this process makes. */
 function countRounds() {
   const rounds = { count: 0 };
   let timer: ReturnType<typeof setImmediate>;
@@ -251,9 +253,12 @@ function countRounds() {
   return rounds;
 }
 
-test('after a slow round of the event loop, the gateway handles no queued frames for many rounds, so that other clients are served', async () => {
+test('if a frame of a busy client took long, the gateway serves other clients for a while before it handles this client’s next frame', async () => {
   const rounds = countRounds();
-  /** The smallest number of rounds between two long frames. On a busy machine it may be too small now and then. */
+  /**
+   * Handles three long frames, and returns the smallest number of rounds of the event loop between two of them. On a busy machine it may
+   * sometimes be too small, so the test tries again.
+   */
   async function countFewestRounds() {
     const handledIn: number[] = [];
     const turns = createTurns(() => {});
@@ -292,11 +297,11 @@ function keepBusy(ms: number) {
   while (performance.now() < endsAt);
 }
 
-test('between two frames that use a database in the same process, other clients are served', async () => {
+test('with SQLite, other clients are served between two frames of a busy client', async () => {
   const done: string[] = [];
   const turns = createTurns(() => {});
   const flood = turns.join({
-    // The answer comes a few microtasks later, as from SQLite.
+    // The database answers a few microtasks later, like SQLite, which runs in this process.
     handle() {
       void Promise.resolve().then(() => Promise.resolve().then(() => done.push('flood') && keepBusy(10)));
       return true;
@@ -312,7 +317,7 @@ test('between two frames that use a database in the same process, other clients 
   expect(pairs).toEqual([]);
 });
 
-/** The limits for network addresses, on a disk with `free` bytes of free space. */
+/** Creates the storage limits of network addresses, for a disk with `free` free bytes. */
 function createSourcesOnSmallDisk(now: () => number = () => 0, say: (line: string) => void = () => {}, free = 1_000) {
   const chores = createChores(now, (error) => expect.unreachable(String(error)));
   onTestFinished(chores.stop);
@@ -340,7 +345,7 @@ test('many accounts at one address together can fill only the address’s share 
   const mayLeave = (bytes: number) => ['a1', 'a2', 'b'].filter((did) => sources.hasRoom(did, bytes));
   expect([mayLeave(10), mayLeave(11)]).toEqual([['a1', 'a2', 'b'], ['b']]);
   expect([110, 111].map((bytes) => sources.hasRoom('a2', bytes, true))).toEqual([true, false]);
-  // Readers have fetched messages of this size.
+  // Readers have fetched 50 bytes of messages that this person sent, so this space is free again.
   sources.add('a1', -50);
   expect(mayLeave(11)).toHaveLength(3);
   sources.add('a2', 60);
@@ -351,7 +356,7 @@ test('many accounts at one address together can fill only the address’s share 
   expect(said).toEqual([expect.stringContaining('192.0.2.1')]);
 });
 
-test('limits grow with the people at an address, who still count for a while after they disconnect', () => {
+test('the storage limit of an address grows with the number of people there, who still count for a while after they disconnect', () => {
   let time = 0;
   const { chores, sources } = createSourcesOnSmallDisk(() => time);
   const breadth = () => sources.breadthOf({ name: '192.0.2.1', times: 1 });
@@ -379,7 +384,7 @@ test('if files and backups have filled their part of the disk, there is still sp
   ]);
 });
 
-test('texts with wide characters count by their bytes, when they are stored and when they are replaced', async () => {
+test('stored texts count by their bytes and not by their characters, also when they are replaced', async () => {
   const gateway = await runGateway({ textQuotaBytes: 10_000 });
   const ann = await connectTestClient(gateway.origin);
   const wide = '€'.repeat(3_000);
@@ -405,7 +410,7 @@ test('texts with wide characters count by their bytes, when they are stored and 
   );
 });
 
-test('published keys and contact lists cannot grow beyond the share of their address', async () => {
+test('published keys and contact lists cannot grow beyond their address’s share of the disk', async () => {
   const { store } = await runGateway();
   let kept = 0;
   const sources = {
@@ -424,14 +429,14 @@ test('published keys and contact lists cannot grow beyond the share of their add
   }
   expect(kept).toBeLessThan(20_000);
   expect(said.at(-1)).toBe('BUNDLE_REJECTED');
-  // Only a little has changed, such as a date or a name in the list. This is always accepted.
+  // The new key bundle is nearly the same size as the stored one. Such a change is always accepted.
   await publish(connection, { bundle: { identity_key: 'k', x: 'x'.repeat(900) } });
   kept = 30_000;
   await publish(connection, { bundle: { identity_key: 'k', x: 'x'.repeat(950) } });
   expect(said.slice(-2)).toEqual(['BUNDLE_STORED', 'BUNDLE_STORED']);
 });
 
-test('backups that are never finished use up storage space of their address', async () => {
+test('a backup uses up storage space of the client’s address while it is being uploaded', async () => {
   const { sources } = createSourcesOnSmallDisk(undefined, undefined, 1_000_000);
   const disk = { hasRoomFor: () => true, freeBytes: () => 1_000 };
   const { save } = createBackups({
@@ -449,7 +454,7 @@ test('backups that are never finished use up storage space of their address', as
   const first = begin();
   await expect.poll(() => sources.hasRoom('did:quor:b', 41_000)).toBe(false);
   expect(await begin().saved).toBe('no room left');
-  // If the phone changes its network during the upload, the space is given back to the former address.
+  // The phone gets another address during the upload. The space of the aborted upload is given back to the former address.
   sources.met('did:quor:a', '192.0.2.1');
   first.body.destroy(new Error('the line broke'));
   await expect(first.saved).rejects.toThrow('the line broke');
@@ -473,7 +478,7 @@ test('requests that are never finished cannot fill the memory', () => {
   expect(cut).toEqual(['long']);
   short.add(10 * MB);
   expect(cut).toEqual(['long', 'b4']);
-  // Requests from the network with the most bytes are aborted first, even if they are short, and another network has a longer one.
+  // The network that uses the most memory loses requests first. Each of them is short, while another network has a longer one.
   for (let i = 0; i < 5; i++) open('c', `c${i}`).add((5 + i) * MB);
   expect(cut).toEqual(['long', 'b4', 'c3', 'c4']);
 });
@@ -485,7 +490,7 @@ test('all uploads of a school are finished, even over a very slow connection', (
   for (let i = 0; i < 16; i++) for (const upload of uploads) upload.add(65_536);
 });
 
-test('a request beyond the limit is refused before its body arrives', async () => {
+test('if an address has made too many requests, further ones are refused before their body arrives', async () => {
   const gateway = await runGateway({ lookupsPerMinute: 1 });
   const ask = (text: string) =>
     new Promise<string>((resolve) => {
@@ -500,7 +505,7 @@ test('a request beyond the limit is refused before its body arrives', async () =
   const lookup = (length: number) => `POST /prekeys/lookup HTTP/1.1\r\nHost: x\r\nContent-Length: ${length}\r\n\r\n`;
   expect(await ask(lookup(70_000))).toBe('413');
   expect(await ask(lookup(60_000))).toBe('429');
-  // No real client sends so many requests without waiting for an answer.
+  // This client sends a hundred requests without waiting for an answer, as no real client does. So its address is blocked for ten seconds.
   const health = 'GET /health HTTP/1.1\r\nHost: x\r\n\r\n';
   expect(await ask(health.repeat(100))).toBe('closed');
   expect(await ask(health)).toBe('closed');
@@ -558,7 +563,7 @@ const httpDeps = (routes: Route[]): Parameters<typeof createHttp>[0] => ({
   report: (_event, error) => expect.unreachable(String(error)),
 });
 
-test('other work comes between thousands of requests from one address', async () => {
+test('while an address sends thousands of requests, the gateway does other work in between', async () => {
   const rounds = countRounds();
   const answeredIn = new Map<number, number>();
   const answer = () => {
@@ -580,7 +585,7 @@ test('other work comes between thousands of requests from one address', async ()
   expect(Math.max(...answeredIn.values())).toBeLessThanOrEqual(20);
 });
 
-test('a client that sends a hundred requests at once leaves rounds of the event loop to others', async () => {
+test('while a client has a hundred requests at once, other clients are served in between', async () => {
   const nextRound = createRounds();
   const done: string[] = [];
   const ask = async (name: string, ms: number) => {
@@ -685,7 +690,7 @@ test('settings come from the environment, and an invalid one prevents the start'
 test('the gateway tells clients about its health, its relay for calls, notices and other gateways', async () => {
   const [own, other] = ['https://one.example.org', 'https://two.example.org'];
   const turn = { turnUrls: ['turn:turn.example.org'], turnSecret: 'secret' };
-  // The host may give all gateways the same list, so it contains this gateway, too.
+  // The host may give the same list of addresses to all gateways. So the list contains this gateway, too, which must not name itself.
   const gateway = await runGateway({ ...turn, publicOrigin: own, peers: [own, other] });
   const ask = (path: string) => fetch(gateway.origin + path);
   const get = async (path: string) => (await ask(path)).json();

@@ -1,6 +1,4 @@
-/**
- * Opens everything that clients connect to: https requests, the page, WebSockets, and the port where devices ask for their public address.
- */
+/** Opens all ports and paths of the gateway: for https requests, the page, WebSockets, and devices that ask for their public address. */
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
@@ -18,23 +16,26 @@ import { projectRoot } from './settings';
 import { startStun } from './stun';
 
 const USER_NOTICE_CHECK_INTERVAL_MS = 5_000;
-/** Newcomers from one network log in through several queues: one for each ten people who are connected from there. */
+/** If many people connect from one network, their logins wait in several queues: one for each ten people who are connected from there. */
 const PEOPLE_PER_LOGIN_QUEUE = 10;
 /**
- * Longer than proxies keep an unused connection, because otherwise a request could arrive just when it is closed. Caddy keeps them for two
- * minutes.
+ * For how long an unused connection stays open. A proxy has to close it before the gateway does. Otherwise the proxy could send a request
+ * just when the gateway closes the connection. Caddy closes unused connections after two minutes.
  */
 const IDLE_CONNECTION_TIMEOUT_MS = 150_000;
-/** How many connections can wait to be accepted. Clients that find no place among them try again after 1, 3 and 7 seconds. */
+/**
+ * How many new connections can wait until the gateway accepts them. If there are more, the operating system ignores them, and the clients
+ * try again after 1, 3 and 7 seconds.
+ */
 const MAX_UNACCEPTED_CONNECTIONS = 4_096;
 
 type Deps = Services & {
-  /** A server that is already listening. It handles all paths except the gateway's own. */
+  /** A web server that is already listening, such as that of Vite. It answers all requests except those for paths of the gateway. */
   givenServer: Server | undefined;
   packBest: boolean;
 };
 
-/** Reads a notice for all users from a file, which the host can write without a restart. */
+/** Reads the notice that all users see from the file "notice.txt". The host can change it without restarting the gateway. */
 function watchNotice({ settings, chores, report }: Pick<Deps, 'settings' | 'chores' | 'report'>): () => string {
   let notice = '';
   const read = () => {
@@ -50,7 +51,9 @@ function watchNotice({ settings, chores, report }: Pick<Deps, 'settings' | 'chor
   return () => notice;
 }
 
-/** Finds the address that a request counts for. Logs once if requests come through a proxy that is not in the settings. */
+/**
+ * Finds the address whose limits a request uses up. If requests come through a proxy that the settings do not name, this is logged once.
+ */
 function createAddressOf({ settings, say }: Pick<Deps, 'settings' | 'say'>) {
   const readAddress = createAddressReader(settings.trustedProxies);
   let proxyNamed = settings.trustedProxies.length > 0;
@@ -98,8 +101,8 @@ export async function startListening({ givenServer, packBest, ...services }: Dep
   const loginQueue = createLoginQueue();
   let entered = 0;
   /**
-   * Names the login queue for an address. When a whole school comes back at once, it gets several queues, because in a single one the last
-   * people would wait for half a minute.
+   * Returns the name of the queue in which a login from this address waits. Networks with many people have several queues. If a whole
+   * school reconnected in a single queue, the last people would wait for half a minute.
    */
   function queueNameOf(address: string): string {
     const name = surroundingsOf(address);
@@ -126,10 +129,10 @@ export async function startListening({ givenServer, packBest, ...services }: Dep
     own.prependListener('connection', greet);
     own.on('connection', sockets.welcome);
     own.on('connection', loginQueue.noteConnection);
-    // The time limit for a request is long enough for a backup of 300 MB over a slow connection.
+    // How long a request may take. This is enough to upload a backup of 300 MB over a slow connection.
     own.requestTimeout = 45 * 60_000;
     own.keepAliveTimeout = IDLE_CONNECTION_TIMEOUT_MS;
-    // Closes connections on which neither side has sent anything for two minutes.
+    // Connections on which neither side has sent anything for two minutes are closed.
     own.timeout = 2 * 60_000;
     own.listen({ port: settings.port, host: settings.host, backlog: MAX_UNACCEPTED_CONNECTIONS });
     await once(own, 'listening');

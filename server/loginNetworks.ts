@@ -1,6 +1,7 @@
 /**
- * Remembers from which networks the owners of account copies have logged in. There they can sign in even while others guess at their
- * password. Only hashes are stored, which reveal no network without the gateway's secret.
+ * Remembers from which networks the owner of an account copy has logged in. From there, the owner can still sign in while attackers
+ * elsewhere enter so many wrong passwords that everybody else is refused. Only hashes are stored. Without the gateway's secret, they reveal
+ * no network.
  */
 import { createHmac, randomBytes } from 'node:crypto';
 import type { Did } from '../src/foundation/records';
@@ -14,7 +15,10 @@ import { storedLimits } from './storedLimits';
 const LOGIN_NETWORK_REMEMBERED_MS = 90 * 86_400_000;
 const MIN_LOGIN_NETWORK_UPDATE_INTERVAL_MS = 86_400_000;
 
-/** Only the first parts of an address count, because providers change the addresses of their customers, mostly to one nearby. */
+/**
+ * Returns the first parts of an address, which stand for the network. The whole address would not do, because providers often change the
+ * addresses of their customers, mostly to one nearby.
+ */
 const surroundings = (address: string) => address.split(/[.:]/, 3).join(' ');
 
 type Deps = {
@@ -38,7 +42,10 @@ export function createLoginNetworks({ store, sources, chores, clock }: Deps) {
   );
 
   return {
-    /** Notes the network of a login, if the person has an account copy at which others could guess. */
+    /**
+     * Stores from which network a person has logged in, if there is an account copy of this person. Without a copy, nobody can guess at its
+     * password.
+     */
     async note(did: Did, address: string) {
       const { bytes } = storedLimits.homes;
       if (!sources.hasRoom(did, bytes)) return;

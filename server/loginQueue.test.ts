@@ -1,8 +1,8 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createLoginQueue } from './loginQueue';
 
-test('a crowd of new connections delays neither other newcomers nor a client that connects alone', async () => {
-  // A busy machine may need longer for one round of the event loop than logins have to wait, so the test controls the time.
+test('when a thousand people from one network log in at once, a person from another network does not wait for all of them', async () => {
+  // The test moves the time itself. On a busy machine, one round of the event loop may take longer than the longest delay of a login.
   vi.useFakeTimers({ toFake: ['performance'] });
   onTestFinished(() => void vi.useRealTimers());
   const queue = createLoginQueue();
@@ -18,7 +18,7 @@ test('a crowd of new connections delays neither other newcomers nor a client tha
   await rounds(3, queue.noteConnection);
   expect(served).toEqual([]);
   enter('ann');
-  // Meanwhile, new connections keep arriving without end.
+  // New connections keep arriving while Ann waits for her login.
   for (let ms = 0; !served.length && ms < 500; ms++) {
     vi.advanceTimersByTime(1);
     await rounds(1, queue.noteConnection);

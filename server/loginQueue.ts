@@ -1,12 +1,13 @@
 import { createFairQueue } from './fairQueue';
 
-/** While new connections keep arriving, a login is delayed by no more than 20 ms. */
+/** A login waits for at most this long while new connections keep arriving. */
 const MAX_LOGIN_DELAY_MS = 20;
 
 /**
- * Each round of the event loop accepts one new connection, in the order in which they arrived. The work after a login may take as long as
- * dozens of rounds. So if thousands of clients connected at once, everybody else would wait to be accepted. Therefore connections are
- * accepted first. Their logins follow when no more connections arrive, or after a moment, one for each network at a time.
+ * Delays logins while new connections are waiting to be accepted. The event loop accepts only one connection in each round, and the work
+ * after a login may take as long as dozens of rounds. So if logins were handled at once, and thousands of clients connected together,
+ * everybody else would have to wait for them. Logins are handled when no more connections arrive, or after `MAX_LOGIN_DELAY_MS`, one from
+ * each network at a time.
  */
 export function createLoginQueue() {
   const waiting = createFairQueue<() => void>();
@@ -25,7 +26,7 @@ export function createLoginQueue() {
   }
 
   return {
-    /** Call this for each new connection, before it logs in. */
+    /** Call this when a client has connected, before it logs in. */
     noteConnection() {
       isKnocking = true;
     },

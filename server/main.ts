@@ -1,4 +1,7 @@
-/** Runs the gateway for a host: reads the settings from the environment, says where the app can be opened, and stops in order. */
+/**
+ * Starts the gateway for a host: reads the settings from the environment, prints the address at which the app can be opened, and stops the
+ * gateway in order.
+ */
 import cluster from 'node:cluster';
 import { uptime } from 'node:os';
 import { fileURLToPath } from 'node:url';
@@ -9,7 +12,7 @@ import { type Started, startProcesses, tellFirstProcess, whenFirstProcessEnds } 
 import { type Settings, settingsFromEnvironment } from './settings';
 import { sqliteProblem } from './store/sqlite/sqlite';
 
-/** Explains errors at the start that the host can solve. */
+/** Turns an error at the start into a message that tells the host what to do. */
 function explain(error: unknown, dataDir: string): string {
   const { code, message } = error as { code?: string; message?: string };
   const fullDisk = explainFullDisk(error, dataDir);
@@ -27,15 +30,15 @@ Put back your last copy of that folder. docs/hosting.md says how, and what to do
 }
 
 /**
- * If the process gets a second signal to stop more than a second after the first one, it ends at once. An earlier signal is probably the
- * same one, which came from the terminal and again through npm.
+ * If the process gets another signal to stop this long after the first one, it ends at once. A second signal that comes sooner is ignored:
+ * after Ctrl+C, the process gets the same signal from the terminal and from npm.
  */
 const MIN_TIME_BEFORE_FORCED_STOP_MS = 1_000;
 
 const log = (line: string) =>
   cluster.isWorker ? tellFirstProcess({ line }) : console.error(new Date().toISOString(), line);
 
-/** `npm start -- take-over`: copies everything from the data folder to a new PostgreSQL. */
+/** The command `npm start -- take-over`: copies everything from the data folder of a single gateway into a new PostgreSQL database. */
 async function takeOverFolder({ dataDir, databaseUrl }: Settings) {
   if (!databaseUrl) throw new Error('HALVEX_DATABASE is missing: it says which PostgreSQL takes the folder over.');
   const { takeOver } = await import('./store/postgres/takeOver');
@@ -65,9 +68,10 @@ async function startOne(settings: Settings): Promise<Started & { stop(): Promise
 }
 
 async function run() {
-  // On a machine with much memory, Node would otherwise let garbage grow to four times the memory that is needed.
+  // Makes Node collect garbage more often. On a machine with much memory, it would otherwise use up to four times as much memory as the
+  // gateway needs.
   setFlagsFromString('--heap-growing-percent=100');
-  // Makes new files readable only for this user, even in a folder that is open to others.
+  // Only this user of the machine can read new files, even if the folder is open to others.
   process.umask(0o077);
   const settings = settingsFromEnvironment(process.env, cluster.isWorker ? undefined : log);
   if (process.argv[2] === 'take-over') return takeOverFolder(settings);
@@ -91,7 +95,7 @@ async function run() {
   }
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
     process.on(signal, () => {
-      // Ending the process suddenly loses no data either.
+      // Ends the process at once. This loses no data, because everything that the gateway has confirmed is on the disk.
       if (endingSince && Date.now() - endingSince > MIN_TIME_BEFORE_FORCED_STOP_MS) process.exit(1);
       end();
     });

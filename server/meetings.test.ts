@@ -4,7 +4,7 @@ import { connectTestClient } from './testing/testClient';
 
 const MEETING_ID = 'a1'.repeat(32);
 
-test('a signal reaches at most three other devices that named the same meeting lately, and nobody else', async () => {
+test('a signal reaches at most three other devices that have lately used the same meeting id, and nobody else', async () => {
   const gateway = await runGateway();
   const [old, late, second, third, fourth, stranger] = await Promise.all(
     Array.from({ length: 6 }, () => connectTestClient(gateway.origin)),
@@ -25,13 +25,13 @@ test('a signal reaches at most three other devices that named the same meeting l
   await say(second, 'ready');
   expect([await heardBy(old), await heardBy(second), await heardBy(stranger)]).toEqual([['ready'], [], []]);
 
-  // This device sent its only signal eleven minutes ago, so it no longer takes part.
+  // The device `old` sent its only signal eleven minutes ago, so it no longer receives the signals of others.
   gateway.advance(2 * 60_000);
   await say(second, 'still here');
   expect(await heardBy(old)).toEqual(['ready']);
 
   for (const one of [third, fourth, late, old]) await say(one, 'in');
-  // The fifth device takes the place of the one that has been silent for longest.
+  // Only four devices can take part. The fifth one takes the place of the device that has been silent for longest.
   expect(await heardBy(second)).toEqual(['in', 'in', 'in']);
   await say(second, 'x'.repeat(16_384));
   await say(second, 'x'.repeat(16_385));

@@ -1,7 +1,8 @@
 /**
- * Connects two devices that share nothing but a code: each device that names the same id receives what the others send. The gateway cannot
- * read these signals, and only remembers which connections take part. These may be at different gateways. So each gateway knows which
- * gateways have such connections, and passes signals only to these.
+ * Passes signals between devices that know nothing of each other but a common id, which is made from a code. A device takes part by sending
+ * a signal with this id, and then receives the signals that other devices send with it. The gateway cannot read them, and only remembers
+ * which connections take part. Several gateways tell each other about their connections, so that each signal goes only to the gateways that
+ * need it.
  */
 import { readText } from '../src/foundation/readers';
 import type { Chores } from './chores';
@@ -11,14 +12,14 @@ import type { Siblings } from './siblings';
 import type { Sockets } from './sockets';
 
 const MEETING_TIMEOUT_MS = 600_000;
-const MAX_OTHER_DEVICES_PER_MEETING = 3;
+const MAX_RECEIVERS_PER_MEETING_SIGNAL = 3;
 const MAX_MEETING_SIGNAL_BYTES = 16 * 1_024;
 const isMeetingId = (value: unknown): value is string => typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
 
 type Deps = { siblings: Siblings; chores: Chores; sockets(): Sockets; now(): number };
 
 export function createMeetings({ siblings, chores, sockets, now }: Deps) {
-  /** For each id, when each connection last named it. The latest is at the end. */
+  /** For each id, the connections that have sent a signal with it, and when they last did so. The latest one is at the end. */
   const meetings = new Map<string, Map<string, number>>();
   const idsOf = new Map<string, Set<string>>();
 
@@ -41,7 +42,7 @@ export function createMeetings({ siblings, chores, sockets, now }: Deps) {
     if (oldest && idsOf.get(place)!.size >= memoryLimits.meetings.most) leave(place, oldest);
     const places = meetings.get(id) ?? new Map<string, number>();
     const [longestSilent] = places.keys();
-    if (longestSilent && places.size > MAX_OTHER_DEVICES_PER_MEETING) leave(longestSilent, id);
+    if (longestSilent && places.size > MAX_RECEIVERS_PER_MEETING_SIGNAL) leave(longestSilent, id);
     meetings.set(id, places.set(place, now()));
     idsOf.set(place, (idsOf.get(place) ?? new Set()).add(id));
   }

@@ -1,34 +1,34 @@
 /**
- * Every queue and list in memory that clients can fill: for whom its entries count, how many there may be, and what happens beyond that.
- * For stored data see `storedLimits`.
+ * Limits for every queue and list in memory that clients can fill: for whom its entries count, how many there may be, and what happens when
+ * the limit is reached. The limits for stored data are in `storedLimits`.
  */
 const MB = 1024 * 1024;
 
 type MemoryLimit = {
   countsFor: 'account' | 'address' | 'connection' | 'everybody';
-  /** The most entries or bytes of one account, address or connection, as `countsFor` says. */
+  /** The limit for one account, address or connection; `countsFor` says which of these. `most` counts entries, `bytes` counts bytes. */
   most?: number;
   bytes?: number;
-  /** The most entries or bytes of all accounts, addresses or connections together. */
+  /** The limit for all accounts, addresses or connections together. `mostOfAll` counts entries, `bytesOfAll` counts bytes. */
   mostOfAll?: number;
   bytesOfAll?: number;
   atLimit: string;
 };
 
 export const memoryLimits = {
-  /** Frames and requests that have not arrived completely. The largest upload is 2 MB. */
+  /** Frames and requests of which only a part has arrived. The largest upload has 2 MB. */
   incoming: {
     countsFor: 'address',
     bytes: 32 * MB,
     bytesOfAll: 128 * MB,
     atLimit: 'the longest one of the address that has the most is cut',
   },
-  /** Frames of clients that wait for their turn. */
+  /** Frames that clients have sent, and that wait until the gateway handles them. */
   frames: { countsFor: 'connection', most: 1_000, atLimit: 'nothing more is read from the connection for a while' },
-  /** Frames of clients on which the database still works. */
+  /** Frames of clients that are not finished, because the database still works on them. */
   undone: { countsFor: 'address', most: 2_500, atLimit: 'the other frames of the address wait' },
   uploads: { countsFor: 'connection', most: 10, atLimit: 'the upload is refused, and the app tries again' },
-  /** Data that was sent but is still in memory, because the client does not receive it. */
+  /** Frames that were sent to a client but are still in the gateway's memory, because the client does not receive them fast enough. */
   unsentFrames: {
     countsFor: 'connection',
     bytes: 16 * MB,
@@ -37,21 +37,24 @@ export const memoryLimits = {
   },
   unsentAnswers: { countsFor: 'address', bytes: 64 * MB, atLimit: 'further requests are refused' },
 
-  /** Envelopes that were sent and have not reached the app yet. */
+  /** Envelopes that were sent, and are probably still on their way to the app. */
   mailUnderWay: { countsFor: 'connection', bytes: 4 * MB, atLimit: 'the rest waits in the mailbox' },
-  /** Ids of envelopes that were sent, and that the app has not confirmed as stored. */
+  /** Delivery ids of envelopes that were sent, but that the app has not confirmed as saved yet. */
   openDeliveries: {
     countsFor: 'connection',
     most: 20_000,
     atLimit: 'the oldest are forgotten: these letters stay in the mailbox, and are sent again on the next connection',
   },
-  /** Ids of envelopes that the app confirms as stored before the gateway has sent them on this connection. */
+  /**
+   * Delivery ids that the app has confirmed, although the gateway has not sent the envelopes on this connection. The app got them on an
+   * earlier one.
+   */
   namedEarly: { countsFor: 'connection', most: 5_000, atLimit: 'the others are sent again, and the app drops them' },
 
-  /** Envelopes whose readers are woken if no app confirms them. */
+  /** Envelopes that were sent to connected people. If no app confirms one, the gateway wakes the person. */
   watchedLetters: { countsFor: 'account', most: 1_000, atLimit: 'nobody is woken for the others' },
 
-  /** Phones to which a push about a message is on its way. One message may be for 250 people with ten phones each. */
+  /** Phones to which a push notification about a message is being sent. One message may wake 250 people with ten phones each. */
   phones: { countsFor: 'address', most: 5_000, atLimit: 'further phones are not woken for letters from there' },
   pushes: {
     countsFor: 'account',
@@ -61,8 +64,8 @@ export const memoryLimits = {
   },
   pushHosts: { countsFor: 'everybody', mostOfAll: 10_000, atLimit: 'the one that was used longest ago is forgotten' },
   /**
-   * Recipients of envelopes that were accepted within a day, for recognising duplicates: 28 bytes for each. A busy group of 200 has eight
-   * million.
+   * Envelopes that were accepted within a day, by which the gateway recognises duplicates. There is an entry of 28 bytes for each
+   * recipient. A busy group of 200 people has eight million entries.
    */
   acceptedLetters: {
     countsFor: 'address',
@@ -70,12 +73,12 @@ export const memoryLimits = {
     mostOfAll: 2 ** 23,
     atLimit: 'the oldest of that address go, or of the one that has the most',
   },
-  /** People to whom a push is about to be sent. */
+  /** Messages whose recipients still have to be woken by a push notification. */
   unwoken: { countsFor: 'everybody', mostOfAll: 5_000, atLimit: 'senders wait for the answer to their letters' },
-  /** Senders who were told that a recipient is away. */
+  /** Which senders were told that which recipient is away. */
   toldAway: { countsFor: 'everybody', mostOfAll: 500_000, atLimit: 'all are forgotten, and senders hear of it again' },
 
-  /** Recent changes of each member in a group. `HALVEX_GROUP_CHANGES` sets how many are allowed. */
+  /** How many changes each member has made lately in each group. The setting `HALVEX_GROUP_CHANGES` says how many are allowed. */
   groupChanges: {
     countsFor: 'account',
     mostOfAll: 100_000,
@@ -83,6 +86,6 @@ export const memoryLimits = {
   },
 
   meetings: { countsFor: 'connection', most: 8, atLimit: 'the oldest is forgotten' },
-  /** People who came online within the last hour, and whom others see only with a rough time. */
+  /** People with the presence mode "fuzzy" who have come online. Others see this only after a random delay of up to an hour. */
   arrivals: { countsFor: 'everybody', mostOfAll: 100_000, atLimit: 'friends see at once that somebody has come' },
 } as const satisfies Record<string, MemoryLimit>;

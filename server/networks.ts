@@ -1,10 +1,10 @@
-/** Checks whether an address belongs to a list of addresses and networks. */
+/** Checks whether an IP address is in a list of addresses and networks. */
 import { BlockList, isIP } from 'node:net';
 
 const familyOf = (address: string) => (isIP(address) === 6 ? 'ipv6' : 'ipv4');
 
 export function createNetworks(entries: readonly string[]): (address: string) => boolean {
-  // IPv4 and IPv6 have separate lists, because "::ffff:0:0/96" would contain all IPv4 addresses.
+  // IPv4 and IPv6 addresses have separate lists. In a common list, the IPv6 network "::ffff:0:0/96" would contain all IPv4 addresses.
   const lists = { ipv4: new BlockList(), ipv6: new BlockList() };
   for (const entry of entries) {
     const [address = '', prefix] = entry.split('/');
@@ -25,7 +25,7 @@ export function isNetwork(entry: string): boolean {
   }
 }
 
-/** Whether an address belongs to this machine or its local network, and not to the internet. */
+/** Whether an IP address belongs to this machine or its local network, and not to the internet. */
 export const isPrivateAddress = createNetworks([
   '0.0.0.0/8',
   '10.0.0.0/8',

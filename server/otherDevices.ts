@@ -1,16 +1,22 @@
-/** An account is meant for one device at a time. If it is connected on several, each of them is told, whichever gateways they use. */
+/**
+ * Tells the devices of an account about each other, because an account is meant for one device at a time. The devices may be connected to
+ * different gateways.
+ */
 import type { Did } from '../src/foundation/records';
 import { type Connection, gatewayOf } from './connection';
 import type { Siblings } from './siblings';
 import type { Sockets } from './sockets';
 
 /**
- * Only connections that answer a ping within three seconds count as other devices, because a phone that changed networks leaves a dead
- * connection behind.
+ * How long the account's other connections have to answer a ping. Those that do not are ignored: when a phone changes networks, its old
+ * connection stays open for a while, although nobody uses it.
  */
 const PONG_TIMEOUT_MS = 3_000;
 
-/** A connection's name and the id of its browser. If the connection broke without being closed, also for how long it had been silent. */
+/**
+ * A connection, described by its name and the id of its browser. `silentMs` is set if the connection broke without being closed, and says
+ * for how long it had been silent.
+ */
 type Place = readonly [name: string, device: string | undefined, silentMs?: number];
 
 const devicesIn = (places: Map<string, Place[1]>) => new Set([...places].map(([name, device]) => device ?? name));
@@ -18,7 +24,7 @@ const devicesIn = (places: Map<string, Place[1]>) => new Set([...places].map(([n
 type Deps = { siblings: Siblings; sockets(): Sockets; now(): number };
 
 export function createOtherDevices({ siblings, sockets, now }: Deps) {
-  /** For each connection here, the other connections of the same account that have answered. */
+  /** For each connection to this gateway, the account's other connections that have answered a ping. */
   const others = new Map<string, Map<string, Place[1]>>();
 
   const tellCount = (name: string, known: Map<string, Place[1]>) =>
@@ -27,10 +33,10 @@ export function createOtherDevices({ siblings, sockets, now }: Deps) {
       ?.send({ event: 'MULTI_SESSION_CONFLICT', active_count: 1 + devicesIn(known).size });
 
   function add(name: string, [other, device]: Place) {
-    // This connection has closed meanwhile, which the other device cannot know.
+    // The connection `name` has been closed meanwhile. The other device does not know this yet, and is told.
     if (!sockets().named(name)) return tell('device left', other, [name, undefined]);
     const known = others.get(name) ?? new Map<string, Place[1]>();
-    // Two devices that connect at the same moment are announced to each other twice.
+    // When two devices connect at the same moment, each is told about the other twice. The second time is ignored.
     if (known.has(other)) return;
     others.set(name, known.set(other, device));
     tellCount(name, known);
@@ -42,7 +48,7 @@ export function createOtherDevices({ siblings, sockets, now }: Deps) {
     const before = devicesIn(known).size;
     known.delete(other);
     if (known.size) {
-      // Nothing is sent if another tab of the same browser is still connected.
+      // If another tab of the same browser is still connected, the number of devices has not changed, and nothing is sent.
       if (devicesIn(known).size < before) tellCount(name, known);
       return;
     }
@@ -50,7 +56,10 @@ export function createOtherDevices({ siblings, sockets, now }: Deps) {
     sockets().named(name)?.send({ event: 'MULTI_SESSION_OVER', silent_ms });
   }
 
-  /** Tells the connection `name` about another connection of its account. If `name` is at another gateway, the message goes there. */
+  /**
+   * Tells the connection `name` that another connection of its account has opened or closed. If `name` is connected to another gateway,
+   * that gateway is asked to do it.
+   */
   function tell(topic: 'device joined' | 'device left', name: string, place: Place) {
     if (gatewayOf(name) !== siblings.own) siblings.tell(topic, JSON.stringify([name, place]), gatewayOf(name));
     else if (topic === 'device joined') add(name, place);
@@ -58,8 +67,8 @@ export function createOtherDevices({ siblings, sockets, now }: Deps) {
   }
 
   /**
-   * Asks the account's other connections for an answer. Tabs of the same browser are left out: they are about to disconnect, or cannot
-   * because they are frozen.
+   * Sends a ping to the account's other connections at this gateway. Those that answer are told about the new one, and the new one about
+   * them. Tabs of the same browser are left out, because they are not another device.
    */
   function askThoseHere(did: Did, newcomer: Place) {
     const askedAt = now();

@@ -1,10 +1,13 @@
-/** Parses a large JSON object chunk by chunk, and keeps only the beginnings of its long texts. */
+/** Parses a JSON object of hundreds of megabytes while it arrives in chunks. Only the beginning of each long text in it is kept. */
 import { type Fields, parseFields } from '../src/foundation/readers';
 
-const QUOTE = 0x22;
-const BACKSLASH = 0x5c;
-const MAX_KEPT_TEXT_BYTES = 200;
-/** The rest of the object, without its long texts, must be smaller than this. Otherwise the whole file might be kept in memory. */
+const QUOTE_BYTE = 0x22;
+const BACKSLASH_BYTE = 0x5c;
+const MAX_KEPT_BYTES_PER_TEXT = 200;
+/**
+ * How many bytes of the object may remain after its long texts were cut. Without a limit, an object with thousands of short texts could
+ * fill the memory.
+ */
 const MAX_OUTLINE_BYTES = 65_536;
 
 export function createOutline() {
@@ -12,7 +15,7 @@ export function createOutline() {
   let keptBytes = 0;
   let inText = false;
   let escaped = false;
-  /** The length so far of the text that is being read. */
+  /** How many bytes of the current text in the JSON object have arrived so far. */
   let length = 0;
 
   const keep = (piece: Buffer) => {
@@ -25,7 +28,7 @@ export function createOutline() {
       let at = 0;
       while (at < chunk.length) {
         if (!inText) {
-          const quote = chunk.indexOf(QUOTE, at);
+          const quote = chunk.indexOf(QUOTE_BYTE, at);
           const end = quote < 0 ? chunk.length : quote + 1;
           keep(chunk.subarray(at, end));
           inText = quote >= 0;
@@ -36,11 +39,11 @@ export function createOutline() {
         let end = at;
         while (end < chunk.length) {
           if (escaped) escaped = false;
-          else if (chunk[end] === BACKSLASH) escaped = true;
-          else if (chunk[end] === QUOTE) break;
+          else if (chunk[end] === BACKSLASH_BYTE) escaped = true;
+          else if (chunk[end] === QUOTE_BYTE) break;
           end++;
         }
-        const room = Math.max(0, MAX_KEPT_TEXT_BYTES - length);
+        const room = Math.max(0, MAX_KEPT_BYTES_PER_TEXT - length);
         keep(chunk.subarray(at, Math.min(end, at + room)));
         length += end - at;
         if (end < chunk.length) {
@@ -51,7 +54,9 @@ export function createOutline() {
         at = end;
       }
     },
-    /** The shortened object, or null if it is not a JSON object, or is too large even without its long texts. */
+    /**
+     * Returns the object with shortened texts. Null if the data is not a JSON object, or if too much is left after the long texts were cut.
+     */
     read: (): Fields | null => (keptBytes > MAX_OUTLINE_BYTES ? null : parseFields(Buffer.concat(kept).toString())),
   };
 }

@@ -1,19 +1,23 @@
-/** The frames of one connection on which the database still works. */
+/** Frames of one connection that are not finished, because the database still works on them. */
 import type { Network } from './addresses';
 import type { Intake } from './intake';
 import { memoryLimits } from './memoryLimits';
 import type { createTally } from './rates';
 
-/** A long frame counts as several unfinished frames, one for each so many bytes, because a long list may touch thousands of rows. */
+/**
+ * A frame counts as one more unfinished frame for each so many bytes, because a frame with a long list may change thousands of rows in the
+ * database.
+ */
 export const LONG_FRAME_BYTES = 8_192;
 const maxPendingFrames = ({ times }: Network) => memoryLimits.undone.most * times;
 
 type Options = {
   address: string;
-  /** The unfinished frames of all connections, counted by address. */
+  /** How many unfinished frames each address has, on all of its connections. */
   all: ReturnType<typeof createTally>;
   /**
-   * Counts the memory of all frames of this connection as one part, because finding the largest part takes longer the more parts there are.
+   * Counts the memory that the unfinished frames of this connection use. They are counted as one part and not one by one, because looking
+   * for the largest part takes longer the more parts there are.
    */
   memory: ReturnType<Intake['open']>;
   onDone(): void;
@@ -23,7 +27,7 @@ type Options = {
 export function createPendingFrames({ address, all, memory, onDone, onFailed }: Options) {
   let count = 0;
   let last = 0;
-  /** Functions that run when the frames up to number `upTo` are finished. `frames` says how many of them are not. */
+  /** Functions that wait until all frames up to number `upTo` are finished. `frames` says how many of these frames are still unfinished. */
   let waiting: { upTo: number; frames: number; run: () => void }[] = [];
 
   return {
@@ -49,12 +53,12 @@ export function createPendingFrames({ address, all, memory, onDone, onFailed }: 
         end();
       });
     },
-    /** How many frames this connection has begun since its start. */
+    /** How many frames of this connection the database has worked on so far, including unfinished ones. */
     begun: () => last,
     isAny: () => count > 0,
-    /** Whether the address has too many unfinished frames. */
+    /** Whether the client's address has too many unfinished frames. */
     isCrowded: () => all.over(address, 0, maxPendingFrames) !== undefined,
-    /** Runs `then` when all present frames are finished: at once if there are none. */
+    /** Runs `then` when all frames that are unfinished now are finished. If there are none, runs it at once. */
     whenDone(then: () => void) {
       if (count) waiting.push({ upTo: last, frames: count, run: then });
       else then();

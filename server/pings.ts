@@ -1,11 +1,11 @@
-/** The pings and pongs of one WebSocket. A pong proves that everything sent before its ping has arrived. */
+/** The pings and pongs of one WebSocket. When a client answers a ping, it has received everything that was sent before it. */
 import type { WebSocket } from 'ws';
 
-/** Pings and pongs that a client may send in one round of the event loop. Apps send one in many seconds. */
-const MAX_PINGS_AT_ONCE = 100;
+/** How many pings and pongs a client may send in one round of the event loop. Apps send one in many seconds. */
+const MAX_PINGS_PER_EVENT_LOOP_ROUND = 100;
 
 type Options = {
-  /** Ends the connection when the client sends too many pings or pongs. */
+  /** Breaks the connection. Called when the client sends too many pings or pongs. */
   cut(): void;
   onPong(): void;
   beforePing(): void;
@@ -24,20 +24,20 @@ export function createPings(socket: WebSocket, { cut, onPong, beforePing }: Opti
       setImmediate(() => {
         controls = 0;
       });
-    if (++controls <= MAX_PINGS_AT_ONCE) return true;
+    if (++controls <= MAX_PINGS_PER_EVENT_LOOP_ROUND) return true;
     cut();
     return false;
   }
 
   return {
-    /** Sends a ping. `then` runs when it has been answered. */
+    /** Sends a ping. `then` runs when the client has answered it. */
     send(then: () => void) {
       if (!isOpen()) return;
       sent.push({ id: ++lastSent, then });
       beforePing();
       socket.ping(String(lastSent));
     },
-    /** Answers only the last one of several pings that arrive together. */
+    /** Answers a ping of the client. If several arrive together, only the last one is answered. */
     answer(asked: Buffer) {
       if (!countAndCheck()) return;
       if (!lastAsked)

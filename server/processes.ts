@@ -1,25 +1,28 @@
 /**
- * Runs several gateway processes on one machine, which share the port. The first process serves nobody: it starts the others, writes their
- * log, and stops them.
+ * Runs several gateway processes on one machine, all at the same port. The first process has no clients: it starts the other processes,
+ * writes their log lines, and stops them.
  */
 import cluster from 'node:cluster';
 import { createQuota } from './rates';
 
-/** What the host is told after the gateway has started. */
+/** What a process reports when it has started: the address of the app, and whether there is a page to serve. */
 export type Started = { address: string; hasApp: boolean };
 type ProcessMessage = { started: Started } | { line: string };
 
-/** A process that has ended is replaced after a second, so that one that cannot start is not started again and again without a pause. */
+/**
+ * When a process has ended, another one is started after this time. Without the pause, a process that fails at its start would be started
+ * again and again.
+ */
 const PROCESS_RESTART_DELAY_MS = 1_000;
-/** All processes report the same problems, so equal log lines are written only once a minute. */
+/** All processes often log the same problem, so the same line is written only once in this time. */
 const SAME_LOG_LINE_INTERVAL_MS = 60_000;
 
-/** Sends a message to the first process. Errors are ignored, because the first process may have just ended. */
+/** Sends a message from one of the other processes to the first one. Errors are ignored, because the first process may have ended. */
 export const tellFirstProcess = (word: ProcessMessage) => void process.send?.(word, undefined, undefined, () => {});
 
 /**
- * Stops this process in order when the first process has ended, because no new clients reach it any more. Node would end it in the middle
- * of its work.
+ * When the first process ends, this one can get no new clients, and has to end, too. This lets it stop in order. By itself, Node would end
+ * it in the middle of its work.
  */
 export function whenFirstProcessEnds(end: () => void) {
   const { worker } = cluster;
@@ -31,7 +34,7 @@ export function whenFirstProcessEnds(end: () => void) {
 
 type Deps = { count: number; program: string; log(line: string): void };
 
-/** Resolves when the first of the processes serves people. If it cannot start, it has logged the reason itself. */
+/** Resolves when one process accepts clients. If that process cannot start, it has already logged the reason, and this one ends, too. */
 export async function startProcesses({ count, program, log }: Deps): Promise<Started & { stop(): Promise<void> }> {
   const lines = createQuota(1, SAME_LOG_LINE_INTERVAL_MS, Date.now);
   let isEnding = false;

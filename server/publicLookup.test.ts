@@ -5,7 +5,7 @@ import { promisify } from 'node:util';
 import { expect, onTestFinished, test } from 'vitest';
 import { createPublicLookup } from './publicLookup';
 
-/** A name server that knows the IPv4 addresses of some names, and does not answer questions about others. */
+/** Starts a name server that knows the IPv4 addresses of some names. When it is asked for another name, it does not answer. */
 async function startNameServer(addresses: Record<string, string>) {
   const socket = createSocket('udp4');
   onTestFinished(() => void socket.close());

@@ -4,9 +4,9 @@ import type { LookupFunction } from 'node:net';
 import { isPrivateAddress } from './networks';
 
 /**
- * Refuses this machine and its local network, whatever the name server says. The system's own lookup is not used, because it can take half
- * a minute if a name server does not answer, and meanwhile blocks one of only four threads that the whole process has for such work and for
- * files.
+ * Looks up the address of a host, and refuses addresses of this machine and its local network. Otherwise users could make the gateway send
+ * requests there. The system's own lookup is not used, because it may take half a minute if a name server does not answer. Meanwhile it
+ * blocks one of only four threads, which Node also needs for files.
  */
 export function createPublicLookup(servers?: readonly string[]): LookupFunction {
   const resolver = new Resolver({ timeout: 2_000, tries: 2 });

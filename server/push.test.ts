@@ -15,21 +15,25 @@ async function startPushService() {
 const subscribe = async (client: TestClient, subscription: unknown, did = client.did) =>
   (await client.post('/push/subscribe', { did, subscription })).status;
 
-/** Ann writes to Bob, whose phone is subscribed to pushes. */
+/** Ann is connected, and so is Bob, whose phone gets push notifications. `last` is a third person, who is offline. */
 async function start({ bobAnswers = true, clock = Date.now } = {}) {
   const gateway = await runGateway({ pushToLoopback: true, clock });
   const service = await startPushService();
   const ann = await connectTestClient(gateway.origin);
   const bob = await connectTestClient(gateway.origin, { autoPong: bobAnswers });
   const last = await connectTestClient(gateway.origin);
-  // Friends are woken in order, and before all others.
+  // Ann is a friend of both. Push notifications about messages of friends are sent in order, and before all others, on which `pushedTo`
+  // relies.
   await bob.befriend(ann.did);
   await last.befriend(ann.did);
   await subscribe(bob, service.subscription('bob'));
   await subscribe(last, service.subscription('last'));
   await last.close();
   let asked = 0;
-  /** Returns all pushes that a phone has got so far. First it waits for a push to another phone, which arrives after them. */
+  /**
+   * Returns all push notifications that a phone has got so far. To be sure that none is still on its way, it has a push sent to another
+   * phone, and waits for that one.
+   */
   const pushedTo = async (name: string) => {
     ann.relay(testEnvelope(ann.did, last.did));
     asked++;
@@ -40,7 +44,7 @@ async function start({ bobAnswers = true, clock = Date.now } = {}) {
   return { gateway, service, ann, bob, pushedTo };
 }
 
-/** Stops the clock, so that only the test moves it. On a busy machine, the real seconds would count, too. */
+/** Stops the clock, so that only the test moves it. Otherwise, on a busy machine, the seconds that the test needs would count, too. */
 function stopTime() {
   const [time, elapsed] = [Date.now(), performance.now()];
   vi.spyOn(performance, 'now').mockReturnValue(elapsed);
@@ -54,7 +58,7 @@ test('a push wakes a person who is offline, contains nothing of the message, and
   expect(publicKey).toMatch(/^[\w-]{87}$/);
   expect(await subscribe(bob, service.subscription('bob'), ann.did)).toBe(401);
 
-  // Bob is connected and answers pings, so he gets no push, not even later.
+  // Bob is connected and answers pings, so he gets no push notification, not even after eleven seconds.
   const envelope = testEnvelope(ann.did, bob.did);
   const asked = new Promise((resolve) => bob.socket.once('ping', resolve));
   ann.relay(envelope);
@@ -73,7 +77,7 @@ test('a push wakes a person who is offline, contains nothing of the message, and
   expect(wake).toEqual({ sender_did: ann.did, is_call: false, call_mode: '' });
 });
 
-test('pushes about one person replace each other, and push services cannot tell who that person is', async () => {
+test('a newer push about messages of the same person replaces the older one, and push services cannot tell who that person is', async () => {
   const { service, ann, bob, pushedTo } = await start();
   await bob.close();
   for (let i = 1; i <= 2; i++) {
@@ -102,7 +106,7 @@ test('a push that the push service refuses is sent later, unless its reader has 
   await back.receipt([data.delivery_id!]);
   await back.close();
   await gateway.advance(4_000);
-  // Both messages to Bob cause only one push.
+  // Bob has two messages, but gets only one push notification.
   await expect.poll(() => service.pushes.map(({ to }) => to)).toEqual(['bob']);
   await gateway.advance(14_000);
   expect([await pushedTo('bob'), await pushedTo('cal')].map(({ length }) => length)).toEqual([1, 0]);
@@ -119,7 +123,8 @@ test('a push about a group message names the group only if its writer is a membe
       data: { recipients: [bob.did], envelope: { type: 'GROUP_FANOUT', sender_did: ann.did, group_id }, notify: true },
     });
   await expect.poll(() => service.pushes.length).toBe(2);
-  // Send this message only after the first push. Otherwise both messages would cause only one push.
+  // This message is sent only after the first push notifications have arrived. Otherwise it would be joined with the push of the same
+  // conversation.
   ann.relay({ ...testEnvelope(ann.did, bob.did), group_id: group });
   await expect.poll(() => service.pushes.length).toBe(3);
   const wakes = (await pushedTo('bob')).map(async ({ w }) => (await fetch(`${gateway.origin}/wake/${w}`)).json());
@@ -150,7 +155,7 @@ test('a client that answers no pings for ten seconds counts as offline', async (
   await ann.receipt();
   await gateway.advance(9_000);
   expect(await pushedTo('bob')).toEqual([]);
-  // The call was cancelled before the gateway noticed the silence, so it must not ring now.
+  // The caller cancels the call before the gateway notices that Bob does not answer, so the phone must not ring.
   ann.relay(testEnvelope(ann.did, bob.did, { ...call, call_action: 'cancel', notify: false }));
   await ann.receipt();
   await gateway.advance(1_500);
@@ -175,7 +180,7 @@ test('a page that was closed or frozen before it stored a message counts as offl
 
   await send();
   expect(await later(9_000)).toEqual([]);
-  // The page is still busy storing the message.
+  // Bob's page is still running and sends a heartbeat, but it has not stored the message yet.
   await bob.receipt([]);
   const asked = new Promise((resolve) => bob.socket.once('ping', resolve));
   expect(await later(9_000)).toEqual([]);
@@ -184,7 +189,7 @@ test('a page that was closed or frozen before it stored a message counts as offl
   await bob.next('ONLINE_PEERS');
   expect(await later(2_000)).toHaveLength(1);
   expect(await later(11_000)).toHaveLength(1);
-  // Ann is not told that Bob is away, because his page may only be slow.
+  // Bob's connection is still open, so Ann is not told that he is away. His page may only be slow.
   expect(toldOfBob()).toBe(false);
 
   await send();
@@ -215,7 +220,7 @@ test('a call rings until it is answered, cancelled or too old', async () => {
   await signal('c1', 'ice');
   const [first, ...more] = await aMinuteLater();
   expect(first).toEqual({ w: expect.any(String), c: true, m: 'video', p: 0 });
-  // Each push has a connection of its own, so they may arrive in another order.
+  // Each push notification is sent on a connection of its own, so they may arrive in any order.
   expect(more.sort((a, b) => Number(a.p) - Number(b.p))).toEqual([1, 2, 3, 4, 5, 6, 7].map((p) => ({ ...first, p })));
   await signal('c2', 'invite');
   await signal('c2', 'cancel');
@@ -225,7 +230,7 @@ test('a call rings until it is answered, cancelled or too old', async () => {
   expect(await aMinuteLater()).toHaveLength(10);
 });
 
-test('only friends can make a phone ring while its app is closed, and see that its owner is offline, unless the owner hides it', async () => {
+test('only friends can make the phone of an offline person ring, and learn that the person is offline', async () => {
   const { gateway, service, ann, pushedTo } = await start();
   const eve = await connectTestClient(gateway.origin);
   const shown = { mode: 'mutual', allow: [ann.did], friends: [] } as const;
@@ -253,7 +258,7 @@ test('only friends can make a phone ring while its app is closed, and see that i
       const pushes = await pushedTo(what.replaceAll(' ', '-'));
       return [pushes.filter(({ c }) => c).length, pushes.filter(({ c }) => !c).length];
     };
-    // Messages wake the phone, even those of strangers.
+    // Both messages wake the phone, even the one from a stranger.
     await expect.poll(woken, { message: what }).toEqual([ringing.length, 2]);
     expect([ann, eve].filter(hears), what).toEqual(hearing);
     eve.relay({ ...testEnvelope(eve.did, bob.did), type: 'FRIEND_REQUEST' } as never);
@@ -301,7 +306,7 @@ test('a push service with endless or unexpected answers does not keep the gatewa
     lines.push(line);
     line.on('error', () => {});
     line.once('data', () => line.write(`HTTP/1.1 ${answer}\r\n\r\n`, goOn));
-    /** Sends data to the gateway without end. */
+    /** Simulates a push service that sends data without end. */
     function goOn() {
       if (lines.length > 1 && !line.destroyed) line.write(Buffer.alloc(1_000_000), goOn);
     }
@@ -343,7 +348,7 @@ test('the gateway sends no pushes to addresses in its own network', async () => 
   expect(await subscribe(client, { endpoint: 'https://push.example.org/1', keys })).toBe(200);
 });
 
-test('no late push is sent for a message that an open page has stored meanwhile', async () => {
+test('a delayed push is not sent any more if an open page has stored its message meanwhile', async () => {
   const { gateway, service, ann, bob, pushedTo } = await start({ bobAnswers: false });
   service.state.isAway = true;
   ann.relay(testEnvelope(ann.did, bob.did));

@@ -1,4 +1,7 @@
-/** Web push: keeps which phones belong to whom, and sends pushes to them. A push contains no message and no sender. */
+/**
+ * Stores which phones belong to whom, and sends push notifications to them (web push). A push says nothing about the message and its
+ * sender.
+ */
 import { request as requestHttp } from 'node:http';
 import { request as requestHttps } from 'node:https';
 import { isIP } from 'node:net';
@@ -26,41 +29,41 @@ import { one, type Store } from './store/store';
 import { storedLimits } from './storedLimits';
 
 /**
- * The content of a push. `w`: the wake id. `c`: the push is about a call. `m`: the kind of call. `p`: how many pushes about the same event
- * were sent before.
+ * The content of a push notification. `w`: the wake id, by which the phone asks for the conversation. `c`: the push is about a call. `m`:
+ * whether this is an audio or a video call. `p`: how many pushes about the same call were sent before.
  */
 export type PushBody = { w: string; c?: true; m?: 'audio' | 'video'; p: number };
 type Subscription = { endpoint: string; did: Did; p256dh: string; auth: string };
 /**
- * `topic`: the conversation or call. `letter`: the envelope's number in the recipient's mailbox, undefined for a call. `sender`: the person
- * whose message or call wakes the recipient.
+ * A push notification that is to be sent to all phones of the person `did`. `topic`: the conversation or call. `letter`: the number of the
+ * envelope in this person's mailbox, undefined for a call. `sender`: who wrote the message or makes the call.
  */
 type Outgoing = { did: Did; body: PushBody; topic: string; letter?: number; sender: Did; isFriend: boolean };
 
 const DAY_MS = 86_400_000;
-/** Push services keep a push for no longer than 28 days. */
-const MAX_PUSH_DAYS = 28;
-/** The longest key that a subscription may contain. Browsers need 87 characters. */
+/** Push services keep a push notification for no longer than 28 days. */
+const MAX_PUSH_LIFETIME_DAYS = 28;
+/** How many characters the keys of a subscription may have. The keys that browsers create have up to 87. */
 const MAX_PUSH_KEY_LENGTH = 100;
 /**
- * Limits for the answers of push services, of which only the status matters. Without them, a service that answers without end would keep
- * the gateway busy.
+ * How much of a push service's answer is read. Only the status of the answer matters. Without limits, a push service that never ends its
+ * answer would keep the gateway busy.
  */
 const MAX_PUSH_SERVICE_ANSWER_BYTES = 16 * 1024;
 const MAX_INTERIM_HTTP_ANSWERS = 10;
 const PUSH_DEBOUNCE_MS = 300;
-/** The longest host name that DNS allows. */
-const MAX_HOST_LENGTH = 253;
+/** How long the host name of a push service may be. DNS allows no longer names. */
+const MAX_HOST_NAME_LENGTH = 253;
 
-/** Push services keep a push for as long as the gateway keeps the message that it is about, because a phone may be off for a week. */
+/** How long push services are asked to keep a push notification if the phone is off. This is as long as the gateway keeps the message. */
 export const pushLifetimeMs = ({ mailboxDays }: Pick<Settings, 'mailboxDays'>): number =>
-  Math.min(mailboxDays, MAX_PUSH_DAYS) * DAY_MS;
+  Math.min(mailboxDays, MAX_PUSH_LIFETIME_DAYS) * DAY_MS;
 
 type Deps = {
   store: Store;
   settings: Pick<Settings, 'mailboxDays'>;
   publicOrigin: string | undefined;
-  /** Allows push services on this machine, for tests. */
+  /** Tests set this to use push services on this machine. */
   allowLoopback: boolean;
   disk: Disk;
   sources: Pick<Sources, 'hasRoom' | 'add' | 'surroundingsOf'>;
@@ -76,7 +79,8 @@ type Deps = {
 export async function createPush(deps: Deps) {
   const { store, settings, publicOrigin, allowLoopback, disk, sources, noteRefusal, clock, report } = deps;
   const { query } = store;
-  // The keys are kept, because with new ones every client would have to subscribe again.
+  // The keys by which push services recognise this gateway. They are stored, because with new keys every client would have to subscribe
+  // again.
   const keys: { publicKey: string; privateKey: string } = JSON.parse(
     await secretFrom(store, 'vapid-keys', () => JSON.stringify(generateVAPIDKeys())),
   );
@@ -87,10 +91,16 @@ export async function createPush(deps: Deps) {
 
   const publicLookup = createPublicLookup();
   const queue = createPushQueue({ now: clock.elapsed, report });
-  /** Pauses between pushes, because each takes a millisecond or two to encrypt, and hundreds may be sent at once. */
+  /**
+   * Pauses between push notifications. Encrypting one takes a millisecond or two, and other clients would have to wait while hundreds are
+   * sent.
+   */
   const nextRound = createRounds();
   type Waiting = Outgoing & { done: (() => void)[] };
-  /** Pushes that wait a moment for further messages, by person and conversation. */
+  /**
+   * Push notifications that were not sent yet, in case further messages of the same conversation arrive within a moment. There is one for
+   * each person and conversation.
+   */
   const collected = new Map<string, Waiting>();
   let waiting: Waiting[] = [];
   let looked = Promise.resolve();
@@ -98,15 +108,15 @@ export async function createPush(deps: Deps) {
   function isAcceptable(endpoint: unknown): endpoint is string {
     if (typeof endpoint !== 'string' || endpoint.length > 2_000 || !URL.canParse(endpoint)) return false;
     const { protocol, hostname } = new URL(endpoint);
-    if (hostname.length > MAX_HOST_LENGTH) return false;
+    if (hostname.length > MAX_HOST_NAME_LENGTH) return false;
     if (allowLoopback) return protocol === 'https:' || protocol === 'http:';
     const host = hostname.replace(/^\[|\]$/g, '');
     return protocol === 'https:' && host !== 'localhost' && !(isIP(host) && isPrivateAddress(host));
   }
 
   /**
-   * Sends a push to the push service. Returns false if the service will accept the push later. Rejects if the service fails or does not
-   * answer.
+   * Sends a push notification to a push service. Returns false if the service does not accept it now, but may do so later. Rejects if the
+   * service has an error or does not answer.
    */
   async function post(
     { endpoint, did, p256dh, auth }: Subscription,
@@ -118,8 +128,8 @@ export async function createPush(deps: Deps) {
       vapidDetails: { subject, ...keys },
       TTL: body.c ? 45 : pushLifetimeMs(settings) / 1_000,
       urgency: body.c ? 'high' : 'normal',
-      // A newer push about the same person or call replaces one that the device has not fetched yet. Push services can read the topic. So
-      // it is a hash that differs for each recipient, and does not reveal who is behind it.
+      // If a phone has not fetched a push notification yet, a newer one with the same topic replaces it. Push services can read the topic.
+      // So it is a hash that is different for each recipient, and does not reveal whose message or call this is.
       topic: sha256(`${keys.privateKey} ${did} ${topic}`).digest('base64url').slice(0, 32),
     });
     const status = await new Promise<number>((resolve, reject) => {
@@ -127,7 +137,8 @@ export async function createPush(deps: Deps) {
       const request = ask(endpoint, {
         method: details.method,
         headers: details.headers as Record<string, string>,
-        // Limits the whole request. Otherwise a service that answers one byte at a time could keep it open forever.
+        // A time limit for the whole request. Without it, a push service that sends its answer byte by byte could keep the request open
+        // forever.
         signal: AbortSignal.timeout(patienceMs),
         lookup: allowLoopback ? undefined : publicLookup,
       });
@@ -139,7 +150,8 @@ export async function createPush(deps: Deps) {
         resolve(response.statusCode ?? 0);
       });
       request.on('error', reject);
-      // Without this, a service that tries to switch to another protocol would end the request without an error.
+      // If the push service tries to switch to another protocol, the request ends without an answer and without an error. This makes it
+      // fail.
       request.on('close', () => reject(new Error('the push service gave no answer')));
       request.end(details.body);
     });
@@ -182,10 +194,10 @@ export async function createPush(deps: Deps) {
     },
   });
 
-  // Continues with the pushes that were waiting when the gateway stopped.
+  // Looks for delayed push notifications that were stored before the gateway was restarted.
   await late.look();
 
-  /** The phones to which pushes are on their way, counted for the networks of those who wake them. */
+  /** How many phones are being woken at the moment, counted for the network of the person whose message wakes them. */
   const phonesBeingWoken = createTally();
   async function wakeInTurn(subscription: Subscription, push: Outgoing): Promise<boolean> {
     const source = sources.surroundingsOf(push.sender);
@@ -203,21 +215,21 @@ export async function createPush(deps: Deps) {
   }
 
   /**
-   * Sends a push, and returns true if the phone gets it. A push about a call is sent now or never. Other pushes are stored and sent later
-   * if the push service does not accept them now.
+   * Sends a push notification, and returns true if the push service has accepted it. If it has not, a push about a message is stored and
+   * sent later. A push about a call is not, because it would be useless later.
    */
   async function wakePhone(subscription: Subscription, push: Outgoing, source: string): Promise<boolean> {
     const { did, sender, body, topic: thread, letter, isFriend } = push;
     if (letter === undefined) return (await sendTo(subscription, push)) === 'taken';
     const { host } = new URL(subscription.endpoint);
     const one = { did, sender, phone: phoneOf(subscription), host, thread, wake: body.w, letter, isFriend };
-    // Messages that were written while the database was unavailable arrive over many connections and at several gateways. Their pushes are
-    // collected in the database.
+    // After an outage of the database, apps send the messages that were written meanwhile, over many connections and to several gateways.
+    // Their push notifications are stored in the database for a moment, so that each conversation causes only one.
     if (performance.now() - (store.returnedAt?.() ?? Number.NEGATIVE_INFINITY) < DATABASE_CATCH_UP_MS) {
       await late.add(one, 'returning');
       return false;
     }
-    // Pause here, because one message may be for thousands of phones whose push services accept nothing.
+    // Pauses, because one message may be for thousands of phones. If their push service accepts nothing, a row is written for each of them.
     await nextRound(source);
     if (await late.join(one)) return false;
     const outcome = await sendTo(subscription, push);
@@ -228,7 +240,7 @@ export async function createPush(deps: Deps) {
     return outcome === 'taken';
   }
 
-  /** Looks up the phones of all people who have to be woken in one query, so that a flood to one phone delays nobody. */
+  /** Looks up the phones of all waiting people in one query, and sends the push notifications to them. */
   async function sendAll() {
     if (!waiting.length) return;
     const all = waiting;
@@ -262,7 +274,7 @@ export async function createPush(deps: Deps) {
   return {
     publicKey: keys.publicKey,
 
-    /** A phone belongs to the last account that subscribed it. */
+    /** Stores a phone's subscription to pushes. If several accounts have used the phone, it belongs to the last one that subscribed it. */
     async subscribe(did: Did, subscription: unknown): Promise<'subscribed' | 'unusable' | 'no room left'> {
       const endpoint = readFields(subscription)?.endpoint;
       const { p256dh, auth } = readFields(readFields(subscription)?.keys) ?? {};
@@ -302,8 +314,9 @@ export async function createPush(deps: Deps) {
     },
 
     /**
-     * `done` runs when one of the person's phones has the push, or when nobody has to care for it any more. Pushes about a conversation
-     * wait a moment, so that several messages that arrive together, as after an outage, cause only one.
+     * Sends a push notification to all phones of a person. `done` runs when one of these phones has got it, or when the push was stored to
+     * be sent later. A push about a message waits for a moment. If further messages of the same conversation arrive together, as after an
+     * outage, they cause only one push.
      */
     send({ done = () => {}, ...push }: Outgoing & { done?(): void }) {
       if (push.letter === undefined) return sendSoon({ ...push, done: [done] });

@@ -4,7 +4,10 @@ import { createPushQueue } from './pushQueue';
 function start() {
   let time = 0;
   const queue = createPushQueue({ now: () => time, report() {} });
-  /** The requests to push services, in order, and functions to answer each of them. */
+  /**
+   * The push notifications that were sent to push services, in order. Each has functions by which the test decides what the push service
+   * answers.
+   */
   const posts: { name: string; rank: string; answer(): void; refuse(): void; fallSilent(): void }[] = [];
   const outcomes: string[] = [];
   const settle = async () => {
@@ -64,7 +67,7 @@ test('push services that never answer delay nobody, and are tried less and less 
     for (const post of posts.splice(0)) post.fallSilent();
     await settle();
   }
-  // All pushes have ended, even those that were never sent.
+  // Every push notification has got a result, even those that were never sent.
   expect(ended()).toBe(1 + 1_990 + 50 + 1 + 60);
 });
 
@@ -86,7 +89,7 @@ test('slow pushes for thousands of accounts in one network do not delay the call
   expect(posts).toEqual([]);
 });
 
-test('if a push service stops answering, the pushes that still wait for their turn end, too', async () => {
+test('if a push service stops answering, the pushes that are waiting for it are given up, too', async () => {
   const { add, posts, settle, wait, ended } = start();
   add('ann', 'slow');
   posts.pop()!.answer();
@@ -100,7 +103,7 @@ test('if a push service stops answering, the pushes that still wait for their tu
   expect(ended()).toBe(1 + 1_000);
 });
 
-test('nobody can use up all parallel pushes, pushes about calls are sent first, and a push service that fails for a moment is soon tried again', async () => {
+test('at most ten pushes to one person are sent at the same time, and pushes about calls are sent first', async () => {
   const { add, posts, names, settle, wait } = start();
   add('ann', 'good');
   posts.pop()!.answer();
@@ -129,7 +132,7 @@ test('nobody can use up all parallel pushes, pushes about calls are sent first, 
   expect(posts).toHaveLength(4);
 });
 
-test('a friend’s push reaches a phone in spite of thousands of pushes from strangers', async () => {
+test('a push about a friend’s message reaches a phone in spite of thousands of pushes about messages from strangers', async () => {
   const { add, posts, settle, ended } = start();
   add('ann', 'good');
   posts.pop()!.answer();
@@ -137,7 +140,7 @@ test('a friend’s push reaches a phone in spite of thousands of pushes from str
   for (let i = 0; i < 1_000; i++) add('ann', 'good');
   add('ann', 'good', 'friend');
   for (let i = 0; i < 1_000; i++) add('ann', 'good');
-  // Pushes of strangers beyond the limit were discarded.
+  // More push notifications wait for Ann than allowed, so those about messages of strangers were discarded.
   expect(ended()).toBe(1 + 2_001 - 10 - 200);
   posts[0]!.answer();
   await settle();
@@ -167,7 +170,7 @@ test('a push service that refuses everybody gets only a few pushes until it acce
     expect(roomAt('good')).toBe(1);
     add('ann', 'good');
     add('bob', 'good');
-    // Only one push is sent to find out whether the service works again. The other one waits for the result.
+    // Two push notifications wait, but only one is sent, to find out whether the push service works again.
     expect([posts.length, roomAt('good')]).toEqual([1, 0]);
     if (hasRecovered) posts.pop()!.answer();
     else posts.pop()!.refuse();

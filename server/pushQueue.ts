@@ -1,38 +1,48 @@
 /**
- * Decides which push is sent next. Users name the push services themselves, and some may never answer. So only some of the pushes that are
- * sent at the same time may be for one person, or for services that have not answered yet. Pushes about calls are sent before those about
- * messages, and those from friends before those from strangers.
+ * Decides which push notification is sent next. Users name the push services themselves, and some of these may never answer. So only some
+ * of the pushes that are sent at the same time may be for one person, or go to push services that have not answered yet. Pushes about calls
+ * are sent first, then those about messages from friends, then all others.
  */
 import type { Did } from '../src/foundation/records';
 import { memoryLimits } from './memoryLimits';
 import { createTally } from './rates';
 
-/** Pushes with a higher rank are sent first, and discarded last. */
-const PUSH_RANKS = { call: 2, friend: 1, other: 0 } as const;
+/**
+ * The order in which push notifications are sent: those with a higher number first. If too many are waiting, those with the lowest number
+ * are discarded.
+ */
+const PUSH_PRIORITIES = { call: 2, friend: 1, other: 0 } as const;
 
 type Job = {
   did: Did;
-  /** The network of the sender who wakes this person. */
+  /** The network of the person whose message or call causes this push notification. */
   source: string;
   host: string;
-  rank: keyof typeof PUSH_RANKS;
-  /** Sends the push. Returns false if the push service does not accept this push now. Rejects if it accepts none, or does not answer. */
+  rank: keyof typeof PUSH_PRIORITIES;
+  /**
+   * Sends the push notification. Returns false if the push service does not accept this push now, but may accept others. Rejects if the
+   * service has an error or does not answer.
+   */
   run(patienceMs: number): Promise<boolean>;
   end(outcome: Outcome): void;
 };
-/** `refused`: the service may accept pushes to other people. `away`: it accepts none. `dropped`: too many pushes wait for this person. */
+/**
+ * What became of a push notification. `taken`: the push service has accepted it. `refused`: it has not, but it may accept pushes to other
+ * people. `away`: the push service accepts no pushes at all. `dropped`: the push was discarded, because too many are waiting for this
+ * person.
+ */
 export type Outcome = 'taken' | 'refused' | 'away' | 'dropped';
 type PersonQueue = { running: Set<Job>; waiting: Job[] };
 type Host = {
   isKnown: boolean;
-  /** As long as a service has not answered, only one push is on its way there. */
+  /** True while the first push notification to this service waits for an answer. Until then, no other push is sent there. */
   isAsked: boolean;
   waiting: Job[];
-  /** When the service last accepted a push; -1 if it never has. */
+  /** When the push service last accepted a push notification; -1 if it has not accepted any yet. */
   tookAt: number;
-  /** The people whose pushes the service has refused since it last accepted one. */
+  /** The people to whom the push service has refused push notifications since it last accepted one. */
   refused: Set<Did>;
-  /** How often the service has failed in a row, and until when it gets no pushes because of that. */
+  /** `silences`: how often in a row the push service has failed. `restsUntil`: no push notifications are sent there until this time. */
   silences: number;
   restsUntil: number;
 };
@@ -40,21 +50,24 @@ type Host = {
 const MAX_PARALLEL_PUSHES = 200;
 const MAX_PARALLEL_PUSHES_PER_PERSON = 10;
 /**
- * How many pushes that senders in one network cause may be on their way at the same time. Accounts cost nothing, and a push service may be
- * slow.
+ * How many push notifications may be sent at the same time because of messages and calls from one network. Accounts cost nothing, so
+ * without this limit, one attacker with a slow push service could use up all places.
  */
 const MAX_PARALLEL_PUSHES_PER_NETWORK = 60;
-/** How many pushes may be on their way to services that have not answered yet. */
+/** How many push notifications may be sent at the same time to push services of which the gateway does not know whether they work. */
 const MAX_PARALLEL_PUSHES_TO_NEW_PUSH_SERVICES = 20;
 const PUSH_TIMEOUT_MS = 15_000;
 const NEW_PUSH_SERVICE_TIMEOUT_MS = 5_000;
 const FIRST_PAUSE_AFTER_PUSH_SERVICE_FAILURE_MS = 2_000;
 const MAX_PAUSE_AFTER_PUSH_SERVICE_FAILURE_MS = 600_000;
-/** A push service that has worked before gets no pushes for at most 15 seconds after a failure, because it may work again at any moment. */
+/**
+ * After each failure in a row, a push service gets no push notifications for a longer time. If it has worked before, this is the longest
+ * pause, because it may work again at any moment.
+ */
 const MAX_PAUSE_IF_PUSH_SERVICE_WORKED_BEFORE_MS = 15_000;
 /**
- * A push service that refuses pushes to three people in a row probably refuses everybody, so it gets no pushes for a while. If it refuses
- * only one person, that person may have been woken too often.
+ * A push service that refuses push notifications to so many people in a row probably refuses everybody, so it gets no pushes for a while.
+ * If it refuses only one person, that person may have got too many.
  */
 const PUSH_REFUSALS_UNTIL_PAUSE = 3;
 
@@ -81,7 +94,7 @@ export function createPushQueue({ now, report }: Deps) {
       restsUntil: 0,
     };
     const found = hosts.get(host) ?? fresh;
-    // Removes and adds the entry, so that the push service that was used longest ago is forgotten first.
+    // Moves the entry to the end of the map. So when the map is full, the push service that was used longest ago is forgotten first.
     hosts.delete(host);
     if (hosts.size >= memoryLimits.pushHosts.mostOfAll) hosts.delete(hosts.keys().next().value!);
     hosts.set(host, found);
@@ -89,11 +102,11 @@ export function createPushQueue({ now, report }: Deps) {
   }
 
   const insert = (jobs: Job[], job: Job) => {
-    const before = jobs.findLastIndex(({ rank }) => PUSH_RANKS[rank] >= PUSH_RANKS[job.rank]);
+    const before = jobs.findLastIndex(({ rank }) => PUSH_PRIORITIES[rank] >= PUSH_PRIORITIES[job.rank]);
     jobs.splice(before + 1, 0, job);
   };
 
-  /** Starts the next pushes for a person, as many as may be on their way at once. */
+  /** Starts the next waiting push notifications for this person, until as many are being sent as allowed. */
   function startNextOf(line: PersonQueue) {
     while (line.running.size < MAX_PARALLEL_PUSHES_PER_PERSON && line.waiting.length) {
       const job = line.waiting.shift()!;
@@ -125,7 +138,8 @@ export function createPushQueue({ now, report }: Deps) {
     line.running.delete(job);
     if (!line.running.size && !line.waiting.length) lines.delete(job.did);
     end(job, outcome);
-    // Goes on in the next round of the event loop, because a long queue for a failing service would cause a deep recursion.
+    // The next push notification to this person begins in a later round of the event loop. If a push service fails, all of its waiting
+    // pushes end at once, and this function would call itself thousands of times.
     if (line.waiting.length) setImmediate(() => advance(line));
   }
 
@@ -140,7 +154,7 @@ export function createPushQueue({ now, report }: Deps) {
       const [job] = next < 0 ? [] : ready.splice(next, 1);
       if (!job) break;
       if (!hostOf(job).isKnown) {
-        // The push service has stopped answering since this push was ready to be sent.
+        // This push notification was ready to be sent, but its push service has stopped answering since.
         place(job);
         continue;
       }
@@ -192,7 +206,7 @@ export function createPushQueue({ now, report }: Deps) {
   }
 
   function pauseHost(host: Host, askedAt: number) {
-    // The service has accepted other pushes meanwhile, or the same outage was already noted.
+    // The push service has accepted another push notification since this one was sent, or is already paused because of the same outage.
     if (host.tookAt >= askedAt || host.restsUntil > now()) return;
     const longest =
       host.tookAt < 0 ? MAX_PAUSE_AFTER_PUSH_SERVICE_FAILURE_MS : MAX_PAUSE_IF_PUSH_SERVICE_WORKED_BEFORE_MS;
@@ -216,8 +230,8 @@ export function createPushQueue({ now, report }: Deps) {
   return {
     add,
     /**
-     * How many pushes the service can be given now: none during the pause after a failure, and one while nobody knows whether the service
-     * works.
+     * How many push notifications may be sent to this push service now: none during the pause after a failure, and only one while the
+     * gateway does not know whether the service works.
      */
     roomAt(name: string): number {
       const host = hosts.get(name);

@@ -1,19 +1,22 @@
-/** Limits for how much a client may ask for in a certain time. */
+/**
+ * Rate limits: how many requests a client may make in a certain time. Also counts what a client has open at the moment, such as
+ * connections.
+ */
 import { type Network, networksOf } from './addresses';
 
 /**
- * The gateway never lets a client wait longer than this, however much it asked for at once, because apps give up a connection that is
- * silent for 12 seconds.
+ * The longest time for which a client has to wait before its next frame is read, even if it has sent far too much. Apps close a connection
+ * that is silent for 12 seconds.
  */
 const MAX_CLIENT_SLOWDOWN_MS = 4_000;
 
-/** Limits how fast one client may send: `perSecond` frames in the long run, and ten times as many at once. */
+/** Limits how fast a client may send frames: `perSecond` in the long run, and ten times as many at once. */
 export function createPace(perSecond: number, now: () => number) {
   const burst = 10 * perSecond;
   let tokens = burst;
   let at = now();
   return {
-    /** Counts a request, and returns how many milliseconds the client has to wait before the next one; 0 if there is no need to wait. */
+    /** Counts frames, and returns how many milliseconds the client has to wait before its next frame is read. 0 if it need not wait. */
     take(cost = 1): number {
       const before = at;
       at = now();
@@ -21,7 +24,7 @@ export function createPace(perSecond: number, now: () => number) {
       tokens = Math.max(tokens, (-MAX_CLIENT_SLOWDOWN_MS * perSecond) / 1_000);
       return tokens >= 0 ? 0 : Math.ceil((-tokens * 1_000) / perSecond);
     },
-    /** How much the client asked for lately. */
+    /** How many frames were counted lately. The number falls again by `perSecond` each second. */
     taken: () => Math.max(0, burst - tokens - (Math.max(0, now() - at) * perSecond) / 1_000),
     giveBack(cost: number) {
       tokens += cost;
@@ -30,8 +33,8 @@ export function createPace(perSecond: number, now: () => number) {
 }
 
 /**
- * All clients at one address share a limit, and so do those in the networks around it. Accounts cost nothing, and thousands of clients that
- * each ask for little cause as much work as one client that asks for the same in total.
+ * Rate limits that all clients at one address share, and higher ones for the networks around it. Accounts cost nothing, so an attacker
+ * could otherwise send a few frames from each of thousands of clients.
  */
 export function createSharedPaces(perSecond: number, now: () => number) {
   const paces = new Map<string, { pace: ReturnType<typeof createPace>; times: number; members: number }>();
@@ -47,7 +50,10 @@ export function createSharedPaces(perSecond: number, now: () => number) {
         take(cost: number) {
           for (const { crowd } of crowds) crowd.pace.take(cost);
         },
-        /** How much these clients asked for lately, measured by the limit of one address. */
+        /**
+         * How many frames the clients in this client's network sent lately. The number for a larger network is divided by how much higher
+         * its limit is, and the highest result counts.
+         */
         taken() {
           let most = 0;
           for (const { crowd } of crowds) most = Math.max(most, crowd.pace.taken() / crowd.times);
@@ -61,16 +67,16 @@ export function createSharedPaces(perSecond: number, now: () => number) {
   };
 }
 
-/** `since`: when the first request of the present time window was counted. */
+/** How many requests were counted for a key in its present time window. `since` is when the window began. */
 type Counted = { count: number; since: number };
 
-/** Limits requests for each key. The time window of a key begins with its first request. */
+/** Allows `most` requests for each key, such as an address, within `windowMs`. The time window of a key begins with its first request. */
 export function createQuota(most: number, windowMs: number, now: () => number) {
   const counts = new Map<string, Counted>();
   let sweepAt = 1_000;
   const current = (key: string) => {
     const entry = counts.get(key);
-    // If `since` is in the future, the clock was set back since.
+    // A time window that began in the future has ended, too: it means that the clock was set back.
     return entry && Math.abs(now() - entry.since) < windowMs ? entry : undefined;
   };
   const isSpent = (key: string, times = 1) => (current(key)?.count ?? 0) >= most * times;
@@ -91,17 +97,17 @@ export function createQuota(most: number, windowMs: number, now: () => number) {
   return {
     isSpent,
     add,
-    /** How many requests were counted for a key in its present time window. */
+    /** Returns how many requests were counted for a key in its present time window, and when the window began. */
     countedFor: (key: string): Counted => ({ ...(current(key) ?? { count: 0, since: now() }) }),
     /**
-     * Takes back requests that were also counted under another key. The time window of this key may have restarted since. Then these
-     * requests no longer count here.
+     * Subtracts requests that were counted both for this key and for another one; `count` and `since` are those of the other key. If the
+     * time window of this key began later than that of the other, it no longer contains all of these requests, and nothing is subtracted.
      */
     takeBack(key: string, { count, since }: Counted) {
       const entry = current(key);
       if (entry && entry.since <= since) entry.count = Math.max(0, entry.count - count);
     },
-    /** Counts a request, and returns whether it is allowed. */
+    /** Counts a request if it is allowed, and returns whether it is. */
     take(key: string): boolean {
       const allowed = !isSpent(key);
       if (allowed) add(key);
@@ -110,7 +116,10 @@ export function createQuota(most: number, windowMs: number, now: () => number) {
   };
 }
 
-/** Limits requests for addresses and for the networks around them. `breadthOf` says how many times `most` each of them may have. */
+/**
+ * Limits the requests from each address, and from the networks around it. One address may make `most` requests. `breadthOf` says how many
+ * times as many a network may make.
+ */
 export function createAddressQuota(
   most: number,
   windowMs: number,
@@ -137,7 +146,7 @@ export function createAddressQuota(
   };
 }
 
-/** Adds up what exists at the moment, such as open connections, for each address and the networks around it. */
+/** Adds up amounts that rise and fall, such as the number of open connections, for each address and for the networks around it. */
 export function createTally() {
   const sums = new Map<string, number>();
   return {
@@ -148,14 +157,14 @@ export function createTally() {
         else sums.delete(name);
       }
     },
-    /** The first of the networks around an address that would exceed its limit with this amount. */
+    /** Returns the first network around an address that would exceed its limit if `amount` were added. Undefined if none would. */
     over(address: string, amount: number, mostOf: (network: Network) => number): Network | undefined {
       for (const network of networksOf(address))
         if ((sums.get(network.name) ?? 0) + amount > mostOf(network)) return network;
       return undefined;
     },
     sumOf: ({ name }: Network) => sums.get(name) ?? 0,
-    /** The sum of a network, relative to the size of its limit. */
+    /** The sum of a network, divided by how many times as high its limits are. So networks of different sizes can be compared. */
     shareOf: ({ name, times }: Network) => (sums.get(name) ?? 0) / times,
     clear: () => sums.clear(),
   };

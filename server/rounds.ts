@@ -2,17 +2,19 @@ import { createFairQueue } from './fairQueue';
 
 const LONG_WORK_TIME_SLICE_MS = 2;
 /**
- * After each time slice, others get ten rounds of the event loop for each millisecond of the slice, but at most four times its duration.
+ * After each time slice of long work, other work gets this many rounds of the event loop for each millisecond of the slice. These rounds
+ * end early if they take more than four times as long as the slice.
  */
-const FREE_EVENT_LOOP_ROUNDS_PER_MS = 10;
-const MAX_PAUSE_AS_MULTIPLE_OF_WORK_TIME = 4;
+const EVENT_LOOP_ROUNDS_FOR_OTHERS_PER_MS_OF_LONG_WORK = 10;
+const MAX_PAUSE_AS_MULTIPLE_OF_LONG_WORK_TIME = 4;
 
 /**
- * Lets long work pause, so that others get their turn: names take turns, and a little is done in each round of the event loop. Each round
- * accepts only one new connection. If it also handled hundreds of requests, newcomers would wait for minutes. So long work is followed by
- * rounds of the event loop without such work. `mostFree` says how long these may take, as a multiple of the time of the work.
+ * Divides long work, so that other clients are served in between. Each piece of work waits for its turn under a name, such as that of a
+ * network, and the names take turns. After a short time slice, some rounds of the event loop follow without such work. This is necessary
+ * because each round accepts only one new connection: if hundreds of requests were handled in each, new clients would wait for minutes.
+ * `mostFree` says for how long the work may pause, as a multiple of the time that it took.
  */
-export function createRounds(mostFree = MAX_PAUSE_AS_MULTIPLE_OF_WORK_TIME) {
+export function createRounds(mostFree = MAX_PAUSE_AS_MULTIPLE_OF_LONG_WORK_TIME) {
   const waiting = createFairQueue<() => void>();
   let isBusy = false;
 
@@ -25,7 +27,7 @@ export function createRounds(mostFree = MAX_PAUSE_AS_MULTIPLE_OF_WORK_TIME) {
       return;
     }
     run();
-    // Continues after the promise callbacks that follow from this work, so that their time counts, too.
+    // Measures the time only after the promise callbacks that follow from this work have run, so that they count as a part of it.
     queueMicrotask(() => process.nextTick(goOn, startedAt));
   }
 
@@ -33,7 +35,8 @@ export function createRounds(mostFree = MAX_PAUSE_AS_MULTIPLE_OF_WORK_TIME) {
     const now = performance.now();
     const tookMs = now - startedAt;
     if (tookMs < LONG_WORK_TIME_SLICE_MS) next(startedAt);
-    else setImmediate(leaveRoundsFree, tookMs * FREE_EVENT_LOOP_ROUNDS_PER_MS, now + tookMs * mostFree);
+    else
+      setImmediate(leaveRoundsFree, tookMs * EVENT_LOOP_ROUNDS_FOR_OTHERS_PER_MS_OF_LONG_WORK, now + tookMs * mostFree);
   }
 
   function leaveRoundsFree(rounds: number, latest: number) {
@@ -41,7 +44,7 @@ export function createRounds(mostFree = MAX_PAUSE_AS_MULTIPLE_OF_WORK_TIME) {
     else setImmediate(leaveRoundsFree, rounds - 1, latest);
   }
 
-  /** Resolves when it is the turn of `name`. */
+  /** Returns a promise that resolves when the next piece of work under this name may run. */
   return (name: string) =>
     new Promise<void>((resolve) => {
       waiting.add(name, resolve);

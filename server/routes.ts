@@ -30,7 +30,10 @@ import type { VaultCopies } from './vaultCopies';
 
 const TURN_CREDENTIALS_HOURS = 12;
 const MAX_ACCOUNT_COPY_BYTES = 1024 * 1024;
-/** How many account copies one address can store in an hour without logging in. */
+/**
+ * How many account copies can be stored from one address in an hour without a login. New accounts store their first copy before they log
+ * in.
+ */
 const MAX_ACCOUNT_COPIES_WITHOUT_LOGIN = 30;
 
 type Deps = {
@@ -51,9 +54,9 @@ type Deps = {
   sources: Pick<Sources, 'breadthOf'>;
   vaultCopies: VaultCopies;
   now(): number;
-  /** The notice for all users that the host has written, or an empty text. */
+  /** The notice that the host has written for all users. Empty if there is none. */
   notice(): string;
-  /** The port at which this gateway tells devices their public address; undefined if it does not. */
+  /** The port at which devices can ask this gateway for their public address. Undefined if it does not answer such questions. */
   stunPort(): number | undefined;
 };
 
@@ -100,12 +103,15 @@ export function createRoutes(deps: Deps): Route[] {
     takes,
     answer,
   });
-  /** Each kind of lookup has its own limit for each address, so that one busy screen does not block another. */
+  /**
+   * Limits how often one address can use this route. Each route has a limit of its own, so that one busy screen of the app does not block
+   * another.
+   */
   const limited = (route: Route): Route => ({
     ...route,
     quota: createAddressQuota(settings.lookupsPerMinute, 60_000, now, deps.sources.breadthOf),
   });
-  /** Returns the DID that a request names if its token belongs to the same account. */
+  /** Checks the access token of a request. Returns the DID that the request names if the token belongs to the same account. */
   const proven = (ask: Pick<Ask, 'bearer'>, did: unknown): Did | undefined =>
     ask.bearer !== undefined && personDid(did) === ask.bearer ? ask.bearer : undefined;
   const stored = async <A>(answer: A): Promise<A> => {
@@ -114,7 +120,10 @@ export function createRoutes(deps: Deps): Route[] {
   };
   const done = () => stored({ json: { ok: true as const } });
 
-  /** Credentials for the relay for calls, in the form that coturn checks with the shared secret. */
+  /**
+   * The addresses of the relay server for calls, with a password for it that expires. The relay server (coturn) checks the password by a
+   * secret that it shares with this gateway.
+   */
   function iceServers() {
     const { turnUrls, turnSecret } = settings;
     if (!turnUrls.length) return [];
@@ -150,7 +159,8 @@ export function createRoutes(deps: Deps): Route[] {
       headers: {
         'Content-Type': 'application/octet-stream',
         'Cache-Control': 'public, max-age=31536000, immutable',
-        // Files have the same origin as the app. Without these headers, an uploaded page could run there and read the user's keys.
+        // Files that users have uploaded have the same origin as the app. Without these headers, an uploaded web page could run there and
+        // read the user's keys.
         'X-Content-Type-Options': 'nosniff',
         'Content-Disposition': 'attachment',
         'Content-Security-Policy': 'sandbox',
@@ -169,7 +179,7 @@ export function createRoutes(deps: Deps): Route[] {
     if (!deps.disk.hasRoomFor('mail')) return refuse(507, 'no room left');
     const { password_set_at: given = 0 } = body;
     const passwordSetAt = readTime(given);
-    // Refuses numbers that are not a possible time, or that some databases cannot store.
+    // The date of the password has to be a whole number that is a possible time. Some databases cannot store other numbers.
     if (passwordSetAt === undefined || passwordSetAt !== given) return refuse(400, 'not a time');
     const filed = await vaultCopies.put({ handle, did, nickname, authToken, blob, passwordSetAt }, bearer);
     if (typeof filed === 'object') return stored({ json: { ok: true as const, password_set_at: filed.setAt } });
@@ -218,7 +228,7 @@ export function createRoutes(deps: Deps): Route[] {
     const handle = readHandle(ask.body.quor_id);
     if (!handle) return refuse(400, 'not a handle');
     const { nickname, avatar } = ask.body;
-    // Apps register their handle after each login, so the network of a login can be noted here.
+    // Apps register their handle after each login, so this is where the network of a login is stored (`loginNetworks`).
     await vaultCopies.noteLoginNetwork(did, ask.address);
     const filed = await directory.register(did, handle, nickname, avatar);
     return filed === 'registered' ? done() : refuse({ taken: 409, 'no room left': 507 }[filed], filed);

@@ -1,7 +1,7 @@
 /**
- * People use a gateway while its host has all kinds of trouble, at random. Afterwards the stored data has to be right: each confirmed
- * message is there once or was read, the used space of each person is what they have stored, and nothing is left over. `SCHEDULES=100` runs
- * that many new schedules, `SEED=123` repeats one. Without these, the schedules are always the same.
+ * Simulates four people who use a gateway while its host has all kinds of trouble, in random schedules. Afterwards the stored data has to
+ * be right: each confirmed message is there once or was read, the used space of each person is what they have stored, and nothing is left
+ * over. `SCHEDULES=100` runs 100 new schedules, `SEED=123` repeats one. Without these, the schedules are always the same.
  */
 import { randomBytes } from 'node:crypto';
 import { onTestFailed, onTestFinished, test } from 'vitest';
@@ -19,7 +19,7 @@ const HOUR_MS = 3_600_000;
 const DAY_MS = 24 * HOUR_MS;
 const STEPS_PER_SCHEDULE = 30;
 const STORED_DATA_CHECK_TIMEOUT_MS = Number(process.env.PATIENCE_MS ?? 60_000);
-/** The limit is small, so that mailboxes get full. */
+/** How many envelopes fit into a mailbox. The limit is low, so that mailboxes get full in this test. */
 const MAX_MAILBOX_ENVELOPES = 100;
 const FILE_QUOTA_BYTES = 6 * 16_384;
 
@@ -27,22 +27,25 @@ type Frame = Extract<GatewayAction, { action: 'Relay' | 'RelayFanout' }>;
 type Text = {
   id: string;
   readers: readonly Person[];
-  /** "maybe": the message was accepted by a database that has lost it since. */
+  /**
+   * What the gateway has said about the message. "maybe": it had accepted the message, but its data was then replaced by an older copy,
+   * which may lack it.
+   */
   state: 'waiting' | 'taken' | 'refused' | 'maybe';
-  /** How many pushes each reader had already got when this message was written. */
+  /** For each reader, how many push notifications they had got when this message was written. */
   pushes: readonly number[];
 };
 type Person = {
   name: string;
   identity: TestIdentity;
   client?: TestClient;
-  /** Frames that the gateway has not confirmed yet, like the app's outbox. */
+  /** Frames that the gateway has not confirmed yet. They are sent again until it has, as by a real app. */
   queue: Frame[];
-  /** For each message id, the ids of the deliveries that contained it. */
+  /** For each message that this person has received, the delivery ids under which it came. There should be only one. */
   got: Map<string, Set<string>>;
-  /** Messages that this person has stored, so the gateway no longer needs to keep them. */
+  /** The ids of messages that this person has saved and confirmed, so the gateway may have deleted them. */
   saved: Set<string>;
-  /** The latest account copy, backup and keys that the gateway has accepted from this person. */
+  /** The last account copy, backup and key bundle of this person that the gateway has accepted. It must have them in the end. */
   copy?: { token: string; blob: string };
   backup?: number;
   bundle?: number;
@@ -53,7 +56,7 @@ type World = {
   people: Person[];
   texts: Text[];
   pushesTo(person: Person): number;
-  /** True while the push service refuses everybody. */
+  /** `isAway` is true while the push service refuses all push notifications. */
   pushes: { isAway: boolean };
   log: string[];
   problems: string[];
@@ -61,7 +64,7 @@ type World = {
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
-/** Connects to a random gateway, and retries until it works, as the app does. */
+/** Connects a person to a random gateway, unless they are connected, and tries again until it works. */
 async function login({ host, chance }: World, person: Person): Promise<TestClient> {
   for (;;) {
     if (person.client?.socket.readyState === person.client?.socket.OPEN && person.client) return person.client;
@@ -71,11 +74,14 @@ async function login({ host, chance }: World, person: Person): Promise<TestClien
   }
 }
 
-/** Returns the ids of the envelopes that the gateway refused, or undefined if the connection broke before its answer. */
+/**
+ * Waits until the gateway has confirmed everything. Returns the ids of the envelopes that it has refused, or undefined if the connection
+ * broke before that.
+ */
 const receiptOf = (client: TestClient, saved: string[] = []) =>
   Promise.race([client.receipt(saved).then((refused) => refused ?? []), client.closed.then(() => undefined)]);
 
-/** Sends the frames in the queue until the gateway has confirmed all of them. */
+/** Sends the frames in a person's queue, again and again, until the gateway has confirmed all of them. */
 async function deliver(world: World, person: Person) {
   while (person.queue.length) {
     const client = await login(world, person);
@@ -95,7 +101,7 @@ async function deliver(world: World, person: Person) {
   }
 }
 
-/** The gateway's time, which the app uses as well. */
+/** Returns the gateway's time, by which apps date a new password. */
 async function timeAt(world: World, person: Person): Promise<number> {
   for (;;) {
     const client = await login(world, person);
@@ -108,7 +114,10 @@ const textsFor = ({ texts }: World, person: Person) => texts.filter(({ readers }
 const countOf = (world: World, person: Person) =>
   textsFor(world, person).filter(({ id }) => !person.saved.has(id)).length;
 
-/** Puts a message into the queue of its writer. `twins`: DIDs that belong to nobody, but end like those of the readers. */
+/**
+ * Puts a message into the queue of its writer. `twins` are further recipients, whose DIDs belong to nobody but end like those of real
+ * readers. The gateway must not confuse the two.
+ */
 function compose(world: World, from: Person, readers: readonly Person[], { twins = [] as Did[], size = 10 } = {}) {
   const id = randomBytes(16).toString('base64url');
   const common = { id, sender_did: from.identity.did, notify: true, ct: 'x'.repeat(size) };
@@ -127,7 +136,7 @@ function compose(world: World, from: Person, readers: readonly Person[], { twins
     });
 }
 
-/** Notes the messages that have arrived on this connection. */
+/** Notes which messages have arrived on the person's connection, and returns their delivery ids. */
 function hear(person: Person) {
   const mail = person.client?.mail() ?? [];
   for (const { envelope, delivery_id } of mail) {
@@ -163,13 +172,13 @@ async function post(world: World, person: Person, path: string, body: unknown): 
       () => 500,
     );
     if (status !== 500 && status !== 401) return status;
-    // To a gateway whose clock is wrong, an access token can seem expired.
+    // If the clock of a gateway is wrong, it may refuse an access token as expired. The person then logs in again.
     if (status === 401) await leave(person);
     await pause(20);
   }
 }
 
-/** The id of the group in which everybody is a member. */
+/** The id of the group that has all four people as members. */
 const ferns = ({ people }: World) => groupIdOf(people[0]!.identity.did, 'r');
 
 const steps = {
@@ -187,7 +196,9 @@ const steps = {
     if (victim) compose(world, by, [victim], { twins: [twin] });
     await deliver(world, by);
   },
-  /** Sends signals and pieces of files, which are discarded first when a mailbox is full. */
+  /**
+   * Fills a mailbox with signals and pieces of files. These are the first envelopes that the gateway may remove when the mailbox is full.
+   */
   async flood(world: World, by: Person, other: Person) {
     const frames = Array.from({ length: MAX_MAILBOX_ENVELOPES }, (): Frame => {
       const id = randomBytes(16).toString('base64url');
@@ -218,8 +229,8 @@ const steps = {
     await host.kill(chance.below(host.gateways.length), chance.pick([0, 0, -HOUR_MS / 2, HOUR_MS]));
   },
   /**
-   * Sets one gateway's clock wrong for a moment, while people go on using it. What they store later has to count as newer, even if earlier
-   * data has a later date.
+   * Sets the clock of one gateway wrong for a moment. Then people store a backup or account copy, and store a new one after the clock was
+   * corrected. The new one has to count as newer, even if the older one has a later date.
    */
   async clock(world: World, by: Person, other: Person) {
     const { host, chance } = world;
@@ -244,7 +255,7 @@ const steps = {
     });
     await work;
   },
-  /** Replaces the gateway's data by an older copy, which lacks what people have done since. */
+  /** Replaces the gateway's data by an older copy. What people have done since this copy was made is lost. */
   async restore(world: World, by: Person, other: Person) {
     const { host, chance, people, texts, log } = world;
     const before = texts.length;
@@ -259,7 +270,7 @@ const steps = {
     await putBack();
     for (const [i, person] of people.entries()) Object.assign(person, things[i]);
     for (const text of texts.slice(before)) if (text.state === 'taken') text.state = 'maybe';
-    // People who stayed connected have to get what is sent from now on.
+    // People who have stayed connected must still get new messages, although their numbers may have been used before.
     await steps.write(world, by, other);
   },
   async silence({ pushes }: World) {
@@ -276,7 +287,10 @@ const steps = {
     const body = { did: by.identity.did, timestamp: number, messageCount: 1, envelopeB64: 'AAAA' };
     if ((await post(world, by, '/backup/upload', body)) === 200) by.backup = number;
   },
-  /** Stores an account copy, sometimes with a new password, and sometimes with an invalid date, like a broken app. */
+  /**
+   * Stores an account copy, in half of the cases with a new password. Sometimes its date is invalid, as from a faulty app, and the gateway
+   * has to refuse it.
+   */
   async copy(world: World, by: Person) {
     const { chance } = world;
     const isNew = !by.copy || chance.below(2) === 0;
@@ -297,8 +311,8 @@ const steps = {
         () => 500,
       );
     let status = isBroken ? await put() : await post(world, by, '/quorid/vault/put', body);
-    // After a crash, the gateway's clock may go on from a slightly earlier time. Until it has passed the date of the former password, a new
-    // one is refused.
+    // After a crash, the gateway's time may be slightly earlier than before. So a new password can seem older than the former one, and is
+    // refused. Then the app tries again a moment later.
     if (status === 412 && isNew && !isBroken) {
       body.password_set_at = await timeAt(world, by);
       status = await post(world, by, '/quorid/vault/put', body);
@@ -320,7 +334,7 @@ const steps = {
     if (await receiptOf(client)) by.bundle = numbers.at(-1);
   },
 };
-/** The steps that people do. The other steps are accidents of the host. */
+/** The steps of a schedule that people do. `hostSteps` has the accidents that happen to the host. */
 const userSteps = [
   'write',
   'write',
@@ -337,7 +351,10 @@ const userSteps = [
 ] as const;
 const hostSteps = ['kill', 'clock', 'trouble', 'restore', 'silence'] as const;
 
-/** For each kind of database, queries that find wrong data: entries that should not exist, and wrong sums of used space. */
+/**
+ * SQL queries for one gateway with its own database, and for several with a shared one. They find entries that should not exist, and
+ * calculate how much space each person uses.
+ */
 type Room = { did: Did; bytes: number };
 const mailOf = {
   own: {
@@ -362,7 +379,7 @@ const miscounted = `
     ON recipient = did
   WHERE people.count <> coalesce(box.count, 0) OR people.bytes <> coalesce(box.bytes, 0) OR people.quiet <> coalesce(box.quiet, 0)`;
 
-/** Repeats a check until it finds no problems, because several gateways write some things a moment later. */
+/** Repeats a check of the stored data until it finds no problems. Gateways with a shared database write some data only a moment later. */
 async function settle(world: World, what: string, findProblems: () => Promise<unknown[]> | unknown[]) {
   const until = performance.now() + STORED_DATA_CHECK_TIMEOUT_MS;
   for (;;) {
@@ -375,7 +392,7 @@ async function settle(world: World, what: string, findProblems: () => Promise<un
 
 async function checkBooks(world: World) {
   const { host, people } = world;
-  // The gateway writes the sums of used space every ten seconds.
+  // Moves the clock, because the gateway writes only every ten seconds how much space each person uses.
   await host.advanceClocks(10_000);
   await host.advanceClocks(10_000);
   const { query } = host.gateways[0]!.store;
@@ -397,13 +414,13 @@ async function checkBooks(world: World) {
   });
 }
 
-/** Checks that people who are offline got pushes for their unread messages. */
+/** Checks that everybody who is offline with unread messages has got a push notification since the last of these was written. */
 async function checkWoken(world: World) {
   const { host, people, pushesTo } = world;
   for (const person of people) await leave(person);
   await host.forgetKilled();
-  // A restored copy of the database may say that a gateway is just sending a push. Other gateways then wait for up to three minutes
-  // (`latePushes`).
+  // An older copy of the database may say that a gateway is sending a push notification at this moment. Then the other gateways wait for up
+  // to three minutes before they send it (`latePushes`).
   for (let i = 0; i < 18; i++) await host.advanceClocks(11_000);
   await settle(world, 'people who were not woken', () =>
     people.flatMap((person) => {
@@ -429,11 +446,12 @@ async function checkTexts(world: World) {
   }
 }
 
-/** Checks that a mailbox has space for as many messages as in the beginning, after everything was read. */
+/** Checks that everybody's mailbox is empty after all messages were read, and that as many messages fit into it as at the beginning. */
 async function checkRoom(world: World) {
   const { host, people } = world;
   const dids = JSON.stringify(people.map(({ identity }) => identity.did));
-  // Waiting pushes use up space until they are deleted, which several gateways do a moment later.
+  // Delayed push notifications use up storage space of the writer. Gateways with a shared database delete them only a moment after the
+  // messages were read.
   await settle(world, 'phones that are still to be woken for what was read', async () => {
     await host.advanceClocks(10_000);
     return host.gateways[0]!.store.query('SELECT did, host, next_at FROM late_pushes');
@@ -445,7 +463,7 @@ async function checkRoom(world: World) {
     ),
   );
   const [writer, ...readers] = people;
-  // Connects the readers, so that nobody has to be woken.
+  // Connects the readers, so that their new messages cause no push notifications, which would use up storage space.
   for (const reader of readers) await login(world, reader);
   for (let i = 0; i < MAX_MAILBOX_ENVELOPES; i++) compose(world, writer!, readers);
   await deliver(world, writer!);
@@ -457,7 +475,7 @@ async function checkThings(world: World, when: string) {
   const { origin, store } = host.gateways[0]!;
   for (const person of people) {
     const { name, copy, backup, bundle, identity } = person;
-    // Logs in again for a new token, because the former one may have expired.
+    // Logs in again to get a new access token, because the last one may have expired.
     await leave(person);
     const client = await login(world, person);
     const headers = { Authorization: `Bearer ${client.token}`, 'X-Quor-Did': identity.did };
@@ -476,7 +494,7 @@ async function checkThings(world: World, when: string) {
     if (count * 16_384 > FILE_QUOTA_BYTES) world.problems.push(`${did} has left ${count} files`);
 }
 
-/** Checks that each gateway knows the time soon after its clock was corrected. */
+/** Checks that each gateway has the right time again soon after its clock was corrected. */
 async function checkClocks(world: World) {
   const { host, people } = world;
   await host.advanceClocks(60_000);
@@ -491,7 +509,7 @@ async function checkClocks(world: World) {
   }
 }
 
-/** Checks that each gateway can read the log of the group and add to it. */
+/** Checks that each gateway can read the group's log and add a commit to it. */
 async function checkGroup(world: World) {
   const founder = world.people[0]!;
   await leave(founder);
@@ -508,7 +526,10 @@ async function checkGroup(world: World) {
   }
 }
 
-/** One person has a device at each gateway. What one of these devices changes has to count for all of them. */
+/**
+ * Connects one person to each gateway, with a device of their own. What the person changes on one device has to take effect at all
+ * gateways.
+ */
 async function checkDevices(world: World, owner: Person, friend: Person) {
   const { host } = world;
   const show = (client: TestClient, allow: Did[]) =>
@@ -554,7 +575,7 @@ async function run(chance: Chance, log: string[]) {
   for (const person of people) {
     const subscription = service.subscription(person.name);
     await post(world, person, '/push/subscribe', { did: person.identity.did, subscription });
-    // The handle has to be registered, because account copies under other handles are deleted after a while.
+    // Everybody registers their handle. Otherwise their account copies would be deleted after thirty days.
     await post(world, person, '/quorid/register', { did: person.identity.did, quor_id: person.name });
   }
   await commit(await login(world, people[0]!), ferns(world), founding(people.map(({ identity }) => identity.did)));
@@ -566,7 +587,8 @@ async function run(chance: Chance, log: string[]) {
     log.push(`${by.name} ${step} ${other.name}`);
     await steps[step](world, by, other);
   }
-  // In the end, people have received messages that they have not stored yet. In half of the schedules, the power then fails.
+  // At the end of the schedule, people receive messages that they do not confirm as saved. In half of the schedules, all gateways are then
+  // killed.
   for (const person of people) await login(world, person);
   await steps.write(world, people[0]!, people[1]!);
   await steps.writeToAll(world, people[2]!);
@@ -587,19 +609,19 @@ async function run(chance: Chance, log: string[]) {
   await checkGroup(world);
   await checkDevices(world, people[2]!, people[3]!);
   await checkThings(world, 'at once');
-  // Data that is still needed must not be deleted with time.
+  // A month later, everybody still has to find their account copy, backup and key bundle. The gateway may delete only what nobody needs.
   await host.advanceClocks(32 * DAY_MS);
   await checkThings(world, 'a month later');
   return world.problems;
 }
 
-// Each schedule is a test of its own, so that its gateways stop before the next one starts.
+// Each schedule is a separate test, so that its gateways are stopped before the next schedule starts.
 test.each(seedsToPlay(2))(
   'stored data is correct after random crashes, wrong clocks, full disks and lost data: SEED=%i',
   { timeout: 600_000 },
   async (seed) => {
     const log: string[] = [];
-    // Also logs the schedule if it hangs, because a test that runs into its timeout cannot report anything itself.
+    // Logs the steps of the schedule if the test fails. This also works if the test hangs and is ended by its time limit.
     onTestFailed(() => console.log([`SEED=${seed}`, ...log].join('\n')));
     const problems = await run(createChance(seed), log).catch((error) => [error.stack]);
     if (problems.length) throw new Error(problems.join('\n'));

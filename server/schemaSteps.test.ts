@@ -1,4 +1,7 @@
-/** The next release changes the tables of a filled database. With PostgreSQL, gateways of this release still run meanwhile. */
+/**
+ * Tests that the next release can change the tables of a database that is in use. With PostgreSQL, gateways of the present release keep
+ * running on the same database meanwhile.
+ */
 import { expect, inject, test } from 'vitest';
 import { groupIdOf } from '../src/protocol/groups/groupId';
 import { schema as postgresSchema } from './store/postgres/schema';
@@ -17,7 +20,10 @@ const nextStep = server
      CREATE TABLE later AS SELECT did, mode FROM presence;`
   : 'CREATE TABLE later AS SELECT did, mode FROM presence;';
 
-/** Starts a gateway of the next release. Gateways that are started afterwards belong to this release again. */
+/**
+ * Starts a gateway of the next release, whose schema has one more step. Gateways that are started later belong to the present release
+ * again.
+ */
 async function startNext(...options: Parameters<typeof runGateway>) {
   schema.push(nextStep);
   try {
@@ -27,7 +33,10 @@ async function startNext(...options: Parameters<typeof runGateway>) {
   }
 }
 
-/** Ann adds a friend, changes a group, writes to Bob, who is offline, and registers a handle. */
+/**
+ * Uses many tables of the database: Ann adds a friend, changes a group, writes to Bob, who is offline, and registers a handle. Returns
+ * Ann's connection.
+ */
 async function fillGateway(
   origin: string,
   { ann, bob }: Record<'ann' | 'bob', ReturnType<typeof createTestIdentity>>,
@@ -65,17 +74,21 @@ test('when the next release changes the tables of a database that is in use, not
   await expectMessages(next.origin, people.bob, 2);
 });
 
-test.runIf(server)('a gateway of this release works next to one of the next release, and can start again', async () => {
-  const databaseUrl = await createDatabase(server!);
-  const people = { ann: createTestIdentity(), bob: createTestIdentity() };
-  const before = await runGateway({ databaseUrl });
-  // Each connection to the database remembers its queries, so all connections are used before the tables change.
-  for (let n = 1; n <= 10; n++) await fillGateway(before.origin, people, n);
-  const next = await startNext({ databaseUrl });
-  for (let n = 11; n <= 20; n++) await fillGateway(before.origin, people, n);
-  await fillGateway(next.origin, people, 21);
-  await before.stop();
-  const again = await runGateway({ databaseUrl });
-  await fillGateway(again.origin, people, 22);
-  for (const { origin } of [next, again]) await expectMessages(origin, people.bob, 22);
-});
+test.runIf(server)(
+  'gateways of this release keep working on the same database after one of the next release was started',
+  async () => {
+    const databaseUrl = await createDatabase(server!);
+    const people = { ann: createTestIdentity(), bob: createTestIdentity() };
+    const before = await runGateway({ databaseUrl });
+    // Each connection to the database has prepared its statements for the present tables. So all connections are used before the tables
+    // change, because these statements must still work afterwards.
+    for (let n = 1; n <= 10; n++) await fillGateway(before.origin, people, n);
+    const next = await startNext({ databaseUrl });
+    for (let n = 11; n <= 20; n++) await fillGateway(before.origin, people, n);
+    await fillGateway(next.origin, people, 21);
+    await before.stop();
+    const again = await runGateway({ databaseUrl });
+    await fillGateway(again.origin, people, 22);
+    for (const { origin } of [next, again]) await expectMessages(origin, people.bob, 22);
+  },
+);

@@ -1,4 +1,4 @@
-/** Creates the gateway's services: the database, everything that uses it, and the WebSockets. */
+/** Creates all parts of the gateway in the right order, from the database to the WebSockets, and gives each the others that it needs. */
 import { readAsText } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import { createAccountPeople } from './accountPeople';
@@ -34,7 +34,7 @@ import { createVaultCopies } from './vaultCopies';
 
 const SHUTDOWN_TIMEOUT_MS = 2_000;
 
-/** Waits until the running work is done, but only for a moment, because the database may be unavailable when the gateway stops. */
+/** Waits until this work is done, but no longer than `SHUTDOWN_TIMEOUT_MS`. The gateway has to stop even if the database is unavailable. */
 const withTimeout = (work: Promise<unknown>) =>
   Promise.race([work.catch(() => {}), new Promise((resolve) => setTimeout(resolve, SHUTDOWN_TIMEOUT_MS).unref())]);
 
@@ -46,7 +46,7 @@ export type ServiceDeps = {
   ends: ShutdownSteps;
   report(event: string, error: unknown): void;
   say(line: string): void;
-  /** False if all data is deleted when the process ends, as in tests. */
+  /** False if the data is only needed until the process ends, as in tests. Then the gateway need not wait for the disk. */
   durable: boolean;
   pushToLoopback: boolean;
   random(): number;
@@ -67,8 +67,8 @@ export async function startServices({ durable, pushToLoopback, onFrame, ...given
     : openOwnDatabase({
         ...deps,
         durable,
-        // Disconnects all clients after a failed commit of the database. They come back at once, and send everything again that was not
-        // confirmed.
+        // Called after a failed commit of the database, because what is in memory may be wrong then. Disconnects all clients. Their apps
+        // reconnect at once, and send everything again that was not confirmed.
         onLost() {
           allowances.reload();
           groups.forget();
@@ -131,7 +131,8 @@ export async function startServices({ durable, pushToLoopback, onFrame, ...given
         delivery.heard(connection, saved);
         if (switches.withholdPongs) return;
         const askedAt = Number(readAsText(client_timestamp));
-        // Clients take the answer to a heartbeat as a receipt for everything that they sent before.
+        // The answer to a heartbeat confirms everything that the client has sent before it. So the answer waits until all of that is
+        // stored.
         const notes = takeNotes(connection);
         const answer = () =>
           connection.send({
@@ -152,7 +153,8 @@ export async function startServices({ durable, pushToLoopback, onFrame, ...given
     },
   );
   ends.add(() => sockets.close());
-  // From here on, clients learn the gateway's keys, so the keys have to be on the disk.
+  // Waits until the gateway's keys are on the disk. After this, clients can connect and remember these keys, so they must not be lost in a
+  // crash.
   await store.committed();
 
   return {

@@ -1,4 +1,7 @@
-/** Every setting of the gateway. `settingsFromEnvironment` says how the environment names them, and docs/hosting.md has a table of them. */
+/**
+ * All settings of the gateway. `settingsFromEnvironment` says which environment variable sets each of them, and docs/hosting.md explains
+ * them.
+ */
 import { existsSync, readFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -6,62 +9,74 @@ import { getHeapStatistics } from 'node:v8';
 import { isNetwork } from './networks';
 
 export type Settings = {
-  /** The port for https requests and WebSockets. 0 takes any free port. */
+  /** The TCP port for https requests and WebSockets. With 0, the operating system chooses a free port. */
   port: number;
-  /** The address to listen on; if it is missing, all addresses of this machine. */
+  /** The address of this machine at which the gateway listens. If it is missing, the gateway listens at all of them. */
   host?: string;
   /**
-   * The folder for everything that the gateway stores: its key, mailboxes, key bundles, files, backups. With `databaseUrl`, it only has
-   * what concerns this gateway alone.
+   * The folder in which the gateway stores everything: its key, mailboxes, key bundles, files and backups. With `databaseUrl`, all of this
+   * is in the database instead, and the folder has only what concerns this gateway alone, such as the notice for users.
    */
   dataDir: string;
-  /** The "postgres://…" address of a database that stores all of this for several gateways that serve the same people. */
+  /** The address of a PostgreSQL database ("postgres://…"). Several gateways that use the same database serve the same people. */
   databaseUrl?: string;
-  /** The size of that database's disk, which the gateway cannot measure. */
+  /** The size of the disk on which the PostgreSQL database is. The host has to set it, because the gateway cannot measure it. */
   databaseDiskBytes?: number;
-  /** The public addresses of the other gateways, if each has one of its own. */
+  /** The public addresses of all gateways with the same database. Only needed if each gateway has an address of its own. */
   peers: string[];
-  /** How many processes on this machine serve people. More than one needs `databaseUrl`. */
+  /** How many gateway processes run on this machine. More than one need `databaseUrl`. */
   processes: number;
-  /** The folder with the built page. */
+  /** The folder with the built page of the app. */
   appDir: string;
   /** The public address of this gateway, for example "https://chat.example.org". */
   publicOrigin?: string;
-  /** Addresses or networks of proxies whose X-Forwarded-For header is trusted. */
+  /**
+   * Addresses or networks of trusted proxies. If a request comes from one, the gateway believes the client address in its X-Forwarded-For
+   * header.
+   */
   trustedProxies: string[];
-  /** The "turn:" addresses of a relay for calls, and the secret that it shares with this gateway. */
+  /** The addresses ("turn:…") of a relay server for calls, and the secret by which that server checks passwords from this gateway. */
   turnUrls: string[];
   turnSecret?: string;
   /**
-   * The UDP port at which devices can ask for their public address, which they need for direct connections. 0: none. It is not used if
-   * there is a relay, which does the same.
+   * The UDP port at which devices can ask for their public address, which they need for direct connections. With 0, the gateway does not
+   * answer such questions. It does not do so either if there is a relay server for calls, which answers them, too.
    */
   stunPort: number;
-  /** Limits for the mailbox of one person: the number of envelopes, their bytes, and for how many days they are kept. */
+  /** The limits for the mailbox of one person: how many envelopes it can have, how many bytes, and for how many days they are kept. */
   mailboxCount: number;
   mailboxBytes: number;
   mailboxDays: number;
   /** How many bytes of uploaded files each person can have. */
   blobQuotaBytes: number;
-  /** How many bytes each person can store besides files: envelopes that wait for others, commits of groups, copies of their account. */
+  /**
+   * How many bytes each person can store besides files and backups: envelopes that wait for others, commits of groups, and copies of their
+   * account.
+   */
   textQuotaBytes: number;
-  /** How many bytes all backups of one person may have. A single backup may use all of it. */
+  /** How many bytes all backups of one person may have together. A single backup may be as large as this. */
   backupBytes: number;
-  /** How many frames a second one connection can send in the long run; ten times as many at once. */
+  /** How many frames a second one connection may send in the long run. For a moment, it may send ten times as many. */
   framesPerSecond: number;
-  /** How many changes a member can make in one group at once. Each day, a quarter of this number becomes free again. */
+  /** How many changes a member can make in one group without a pause. Each day, the member gets a quarter of this number back. */
   groupChanges: number;
-  /** How many requests a minute one address can make, for each kind of lookup that needs no login. */
+  /**
+   * How often one address may look something up in a minute without a login. Each kind of lookup, such as that of a handle, is counted
+   * separately.
+   */
   lookupsPerMinute: number;
-  /** How many connections without a login one address can have. */
+  /** How many connections one address may have on which nobody has logged in yet. */
   strangersPerAddress: number;
-  /** How many connections one process accepts. If there are more, some of the network with the most are closed. */
+  /** How many connections one process accepts. If there are more, the network with the most loses some of them. */
   connections: number;
-  /** Uploads and backups are refused when the disk has fewer free bytes than this, so that messages still find space. */
+  /** How many bytes have to be free on the disk for uploads and backups to be accepted. The reserve is for messages. */
   reservedBytes: number;
 };
 
-/** The folder of package.json. It is found from the sources and from the built file, wherever the process was started. */
+/**
+ * Finds the folder with the file package.json. This works for the sources and for the built gateway, from whichever folder the process was
+ * started.
+ */
 export function projectRoot(): string {
   const start = dirname(fileURLToPath(import.meta.url));
   for (let folder = start; folder !== dirname(folder); folder = dirname(folder))
@@ -70,10 +85,10 @@ export function projectRoot(): string {
 }
 
 const MB = 1024 * 1024;
-/** How much memory one connection may need in ordinary use. */
+/** How much memory is assumed for one connection when the default number of connections is calculated. */
 const MEMORY_PER_CONNECTION_BYTES = 100_000;
 
-/** Reads from Linux how many files this process may open. Other systems count as unlimited. */
+/** Returns how many files and connections Linux allows this process to have open. On other systems, assumes that there is no limit. */
 function mostOpenFiles(): number {
   try {
     const limits = readFileSync('/proc/self/limits', 'utf8');
@@ -83,15 +98,18 @@ function mostOpenFiles(): number {
   }
 }
 
-/** As many connections as fit into the memory and into the limit for open files, of which a quarter is left for everything else. */
+/**
+ * The default for `connections`: as many as fit into the memory, but at most three quarters of the files that this process may open,
+ * because connections count as files.
+ */
 const defaultConnections = () =>
   Math.floor(Math.min(getHeapStatistics().heap_size_limit / MEMORY_PER_CONNECTION_BYTES, 0.75 * mostOpenFiles()));
 const isOrigin = (entry: string) => /^https?:\/\/[^/]+\/*$/.test(entry);
 const isRelay = (entry: string) => /^(turn|stun)s?:/.test(entry);
 
 /**
- * Checks the address of a database. It contains the password, so no error message may show it. If "@", "/" or "#" in the password are not
- * encoded, a part of it would count as the host name.
+ * Whether this is a valid address of a PostgreSQL database. It contains a password. If "@", "/" or "#" in the password are not encoded, a
+ * part of the password would count as the host name, and an error message about this host would reveal it.
  */
 function isDatabase(url: string): boolean {
   if (!/^postgres(ql)?:\/\/./.test(url) || !URL.canParse(url)) return false;
@@ -122,7 +140,10 @@ export const defaultSettings = (root = projectRoot()): Settings => ({
   reservedBytes: 512 * MB,
 });
 
-/** An invalid setting prevents the start, because a gateway with a wrong limit or folder would seem to work. */
+/**
+ * Reads the settings from environment variables. If one is invalid, this fails, and the gateway does not start. With a wrong limit or
+ * folder, it would seem to work at first.
+ */
 export function settingsFromEnvironment(
   env: Record<string, string | undefined>,
   log: (line: string) => void = () => {},
@@ -184,7 +205,7 @@ export function settingsFromEnvironment(
     throw new Error('HALVEX_DATABASE is missing: only gateways on one PostgreSQL can serve the same people');
   if (!settings.turnSecret && settings.turnUrls.some((url) => url.startsWith('turn')))
     throw new Error('HALVEX_TURN_SECRET is missing: browsers refuse the relay of HALVEX_TURN_URL without it');
-  // Unknown names are only logged, because container systems add names of their own.
+  // An unknown name is logged and does not prevent the start, because container systems add variables of their own.
   for (const name of Object.keys(env))
     if (name.startsWith('HALVEX_') && !known.has(name)) log(`[gateway] there is no setting ${name}`);
   return settings;

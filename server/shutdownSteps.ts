@@ -1,8 +1,11 @@
-/** Collects functions that stop the parts of the gateway, and runs them in the opposite order, also if the start fails halfway. */
+/**
+ * Collects a function for each part of the gateway that stops this part. When the gateway stops, or if its start fails halfway, they run in
+ * the opposite order.
+ */
 export function createShutdownSteps() {
   const ends: (() => unknown)[] = [];
   return {
-    /** Each part of the gateway adds the function that stops it as soon as it has started. */
+    /** Adds a function that stops a part of the gateway. Call this as soon as the part has started. */
     add: (end: () => unknown) => void ends.push(end),
     async run() {
       for (let end = ends.pop(); end; end = ends.pop()) await end();

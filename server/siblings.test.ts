@@ -1,4 +1,4 @@
-/** Several gateways on one database: it makes no difference for people which of them they and their friends use. */
+/** Tests several gateways with one database. For people, it must make no difference which of these gateways they and their friends use. */
 import { request } from 'node:http';
 import { expect, inject, onTestFinished, test } from 'vitest';
 import type { Did } from '../src/foundation/records';
@@ -10,7 +10,7 @@ import { lockMailbox, runSiblings } from './testing/runGateway';
 import { runPushService } from './testing/runPushService';
 import { connectTestClient, createTestIdentity, type TestClient, testEnvelope } from './testing/testClient';
 
-/** These tests need PostgreSQL. If it is missing, they are skipped, and `preparePostgres` says so. */
+/** These tests need PostgreSQL. If it is not installed, they are skipped, and `preparePostgres` prints a note. */
 const testWithPostgres = test.runIf(inject('postgresUrl'));
 
 const show = (client: TestClient, allow: Did[], mode: 'mutual' | 'hidden' = 'mutual') =>
@@ -72,7 +72,7 @@ testWithPostgres(
       await connectTestClient(gateway.origin);
       expect(gateway.frames.length).toBeLessThan(3_000);
     });
-    // The other messages of the flood have waited, and none is lost.
+    // The gateway has read only some of this flood so far. The rest was waiting, and arrives now.
     const last = floods[10]!;
     await last.receipt();
     expect(gateway.frames.filter((frame) => frame.did === last.did && frame.action === 'Relay')).toHaveLength(450);
@@ -80,7 +80,7 @@ testWithPostgres(
 );
 
 testWithPostgres(
-  'messages to people who have never connected are counted with about the space that they use on the disk',
+  'the space that is counted for messages to people who have never connected is about what they use on the disk',
   async () => {
     const [gateway] = (await runSiblings(1)) as [Gateway];
     const ann = await connectTestClient(gateway.origin);
@@ -134,7 +134,7 @@ testWithPostgres(
     say(old, 'is anybody there?');
     await old.receipt();
     const long = 'ä €'.repeat(2_500);
-    // Each device repeats its signal until the other one answers.
+    // A signal is lost if the other device has not joined yet, so each device repeats its signal until it gets an answer.
     const isHeard = async () => {
       say(fresh, long);
       await fresh.receipt();
@@ -195,11 +195,11 @@ testWithPostgres('friends see each other come and go at any gateway, also when a
   show(eve, [bob.did]);
   await ann.next('PEER_OFFLINE', ({ did }) => did === eve.did);
   expect(await list(ann)).toEqual([bob.did]);
-  // Bob connects to a second gateway, and later leaves the first one.
+  // Bob's second connection is to another gateway. A moment later, he closes his first one.
   const again = await connectTestClient(gateways[0]!.origin, { identity: bob.identity });
   show(again, dids);
   await again.receipt();
-  // Gateways tell each other everything in order. So after this message, Eve's gateway knows where Bob is now.
+  // What one gateway tells another arrives in order. So when Eve has got this message, her gateway also knows about Bob's new connection.
   write(ann, eve.did, 'he has moved');
   await eve.next('INCOMING_MESSAGE');
   await bob.close();
@@ -220,7 +220,7 @@ testWithPostgres(
     const dids = people.map(({ did }) => did);
     const ferns = groupIdOf(dids[0]!, 'r');
     await commit(people[0]!, ferns, founding(dids));
-    // Before the other member has received this commit, they cannot change the group.
+    // Both members need the group's first commit before they can change the group.
     for (const one of people) await one.next('GROUP_COMMIT');
     for (const one of people) show(one, dids);
     for (const one of people) await expect.poll(() => list(one).then((peers) => peers.length)).toBe(1);
@@ -230,7 +230,7 @@ testWithPostgres(
     expect(await Promise.all(people.map(list))).toEqual([[dids[1]], [dids[0]]]);
     await postgres.start();
     for (const one of people) await one.next('GROUP_COMMIT', ({ data }) => data.seq === 3);
-    // A person who connects now is seen by those who were connected before.
+    // After the crash, people who were already connected still learn that somebody comes online.
     const late = await connectTestClient(gateways[1]!.origin);
     show(late, dids);
     for (const one of people) show(one, [...dids, late.did]);
@@ -256,12 +256,13 @@ testWithPostgres('an attacker gets no more guesses at a password by using severa
   write(ann, bob.did, 'before');
   await bob.next('INCOMING_MESSAGE');
   for (let i = 0; i < 10; i++) expect(await open(0, 'guess')).toBe(401);
-  // Gateways tell each other everything in order. So after this message, the other gateway knows of the wrong guesses, too.
+  // What one gateway tells another arrives in order. So when Bob has got this message, the second gateway also knows about the wrong
+  // passwords.
   write(ann, bob.did, 'after');
   await bob.next('INCOMING_MESSAGE', () => textsOf(bob).includes('after'));
   expect(await open(1, 'right')).toBe(429);
 
-  // After the owner has signed in at one gateway, their earlier typos no longer count at any gateway.
+  // When the owner enters the right password at one gateway, all gateways forget the owner's earlier typos.
   for (const { advance } of gateways) await advance(15 * 60_000);
   for (let i = 0; i < 9; i++) expect(await open(0, 'a typo')).toBe(401);
   expect(await open(1, 'right')).toBe(200);
@@ -282,7 +283,7 @@ testWithPostgres(
     const ann = await connectTestClient(gateways[0]!.origin);
     const bob = await connectTestClient(gateways[2]!.origin);
     const queue = Array.from({ length: 60 }, (_, i) => write(ann, bob.did, String(i)));
-    // The sender does not know how many of the messages were accepted.
+    // The connection breaks while the messages are being sent, so the sender does not know which of them were accepted.
     await bob.next('INCOMING_MESSAGE');
     gateways[0]!.cut(ann.did);
     const moved = await connectTestClient(gateways[1]!.origin, { identity: ann.identity });
@@ -292,7 +293,7 @@ testWithPostgres(
     await bob.next('INCOMING_MESSAGE', () => textsOf(bob).at(-1) === 'last');
     expect(textsOf(bob)).toEqual([...queue.keys()].map(String).concat('last'));
 
-    // Messages that the reader has stored at one gateway are not sent again by another one.
+    // The reader confirms the messages at one gateway. After that, another gateway must not send them again.
     await bob.receipt(bob.mail().map(({ delivery_id }) => delivery_id!));
     await expect
       .poll(async () => {
@@ -317,13 +318,13 @@ testWithPostgres(
     const cal = await connectTestClient(first.origin, { autoPong: false });
     for (const [name, reader] of Object.entries({ bob, cal })) {
       await reader.post('/push/subscribe', { did: reader.did, subscription: service.subscription(name) });
-      // Until the database knows that the reader is online, a message to them would send a push at once.
+      // Waits until the database lists the reader as online. Before that, a message to this reader would cause a push notification at once.
       const isPlaced = () => second.store.query("SELECT 1 FROM people WHERE did = ? AND places <> ''", reader.did);
       await expect.poll(isPlaced).toHaveLength(1);
       write(ann, reader.did, 'unread');
       await reader.next('INCOMING_MESSAGE');
     }
-    // This message was accepted by a gateway whose clock was ahead.
+    // Changes the time of this message, as if it had been accepted by a gateway whose clock was 40 days ahead.
     const ahead = 'UPDATE mail SET accepted_at = accepted_at + ?, waking_since = accepted_at + ? WHERE recipient = ?';
     await second.store.query(ahead, 40 * 86_400_000, 40 * 86_400_000, cal.did);
     await first.stop();
@@ -377,7 +378,7 @@ testWithPostgres('a sender is told that a reader at another gateway is away', as
   expect((await ann.next('OFFLINE_QUEUED')).recipient_did).toBe(bob.did);
 });
 
-/** Uploads a backup, and returns the status of the answer. People in one house have the same `localAddress` at every gateway. */
+/** Uploads a backup, and returns the status of the answer. `localAddress` is the address from which the upload comes. */
 const uploadBackup = (origin: string, { did, token }: TestClient, bytes: number, localAddress: string) =>
   new Promise<number>((resolve, reject) => {
     const headers = { Authorization: `Bearer ${token}`, 'X-Quor-Did': did };
@@ -396,8 +397,8 @@ testWithPostgres(
     const MB = 1024 * 1024;
     const gateways = await runSiblings(2, {
       databaseDiskBytes: 100 * MB,
-      // One address may store a tenth of the disk or, if that is more, the quota of one person. Here the quota is so small that the tenth
-      // counts.
+      // One address may store a tenth of the disk, or the quota of one person if that is more. Here the quota is small, so the limit is a
+      // tenth of the disk.
       blobQuotaBytes: MB,
       textQuotaBytes: MB,
       reservedBytes: 0,
@@ -409,15 +410,15 @@ testWithPostgres(
     const ann = await connect(house);
     const neighbour = await connect(house);
     const statuses: number[] = [];
-    // The uploads go to the two gateways in turn, as behind a load balancer.
+    // The uploads go to the two gateways alternately, as if a load balancer distributed them.
     await expect
       .poll(async () => {
         const status = await uploadBackup(gateways[statuses.length % 2]!.origin, ann, MB, house);
         statuses.push(status);
-        // Another account uploads as well, because each account keeps only three backups.
+        // A neighbour uploads a backup, too, because a single account keeps only three backups and would not reach the limit.
         await uploadBackup(other.origin, await connect(house), MB, house);
-        // The gateways tell each other once a second how much they store. Until then, they would accept more than the address's share of
-        // the disk.
+        // The gateways tell each other once a second how much each address has stored. Until then, both together accept more than the
+        // address's share of the disk.
         await Promise.all(gateways.map((gateway) => gateway.advance(1_000)));
         return status;
       })

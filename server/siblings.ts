@@ -1,35 +1,39 @@
 import type { Query, Store } from './store/store';
 
-/** The other gateways on the same database. What gateways tell each other is short: who has new messages, but not the messages. */
+/**
+ * How gateways with the same database talk to each other. Their messages are short: they say who has new envelopes, but do not contain the
+ * envelopes.
+ */
 export type Siblings = {
   /**
-   * The name of this process among the gateways. It changes with each start, and ends with the names of the builds of the page that this
-   * gateway has.
+   * The name of this gateway process. It is different after each start. It ends with the names of the builds of the page that this gateway
+   * has.
    */
   readonly own: string;
-  /**
-   * Sends a message to one of the other gateways, or to all of them, but not to this one. Messages arrive in the order in which they were
-   * sent.
-   */
+  /** Sends a message to the gateway `to`, or to all other gateways. Messages arrive in the order in which they were sent. */
   tell(topic: string, text: string, to?: string): void;
   /**
-   * Sends a message to all gateways, including this one, as soon as others can read what `query` writes. `query` has to be that of
-   * `Store.alone`. Then all gateways receive the messages about the same thing in the same order.
+   * Sends a message to all gateways, including this one. It arrives when the data that `query` has written can be read by others. `query`
+   * has to be the one that `Store.alone` passes to its callback. So if two gateways announce changes of the same data, all gateways get
+   * these messages in the same order.
    */
   announce(query: Query, topic: string, text: string): Promise<void>;
   hear(topic: string, run: (text: string, from: string) => void): void;
   /**
-   * `run` is called when messages from other gateways may have been missed since a certain time. Code that remembers the state of other
-   * gateways then has to read it again.
+   * `run` is called when messages from other gateways may have been lost since the time `since`. Code that remembers what other gateways
+   * have said then has to read it from the database again.
    */
   onGap(run: (since: number) => void): void;
-  /** `run` is called on all remaining gateways when another gateway has stopped, does not answer, or is back after that. */
+  /**
+   * `run` is called when another gateway has stopped or does not respond any more, and also when such a gateway turns out to be still
+   * running.
+   */
   onGone(run: (name: string) => void): void;
-  /** The builds of the page that each running gateway has, including this one. */
+  /** Returns which builds of the page each running gateway has. This gateway is included. */
   builds(): Promise<string[]>;
 };
 
-/** Used by a gateway that has no others. Its announcements only reach itself. */
+/** Used by a gateway without others. `tell` does nothing, and `announce` only reaches the gateway itself. */
 export function noSiblings({ committed }: Pick<Store, 'committed'>): Siblings {
   const heard = new Map<string, (text: string, from: string) => void>();
   return {
@@ -38,7 +42,7 @@ export function noSiblings({ committed }: Pick<Store, 'committed'>): Siblings {
     async announce(_, topic, text) {
       committed().then(
         () => heard.get(topic)?.(text, ''),
-        // The data could not be written. The code that writes it reports the error.
+        // If the data could not be written, there is nothing to announce. The code that wants to write it reports the error.
         () => {},
       );
     },

@@ -6,7 +6,7 @@ import { checkProof } from './credentials';
 import { runGateway } from './testing/runGateway';
 import { connectTestClient, createTestIdentity, openTestSocket, proofFor, testEnvelope } from './testing/testClient';
 
-test('the gateway accepts a login that another program than the app has signed by the same rules', () => {
+test('the gateway accepts a login that was signed by another program than the app', () => {
   const asked = { challenge: 'c0ffee', gateway_did: 'did:quor:gw', ts: 1_700_000_000_000 };
   const proof = {
     did: 'did:quor:6ba8b859ba0e827383220b02a6bb5dba',
@@ -37,7 +37,7 @@ test('a login with a wrong proof is refused, and its connection ends', async () 
       const asked = await line.next('AUTH_CHALLENGE');
       line.send({ action: 'Auth', data: make(asked) as never });
       await line.next('AUTH_FAIL');
-      // A second attempt is ignored, even if its proof is right.
+      // After a login was refused, a second attempt on the same connection is ignored, even if its proof is right.
       line.send({ action: 'Auth', data: proofFor(me, asked) });
       return { what, line };
     }),
@@ -186,7 +186,7 @@ test('a large frame may take minutes to arrive, and its sender is told that it i
   const gateway = await runGateway();
   const slow = await connectTestClient(gateway.origin, { autoPong: false });
   const line = (slow.socket as unknown as { _socket: Socket })._socket;
-  // The beginning of a masked text frame of 100 bytes. Its content follows one byte at a time.
+  // Begins a text frame of 100 bytes. From here on, the test sends one byte at a time.
   line.write(Buffer.from([0x81, 0x80 | 100, 0, 0, 0, 0]));
   for (let i = 1; i <= 20; i++) {
     line.write(' ');
@@ -202,7 +202,8 @@ test('a large frame may take minutes to arrive, and its sender is told that it i
 test('while the gateway stops, returning clients do not make it log a wrong warning about a proxy', async () => {
   const said: string[] = [];
   const gateway = await runGateway({ log: (line) => void said.push(line) });
-  // This client does not answer, so the gateway needs a second to stop.
+  // This client does not answer when its connection is closed, so the gateway needs a second to stop. Meanwhile another client tries to
+  // connect.
   (await connectTestClient(gateway.origin)).socket.pause();
   const stopped = gateway.stop();
   expect(await openTestSocket(gateway.origin).closed).toBe(1006);
@@ -218,11 +219,12 @@ test('malformed frames change nothing', async () => {
   for (const action of ['Relay', 'RelayFanout', 'PublishBundle', 'GroupCommit', 'GroupSync', 'Presence', 'Heartbeat'])
     for (const data of [null, 7, [], { envelope: null }, { envelope: [], recipients: 3, mode: {}, saved: [{}] }])
       client.socket.send(JSON.stringify({ action, data }));
-  // Some databases do not accept these characters in a text.
+  // Some databases do not accept these characters: a NUL character, and half of a surrogate pair.
   const text = '\0\ud800';
   client.send({ action: 'Presence', data: { mode: 'mutual', allow: [text], friends: [text] } });
   client.relay(testEnvelope(client.did, client.did, { id: text, group_id: text, text }));
-  // The gateway answers the heartbeat after it has stored the message. An error at that point would not be caught elsewhere.
+  // The timestamp in this heartbeat is an object that cannot be converted to a number. The gateway reads it only after it has stored the
+  // message, when nothing would catch an error.
   client.send({ action: 'Heartbeat', data: { client_timestamp: { valueOf: 1, toString: 1 } as never, saved: [] } });
   expect((await client.next('INCOMING_MESSAGE')).data.envelope).toMatchObject({ id: text, text });
   await client.next('HEARTBEAT_PONG', (pong) => pong.client_timestamp === null);

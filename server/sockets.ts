@@ -1,4 +1,7 @@
-/** All WebSocket connections of this gateway: who is online, which connections still work, and which are closed when there are too many. */
+/**
+ * All WebSocket connections of this gateway. Knows who is online, closes connections that no longer work, and closes some if there are too
+ * many.
+ */
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
@@ -31,27 +34,31 @@ type Deps = Pick<ConnectionDeps, 'intake' | 'tokens' | 'gatewayDid' | 'now' | 'c
   siblings: Pick<Siblings, 'own'>;
   sources: Pick<Sources, 'breadthOf'>;
   noteRefusal: Refusals;
-  /** Called after a login. The answer to the client's first heartbeat waits for the returned promise. */
+  /** Called when a client has logged in. The answer to the client's first heartbeat waits for the returned promise. */
   onLogin(connection: Connection, address: string): Promise<void>;
   onClosed(connection: Connection): void;
 };
 
-/** The largest frame that apps send is an upload of 1.03 MB. */
+/** How large a frame may be. The largest one that apps send is an upload of 1.03 MB. */
 const MAX_FRAME_BYTES = 2 * 1024 * 1024;
 /**
- * How many bytes are sent to many people in one round of the event loop. One message or change of a group may go to thousands of
- * connections, and thousands may fetch their messages at the same moment. The rest is sent later, so that others get their turn.
+ * How many bytes may be sent to many people in one round of the event loop. One message to a group may go to thousands of connections, and
+ * thousands of people may fetch their messages at the same moment. The rest is sent in later rounds, so that other clients are served in
+ * between.
  */
 export const MAX_BYTES_SENT_PER_ROUND = 4 * 1024 * 1024;
 const MAX_CONNECTIONS_PER_PERSON = 20;
 /**
- * Connections without a login are closed after this time. If they were closed at once, clients would reconnect without a pause. If they
- * were never closed, clients would wait forever.
+ * How long a connection may stay open without a login. When a client's login was refused, it is not disconnected at once, because it would
+ * reconnect without a pause.
  */
 const LOGIN_TIMEOUT_MS = 18_000;
 const PING_INTERVAL_MS = 20_000;
-/** How often a client is told that its large frame is still arriving. Clients give up a connection that is silent for longer. */
-const RECEIVING_NOTICE_INTERVAL_MS = 5_000;
+/**
+ * While a large frame is arriving, its sender is told so this often. Otherwise the app would close the connection, because it hears nothing
+ * from the gateway.
+ */
+const LARGE_FRAME_NOTICE_INTERVAL_MS = 5_000;
 const CLOSE_CONNECTIONS_TIMEOUT_MS = 1_000;
 
 export function createSockets(deps: Deps, handlers: FrameHandlers) {
@@ -67,13 +74,13 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
   let logins = 0;
   const sockets = new Map<WebSocket, SocketState>();
   const strangers = createTally();
-  /** Connections without a login, the oldest first. */
+  /** Connections on which nobody has logged in yet, beginning with the oldest. */
   const withoutLogin = new Set<SocketState>();
   const forgetStranger = (state: SocketState) => void (withoutLogin.delete(state) && strangers.add(state.address, -1));
 
   /**
-   * Frames that are written while one round of input is handled are sent together. A system call for each would cost more than all other
-   * work on them.
+   * The streams on which frames wait to be sent. All frames that are written in one round of the event loop are sent together, because a
+   * system call for each would take longer than all other work on them.
    */
   const corked = new Set<Duplex>();
   const uncork = () => {
@@ -141,9 +148,9 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     cutLargestNetwork(memoryLimits.unsentFrames.bytesOfAll, (socket) => socket.bufferedAmount),
   );
 
-  // A file takes minutes over a slow connection, and pongs and heartbeats wait behind it. So received bytes also prove that the connection
-  // works.
-  deps.chores.every(RECEIVING_NOTICE_INTERVAL_MS, () => {
+  // Looks for connections on which a large frame is arriving. Over a slow connection, an upload takes minutes, and pongs and heartbeats
+  // have to wait behind it. So received bytes also prove that the connection works.
+  deps.chores.every(LARGE_FRAME_NOTICE_INTERVAL_MS, () => {
     for (const state of sockets.values()) {
       const isReceiving = !state.isHeard && state.stream.bytesRead > state.bytesRead;
       state.bytesRead = state.stream.bytesRead;
@@ -163,25 +170,26 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
 
   return {
     welcome: turns.welcome,
-    /** Accepts a request for a WebSocket. */
+    /** Opens a WebSocket when a client requests one. */
     accept(request: IncomingMessage, stream: Duplex, head: Buffer, address: string) {
       if (switches.refuseConnections) {
         stream.on('error', () => {});
-        // Closes the connection completely, because a client that never closes its own side would keep it open forever.
+        // Closes the connection in both directions. Otherwise a client that never closes its own side would keep it open forever.
         stream.end('HTTP/1.1 503 Service Unavailable\r\nConnection: close\r\n\r\n', () => stream.destroy());
         return;
       }
       const mostOf = (network: Network) => settings.strangersPerAddress * sources.breadthOf(network);
       const full = strangers.over(address, 1, mostOf);
-      // Closes the oldest connection without a login and not the new one. Otherwise a neighbour who never logs in could take all places.
+      // If too many connections from one address have no login, closes the oldest of them, so that the new one can be accepted. If the new
+      // one were refused, a neighbour who never logs in could keep everybody else out.
       const first =
         full && [...withoutLogin].find((one) => networksOf(one.address).some(({ name }) => name === full.name));
       if (first) {
         forgetStranger(first);
         first.cut();
       }
-      // Closes connections of the network that has the most, because accounts cost nothing. Closes several at once, because finding them
-      // means looking through all connections. If their clients come back, the new connections are the last ones to be closed.
+      // If there are too many connections in all, closes some of the network that has the most. A limit for each account would not help,
+      // because accounts cost nothing. A twentieth is closed at once, because finding them means looking through all connections.
       if (sockets.size >= settings.connections)
         cutLargestNetwork(
           0.95 * settings.connections,
@@ -195,11 +203,11 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     named: (name: string): Connection | undefined => named.get(name),
     isOnline: (did: Did) => online.has(did),
     dids: () => online.keys(),
-    /** Breaks the connections of one DID, or all of them, without a closing frame, like a lost network. */
+    /** Breaks the connections of one person, or of everybody, without closing them properly, as when a network fails. */
     cut(did?: Did) {
       for (const state of sockets.values()) if (did === undefined || state.connection?.did === did) state.cut();
     },
-    /** Closes all connections. Clients that do not answer within a moment are cut off. */
+    /** Closes all connections in order. Those of clients that do not answer within a second are broken. */
     async close() {
       const closed = [...sockets.keys()].map((socket) => new Promise((resolve) => socket.once('close', resolve)));
       for (const socket of sockets.keys()) socket.close(1001, 'restart');

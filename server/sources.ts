@@ -1,6 +1,6 @@
 /**
- * Limits how much can be stored from each network address. Accounts cost nothing, so a limit for each account cannot keep an attacker from
- * filling the disk. What people store therefore also counts for their address, for one day.
+ * Limits how much can be stored from each network address in a day. Accounts cost nothing, so an attacker with many accounts could fill the
+ * disk if there were only a limit for each account.
  */
 import type { Did } from '../src/foundation/records';
 import { type Network, networksOf, surroundingsOf } from './addresses';
@@ -12,23 +12,28 @@ import type { Siblings } from './siblings';
 
 const DAY_MS = 86_400_000;
 const MAX_REMEMBERED_ADDRESSES = 100_000;
-/** A school or a club has one address, so the limits of an address grow with the people there, but to no more than 50 times. */
+/**
+ * The limits of an address are multiplied by the number of people there, because a whole school may have one address. This is the highest
+ * factor.
+ */
 const MAX_ADDRESS_LIMIT_FACTOR = 50;
 /**
- * Each address has a share of the disk. Files, backups and large envelopes may fill only this part of it, so that there is always space for
- * short messages, keys and account copies.
+ * Each address may use a share of the disk. Files, backups and large envelopes may fill only this part of the share. The rest is for short
+ * messages, keys and account copies.
  */
 const MAX_DISK_SHARE_FOR_FILES = 4 / 5;
 /**
- * A gateway tells the others how many bytes of files came from an address, when these are at least this part of the address's share of the
- * disk.
+ * A gateway tells the others how many bytes of files have come from an address, as soon as these are at least this part of the address's
+ * share of the disk.
  */
 const MIN_DISK_SHARE_TO_REPORT = 1 / 200;
 const ADDRESS_USAGE_REPORT_INTERVAL_MS = 1_000;
-const GATEWAY_COUNT_INTERVAL_MS = 60_000;
-const MAX_TRIES_TO_FORGET_ADDRESS = 10;
+const RUNNING_GATEWAYS_COUNT_INTERVAL_MS = 60_000;
+const MAX_ADDRESSES_CHECKED_FOR_DELETION = 10;
 const PEOPLE_COUNTED_AFTER_DISCONNECT_MS = 10 * 60_000;
-/** When a client replaces stored data, the new data may always be a little longer, even if there is no space. */
+/**
+ * When a client replaces stored data, such as its key bundle, the new data may always be this much longer, even if the disk has no space.
+ */
 export const ALWAYS_ALLOWED_GROWTH_BYTES = 100;
 
 type Deps = {
@@ -36,7 +41,7 @@ type Deps = {
   chores: Chores;
   sockets(): { isOnline(did: Did): boolean };
   freeBytes(): number | undefined;
-  /** The other gateways, if they store their data on the same disk. */
+  /** The other gateways. Only used if they store their data on the same disk. */
   siblings?: Pick<Siblings, 'tell' | 'hear' | 'builds'>;
   noteRefusal?: Refusals;
   now(): number;
@@ -46,16 +51,16 @@ type Deps = {
 export function createSources(deps: Deps) {
   const { settings, chores, sockets, freeBytes, siblings, now } = deps;
   const noteRefusal = deps.noteRefusal ?? createRefusals(deps);
-  /** The last address of each person. Those of people who are offline may be forgotten. */
+  /** For each person, the address from which they last connected. The oldest entries of people who are offline may be deleted. */
   const addresses = new Map<Did, string>();
-  /** Bytes of messages, keys and account copies that came to this gateway from each address. */
+  /** For each address, how many bytes of messages, keys and account copies this gateway has stored since the counts were last cleared. */
   const kept = createTally();
-  /** Bytes of files and backups from each address, including those that came to the other gateways. */
+  /** For each address, how many bytes of files and backups all gateways have stored since the counts were last cleared. */
   const files = createTally();
-  /** For each address, the bytes of files of which the other gateways have not been told yet. */
+  /** For each address, how many bytes of files this gateway has stored without telling the other gateways yet. */
   const untold = new Map<string, number>();
   let gateways = 1;
-  /** The addresses of people who are connected, or were a moment ago. */
+  /** For each person who is connected, or was so in the last minutes, their address. */
   const present = new Map<Did, string>();
   const leftAt = new Map<Did, number>();
   const crowds = createTally();
@@ -68,8 +73,8 @@ export function createSources(deps: Deps) {
   const sourceOf = (did: Did) => addresses.get(did) ?? '';
 
   /**
-   * How many bytes one address can store in a day: a tenth of the free disk or, if that is more, the quota of one person. If ordinary
-   * people stored more each day, the disk would be full within a week.
+   * How many bytes one address can store in a day. This is a tenth of the free space on the disk, or the quota of one person if that is
+   * more.
    */
   function share(): number {
     const ofOne = settings.blobQuotaBytes + settings.textQuotaBytes;
@@ -77,7 +82,8 @@ export function createSources(deps: Deps) {
     return free === undefined ? ofOne : Math.max(free / 10, Math.min(free / 2, ofOne));
   }
 
-  // If the size of the database's disk is not known, each gateway counts for itself.
+  // The gateways only add up what each address has stored if the host has set the size of the database's disk. Otherwise each gateway
+  // counts only for itself.
   if (siblings && settings.databaseDiskBytes) {
     siblings.hear('files kept', (text) => {
       for (const [address, bytes] of JSON.parse(text) as [string, number][]) files.add(address, bytes);
@@ -91,7 +97,7 @@ export function createSources(deps: Deps) {
     const count = async () => {
       gateways = Math.max(1, (await siblings.builds()).length);
     };
-    chores.every(GATEWAY_COUNT_INTERVAL_MS, count);
+    chores.every(RUNNING_GATEWAYS_COUNT_INTERVAL_MS, count);
     void count().catch(() => {});
   }
 
@@ -100,7 +106,10 @@ export function createSources(deps: Deps) {
     if (siblings && settings.databaseDiskBytes) untold.set(address, (untold.get(address) ?? 0) + bytes);
   }
 
-  /** People are spread evenly over the gateways, so each of the others has stored about as much from this address. */
+  /**
+   * How many bytes of messages, keys and account copies all gateways have stored from this network. This is an estimate: people are spread
+   * evenly over the gateways, so each gateway has stored about as much as this one.
+   */
   const textsOf = (network: Network) => gateways * kept.sumOf(network);
 
   function isFull(did: Did, bytes: number, isFile: boolean, isTaken: boolean): boolean {
@@ -118,20 +127,20 @@ export function createSources(deps: Deps) {
     return full !== undefined;
   }
 
-  /** Forgets the person who has not been seen for the longest time, unless they are still connected. */
+  /** Deletes the address of the person who connected longest ago. People who are still connected are skipped. */
   function forgetOne() {
     let tries = 0;
     for (const [did, address] of addresses) {
       addresses.delete(did);
       if (!sockets().isOnline(did)) return;
       addresses.set(did, address);
-      if (++tries === MAX_TRIES_TO_FORGET_ADDRESS) return;
+      if (++tries === MAX_ADDRESSES_CHECKED_FOR_DELETION) return;
     }
   }
 
   /**
-   * Notes a person's address after a login or a request with a valid token. With several gateways, such a request may come to one that has
-   * not seen the login.
+   * Notes from which address a person has connected. Called after a login, and for each request with a valid access token, because such a
+   * request may come to a gateway that has not seen the login.
    */
   function met(did: Did, address: string) {
     addresses.delete(did);
@@ -158,26 +167,36 @@ export function createSources(deps: Deps) {
       crowds.add(address, 1);
     },
     /**
-     * The person is not connected any more. They still count for a while, because a whole school comes back at once after its connection
-     * broke.
+     * Call this when a person has disconnected. The limits of their address still count this person for ten minutes. If the connection of a
+     * whole school breaks, everybody reconnects at once and needs the higher limits.
      */
     left: (did: Did): void => void leftAt.set(did, now()),
-    /** The last address of a person; empty if it is not known. */
+    /** Returns the address from which this person last connected, or an empty text if it is not known. */
     addressOf: sourceOf,
     surroundingsOf: (did: Did) => surroundingsOf(sourceOf(did)),
-    /** The limit of a network, as a multiple of the limit of one person at one address. It grows with the number of people there. */
+    /**
+     * Returns how many times as high the limits of a network are as those of one person at one address. This grows with the number of
+     * connected people there.
+     */
     breadthOf: (network: Network): number =>
       network.times * Math.min(MAX_ADDRESS_LIMIT_FACTOR, Math.max(1, crowds.sumOf(network))),
     /**
-     * `isTaken`: the recipients are online, so only little of it is stored for long. The limit is then twice as high, so that people can go
-     * on writing next to an attacker. The same limit is used for data that replaces older data.
+     * Whether so many more bytes may be stored for this person's address. `isTaken`: the recipients are online and fetch the data at once,
+     * or it replaces older data. Then the limit is twice as high. So people can still write to each other when an attacker at the same
+     * address has used up the usual limit.
      */
     hasRoom: (did: Did, bytes: number, isTaken = false): boolean => !isFull(did, bytes, false, isTaken),
-    /** Like `hasRoom`, but for files, backups and large envelopes. */
+    /**
+     * Whether so many more bytes of files, backups or large envelopes may be stored for this person's address. These may use only a part of
+     * its share of the disk.
+     */
     hasRoomForFile: (did: Did, bytes: number, isTaken = false): boolean => !isFull(did, bytes, true, isTaken),
-    /** `bytes` is negative when data was deleted. */
+    /** Counts stored bytes for this person's address. `bytes` is negative when data was deleted. */
     add: (did: Did, bytes: number): void => kept.add(sourceOf(did), bytes),
-    /** Counts bytes of a file. The returned function takes them back from the same address, even if the person has moved to another one. */
+    /**
+     * Counts bytes of a file for this person's address. The returned function subtracts them again from the same address, even if the
+     * person has another one by then.
+     */
     addFile(did: Did, bytes: number): () => void {
       const source = sourceOf(did);
       addFiles(source, bytes);

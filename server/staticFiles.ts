@@ -1,4 +1,4 @@
-/** Serves the files of one build of the page. They are compressed once and kept in memory, and read again after they were replaced. */
+/** Serves the files of one build of the page. They are read and compressed once, and kept in memory until the file on the disk changes. */
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { promisify } from 'node:util';
@@ -29,7 +29,9 @@ const toBrotli = promisify(brotliCompress);
 type Encoding = 'br' | 'gzip';
 type CachedFile = { changedAt: number; tag: string; plain: Buffer; packed: Partial<Record<Encoding, Buffer>> };
 
-/** `best` also compresses with Brotli, which is a sixth smaller but takes some seconds of processor time after the start. */
+/**
+ * `best` also compresses the files with Brotli. They are a sixth smaller then, but the processor is busy for some seconds after the start.
+ */
 export function createStaticFiles(appDir: string, best: boolean) {
   const cache = new Map<string, Promise<CachedFile | undefined>>();
 
@@ -43,7 +45,7 @@ export function createStaticFiles(appDir: string, best: boolean) {
     };
     if (!compressible.test(types[extname(name)] ?? '') || plain.length < 500) return file;
     file.packed.gzip = await toGzip(plain);
-    // Until the Brotli version is ready, requests are answered with gzip.
+    // Brotli takes long, so requests are answered with the gzip version until it is ready.
     if (best)
       toBrotli(plain).then(
         (packed) => {
@@ -74,8 +76,8 @@ export function createStaticFiles(appDir: string, best: boolean) {
     },
 
     /**
-     * Undefined if there is no such file. The index page is no substitute, because browsers would store it as the missing picture or
-     * script.
+     * Answers a request for a file. Undefined if there is no such file. The index page is not sent instead, because browsers would store it
+     * as the missing picture or script.
      */
     async answer(path: string, accepts: string, knownTag: string | undefined): Promise<Answer | undefined> {
       const name = path === '/' ? 'index.html' : path.slice(1);
@@ -91,11 +93,12 @@ export function createStaticFiles(appDir: string, best: boolean) {
         'X-Content-Type-Options': 'nosniff',
         'Cache-Control': isHashed ? 'public, max-age=31536000, immutable' : 'no-cache',
       };
-      // Workers follow the policy that is sent with their own script, not that of the page.
+      // Scripts get the content security policy, too, because a worker follows the policy that came with its own script, and not that of
+      // the page.
       if (/^text\/(html|javascript)/.test(type)) headers['Content-Security-Policy'] = headerPolicy;
       if (type.startsWith('text/html')) {
         headers['Referrer-Policy'] = 'no-referrer';
-        // This header has the same effect in browsers that do not know "frame-ancestors".
+        // Keeps other sites from showing the app in an iframe, for browsers that do not know the rule "frame-ancestors".
         headers['X-Frame-Options'] = 'SAMEORIGIN';
       }
       if (knownTag === file.tag) return { status: 304, headers };

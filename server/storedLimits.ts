@@ -1,31 +1,32 @@
 /**
- * Everything that the gateway stores, by table and folder: for whom it counts, how much one account may have, and what happens beyond that.
- *
- *
- * Accounts are free, so everything that counts for an account also counts for its network address (`sources`). The log names an address
- * that has filled its share of the disk.
+ * Limits for everything that the gateway stores, by table and folder: for whom an entry counts, how much one account may have, and what
+ * happens when the limit is reached. Accounts cost nothing, so everything that counts for an account also counts for its network address
+ * (`sources`). When an address has filled its share of the disk, the log names it.
  */
 
 type StoredLimit = {
-  /** Whose limit an entry uses up. `gateway`: clients cannot make the table grow. */
+  /** For whom an entry of this table counts. With `gateway`, clients cannot add entries. */
   countsFor: 'owner' | 'sender' | 'address of the sender' | 'gateway';
-  /** The bytes that one entry uses on the disk besides its content, including indexes. */
+  /** How many bytes an entry uses on the disk besides its content, for example in indexes. */
   bytes?: number;
-  /** The most entries of one account or, where only addresses count, of one address. */
+  /** How many entries one account may have. If entries count only for addresses, how many one address may have. */
   most?: number;
   atLimit: string;
 };
 
-/** An ext4 disk has one inode for each 16 kB, and small files use up the inodes before the bytes. */
-const INODE_BYTES = 16_384;
+/**
+ * How many bytes are counted for each file in addition to its content. An ext4 disk has one inode for each 16 kB, so thousands of small
+ * files could use up all inodes while there is still free space.
+ */
+const DISK_BYTES_PER_INODE = 16_384;
 const LIMIT_NEVER_REACHED = 'nothing: it has a few entries';
-const REFUSED = 'it is refused, and the app says so';
+const ENTRY_REFUSED = 'it is refused, and the app says so';
 const MESSAGE_REFUSED = 'the letter is refused, and its sender sees that it failed';
 
 export const storedLimits = {
   secrets: { countsFor: 'gateway', atLimit: LIMIT_NEVER_REACHED },
 
-  /** Each recipient counts as `DISK_BYTES_PER_READER` in addition to the text. */
+  /** The text of each envelope. For each recipient, `DISK_BYTES_PER_READER` is counted in addition. */
   letters: { countsFor: 'sender', atLimit: MESSAGE_REFUSED },
   mail: { countsFor: 'sender', atLimit: MESSAGE_REFUSED },
   accepted: {
@@ -42,7 +43,7 @@ export const storedLimits = {
     atLimit: 'the reader is not woken, and finds the letter when they open the app',
   },
 
-  bundles: { countsFor: 'owner', bytes: 400, most: 1, atLimit: REFUSED },
+  bundles: { countsFor: 'owner', bytes: 400, most: 1, atLimit: ENTRY_REFUSED },
   handles: { countsFor: 'owner', bytes: 300, most: 5, atLimit: 'the oldest handle of the account goes' },
   subscriptions: { countsFor: 'owner', bytes: 500, most: 10, atLimit: 'the oldest phone of the account goes' },
   presence: { countsFor: 'owner', bytes: 100, most: 1, atLimit: 'friends do not see who is online' },
@@ -54,19 +55,22 @@ export const storedLimits = {
     atLimit: 'names that are new in the list are left out',
   },
 
-  /** In addition to this limit, `groupBudgets` limits how often a member may change a group. Further changes wait in the member's app. */
+  /**
+   * The changes of groups. `groupBudgets` also limits how often a member may change a group. If a member reaches that limit, further
+   * changes wait in the member's app.
+   */
   commits: { countsFor: 'sender', atLimit: 'the change of the group is refused, and the app says so' },
-  /** Snapshots of group logs. They are made from the commits, and are never longer than these. */
+  /** Snapshots of groups. The gateway makes them from the commits in a group's log, and they never take more space than these. */
   group_logs: { countsFor: 'sender', atLimit: 'the change of the group is refused, and the app says so' },
 
   /**
-   * `most`: copies under handles that the owner has not registered. Each address can store a few copies without a login, which are deleted
-   * after 30 days.
+   * Encrypted copies of accounts. `most` only counts copies under handles that the account has not registered. Copies that were stored
+   * without a login are limited for each address, and deleted after 30 days.
    */
-  vault_copies: { countsFor: 'owner', bytes: 300, most: 20, atLimit: REFUSED },
+  vault_copies: { countsFor: 'owner', bytes: 300, most: 20, atLimit: ENTRY_REFUSED },
   ended_passwords: { countsFor: 'owner', bytes: 150, most: 25, atLimit: 'the oldest go' },
-  account_people: { countsFor: 'owner', bytes: 100, most: 1, atLimit: REFUSED },
-  /** One entry for each network from which the owner of an account copy has logged in. */
+  account_people: { countsFor: 'owner', bytes: 100, most: 1, atLimit: ENTRY_REFUSED },
+  /** The networks from which the owners of account copies have logged in. */
   homes: {
     countsFor: 'owner',
     bytes: 100,
@@ -75,29 +79,34 @@ export const storedLimits = {
 
   files: {
     countsFor: 'owner',
-    bytes: INODE_BYTES,
+    bytes: DISK_BYTES_PER_INODE,
     atLimit: 'files that nobody has asked for in 90 days go, then it is refused',
   },
-  /** The sums that these limits need: one row for each account that has stored something. */
+  /** How much space each account uses, which has to be known for these limits. */
   file_room: { countsFor: 'owner', most: 1, atLimit: 'it goes with the last thing of the account' },
   text_usage: { countsFor: 'owner', most: 1, atLimit: 'it goes with the last thing of the account' },
 
-  // The following tables only exist in PostgreSQL.
+  // The following tables exist only in PostgreSQL, and not in the SQLite database of a single gateway.
   version: { countsFor: 'gateway', atLimit: LIMIT_NEVER_REACHED },
   gateways: { countsFor: 'gateway', atLimit: LIMIT_NEVER_REACHED },
-  /** One row for each account that is connected, has published keys, or has messages waiting. */
+  /** The mailboxes: one row for each account that is connected, has published keys, or for which messages are waiting. */
   people: { countsFor: 'owner', most: 1, atLimit: 'it goes with the last letter to somebody who never was here' },
   present: { countsFor: 'owner', most: 1, atLimit: 'it goes with the connection' },
-  /** Changes of `text_usage`, which are added up every few seconds. */
+  /** Changes that still have to be added to `text_usage`, which happens every few seconds. */
   text_changes: { countsFor: 'sender', atLimit: MESSAGE_REFUSED },
-  /** The content of files and backups. With SQLite, it is in folders instead. */
-  contents: { countsFor: 'owner', atLimit: REFUSED },
-  pieces: { countsFor: 'owner', atLimit: REFUSED },
+  /** Files and backups. A single gateway with SQLite has them in the folders below instead. */
+  contents: { countsFor: 'owner', atLimit: ENTRY_REFUSED },
+  pieces: { countsFor: 'owner', atLimit: ENTRY_REFUSED },
 
-  // The following entries are folders.
+  // The following entries are folders in the gateway's data folder, and not tables.
   'blobs/': { countsFor: 'owner', atLimit: 'see `files`' },
-  /** `bytes`: a backup uses two inodes, one for its folder and one for its file. */
-  'backups/': { countsFor: 'owner', bytes: 2 * INODE_BYTES, most: 3, atLimit: 'the oldest backup of the account goes' },
-  /** Uploads that are still arriving. The gateway empties this folder when it starts. */
-  'unfinished/': { countsFor: 'owner', atLimit: REFUSED },
+  /** A backup needs two inodes, one for its folder and one for its file. */
+  'backups/': {
+    countsFor: 'owner',
+    bytes: 2 * DISK_BYTES_PER_INODE,
+    most: 3,
+    atLimit: 'the oldest backup of the account goes',
+  },
+  /** Uploads of which only a part has arrived. When the gateway starts, it empties this folder. */
+  'unfinished/': { countsFor: 'owner', atLimit: ENTRY_REFUSED },
 } as const satisfies Record<string, StoredLimit>;

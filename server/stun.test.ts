@@ -5,17 +5,18 @@ import { answerBinding } from './stun';
 import { freePort } from './testing/postgres';
 import { runGateway } from './testing/runGateway';
 
-const REQUEST_ID = '0102030405060708090a0b0c';
-const question = Buffer.from(`000100002112a442${REQUEST_ID}`, 'hex');
+const STUN_REQUEST_ID = '0102030405060708090a0b0c';
+const question = Buffer.from(`000100002112a442${STUN_REQUEST_ID}`, 'hex');
 
 test.each([
-  // The expected address is XORed with the STUN cookie, and for IPv6 also with the id behind it.
+  // The last two columns are the expected answer. In it, the address is XORed with the STUN cookie, and an IPv6 address also with the id of
+  // the request.
   ['192.0.2.1', 32853, '00200008', `0001a147${'e112a643'}`],
   ['2001:db8::7', 32853, '00200014', `0002a147${'0113a9fa'}${'010203040506070809' + '0a0b0b'}`],
 ])('a device with the public address %s is told this address', (address, port, attribute, value) => {
   const answer = answerBinding(question, { address, port })!;
   expect(answer.toString('hex')).toBe(
-    `0101${value.length === 16 ? '000c' : '0018'}2112a442${REQUEST_ID}${attribute}${value}`,
+    `0101${value.length === 16 ? '000c' : '0018'}2112a442${STUN_REQUEST_ID}${attribute}${value}`,
   );
 });
 
@@ -24,12 +25,12 @@ test('anything but a valid STUN request gets no answer', () => {
   const others = [
     '',
     '0001',
-    `000100042112a442${REQUEST_ID}`,
-    `0101000021 12a442${REQUEST_ID}`,
-    `0001000011112222${REQUEST_ID}`,
+    `000100042112a442${STUN_REQUEST_ID}`,
+    `0101000021 12a442${STUN_REQUEST_ID}`,
+    `0001000011112222${STUN_REQUEST_ID}`,
   ];
   for (const text of others) expect(answerBinding(Buffer.from(text.replace(' ', ''), 'hex'), from)).toBeUndefined();
-  // Node throws an error when it has to send something to port 0.
+  // The gateway must not answer a request from port 0, because Node throws an error when it has to send something there.
   expect(answerBinding(question, { ...from, port: 0 })).toBeUndefined();
 });
 

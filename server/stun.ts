@@ -1,6 +1,6 @@
 /**
- * A STUN server: it tells devices their public address, which two of them need in order to connect directly. Without it, apps would have to
- * ask a server of somebody else, which would learn who calls whom.
+ * A STUN server, which tells devices their public address. Two devices need their addresses to connect to each other directly. Without this
+ * server, apps would have to ask one of another company, which would learn who calls whom.
  */
 import { createSocket, type RemoteInfo, type Socket } from 'node:dgram';
 import { once } from 'node:events';
@@ -12,13 +12,17 @@ const STUN_BINDING_ANSWER = 0x0101;
 const STUN_COOKIE = 0x2112a442;
 const STUN_XOR_MAPPED_ADDRESS = 0x0020;
 
-/** Undefined if this is not a request for an address, or if it comes from port 0, to which nothing can be sent. */
+/**
+ * Returns the answer to a request for the sender's public address. Undefined if this is no such request, or if it comes from port 0, to
+ * which nothing can be sent.
+ */
 export function answerBinding(request: Buffer, { address, port }: Pick<RemoteInfo, 'address' | 'port'>) {
   if (!port) return undefined;
   if (request.length < STUN_HEADER_BYTES || request.length !== STUN_HEADER_BYTES + request.readUInt16BE(2))
     return undefined;
   if (request.readUInt16BE(0) !== STUN_BINDING_REQUEST || request.readUInt32BE(4) !== STUN_COOKIE) return undefined;
-  // Some routers rewrite addresses that they recognise in packets. So the address is XORed with the cookie and the request's id.
+  // The address is not sent as it is, because some routers change addresses that they find in packets. So it is XORed with the cookie and
+  // the id of the request.
   const cover = request.subarray(4, STUN_HEADER_BYTES);
   const plain = bytesOf(address);
   const answer = Buffer.alloc(STUN_HEADER_BYTES + 8);
@@ -33,8 +37,8 @@ export function answerBinding(request: Buffer, { address, port }: Pick<RemoteInf
 }
 
 /**
- * Listens on all addresses, even if the gateway listens on one behind a proxy, because proxies do not forward this. If the port is taken,
- * the gateway starts without it.
+ * Starts the STUN server. It listens at all addresses of this machine, even if a proxy forwards all other requests to the gateway, because
+ * proxies do not forward UDP packets. If the port is taken, the gateway starts without this server.
  */
 export async function startStun(port: number, say: (line: string) => void) {
   async function open(type: 'udp4' | 'udp6'): Promise<Socket | undefined> {
@@ -49,11 +53,11 @@ export async function startStun(port: number, say: (line: string) => void) {
     } catch (error) {
       socket.close();
       const { code } = error as { code?: string };
-      // If the machine has no IPv6, the server needs no socket for it.
+      // The error EAFNOSUPPORT means that the machine has no IPv6. This is no problem, so it is not logged.
       if (code !== 'EAFNOSUPPORT') say(`calls find their way less often: UDP port ${port} cannot be used (${code})`);
       return undefined;
     }
-    // Ignores errors, because an answer that could not be sent does not matter.
+    // If an answer cannot be sent, the device asks again, so errors are ignored.
     socket.on('error', () => {});
     return socket;
   }
@@ -62,7 +66,7 @@ export async function startStun(port: number, say: (line: string) => void) {
     ? (await Promise.all([open('udp4'), open('udp6')])).filter((socket) => socket !== undefined)
     : [];
   return {
-    /** The port on which the server answers; undefined if it does not run. */
+    /** The port on which the STUN server answers. Undefined if it does not run. */
     port: sockets.length ? port : undefined,
     stop: () => {
       for (const socket of sockets) socket.close();

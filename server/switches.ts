@@ -1,18 +1,24 @@
-/** Lets tests make the gateway misbehave. Nothing outside the process can reach these switches. */
+/** Switches by which tests make the gateway misbehave. Only code in the same process can use them. */
 import type { GatewayEvent } from '../src/gateway/wire';
 
 export type Switches = {
-  /** Heartbeats are not answered, as on a connection that broke silently. */
+  /** If true, the gateway does not answer heartbeats, as on a connection that broke without an error. */
   withholdPongs: boolean;
-  /** New WebSockets are refused. */
+  /** If true, the gateway refuses new WebSockets. */
   refuseConnections: boolean;
-  /** Nothing is answered any more, as if the process had ended. */
+  /** If true, the gateway answers nothing at all, as if its process had ended. */
   isAway: boolean;
-  /** Changes the answer to a request for a file of the page: it waits for `after`, or fails with `status`. */
+  /**
+   * Called for each request for a file of the page. If it returns an object, the gateway waits for the promise `after` before it answers,
+   * or answers with the error `status`.
+   */
   fileAnswer(path: string): { after?: Promise<void>; status?: number } | undefined;
-  /** Changes the answers to the next uploads, for each one an entry. The answer waits for `after`. */
+  /**
+   * How the gateway answers the next uploads. Each entry is for one upload: the answer waits for `after` and `delayMs`, is repeated, or is
+   * replaced by `instead`.
+   */
   blobAnswers: { after?: Promise<unknown>; delayMs?: number; repeat?: number; instead?: GatewayEvent }[];
-  /** A notice that all users see while it is not empty. */
+  /** The text of a notice that all users see. Empty if there is none. */
   maintenanceNotice: string;
   /** The addresses of other gateways that clients can use instead of this one. */
   peerGateways: string[];

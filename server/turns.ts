@@ -1,66 +1,78 @@
 /**
- * All clients share one thread. Frames of clients that ask for little are handled at once. All others wait in a queue, those of the busiest
- * clients at its end. So a client that keeps the gateway busy only delays itself.
+ * Decides in which order the gateway handles the frames of its clients, because all of them share one thread. Frames of clients that send
+ * few are handled at once. Those of other clients wait in a queue, in which the busiest clients come last. So a client that keeps the
+ * gateway busy mainly delays itself.
  */
 import { memoryLimits } from './memoryLimits';
 
-/** A client that asked for fewer frames than this lately is served at once. No app asks for more in everyday use. */
+/** If a client has sent fewer frames than this lately, its next frame is handled at once. In everyday use, no app sends more. */
 export const MAX_FRAMES_OF_LIGHT_CLIENT = 20;
-/** For each frame that a client asked for lately, its next frame is handled as if it had arrived a second later. */
-const QUEUE_DELAY_PER_FRAME_MS = 1_000;
 /**
- * After so many milliseconds of work on queued frames, the queue pauses for a round of the event loop, because other clients may have sent
- * something.
+ * The frames of busy clients are ordered by when they arrived. For each frame that a client has sent lately, its next frame counts as if it
+ * had arrived this much later.
  */
+const QUEUE_DELAY_PER_RECENT_FRAME_MS = 1_000;
+/** After this much work on queued frames, the gateway reads new frames of all clients, and only then continues with the queue. */
 const QUEUED_FRAMES_TIME_SLICE_MS = 10;
 /**
- * After a new connection, so many rounds of the event loop pass before queued frames are handled, unless that takes longer than 40 ms. Each
- * round accepts only one connection. Without these rounds, nobody could connect while somebody floods the gateway, or connects thousands of
- * times.
+ * After a new connection, no queued frames are handled for this many rounds of the event loop, unless the rounds take longer than 40 ms.
+ * Each round accepts only one connection, so many others may be waiting to be accepted. Without this pause, nobody could connect while an
+ * attacker keeps the queue full.
  */
-const FREE_EVENT_LOOP_ROUNDS_PER_CONNECTION = 10;
-const MAX_TIME_OF_FREE_ROUNDS_MS = 40;
+const QUEUE_PAUSE_ROUNDS_AFTER_NEW_CONNECTION = 10;
+const MAX_QUEUE_PAUSE_AFTER_NEW_CONNECTION_MS = 40;
 /**
- * If a round of the event loop with queued frames takes longer than this, the queue then pauses for as long, if other clients need the
- * time.
+ * If a round of the event loop with queued frames takes longer than this, the queue pauses for as long as the round took, but only while
+ * other clients send frames.
  */
 const SLOW_EVENT_LOOP_ROUND_MS = 50;
-const MAX_PAUSE_AFTER_SLOW_ROUND_MS = 500;
-/** While the queue pauses for other clients, this is how often to check whether they still need the time. */
-const PAUSE_CHECK_INTERVAL_MS = 10;
+const MAX_QUEUE_PAUSE_AFTER_SLOW_ROUND_MS = 500;
+/** How often the queue checks during such a pause whether other clients still send frames. If not, the pause ends. */
+const QUEUE_PAUSE_CHECK_INTERVAL_MS = 10;
 
-/** A frame, or the rest of the work on the frame before it. */
+/** What waits in a client's queue: a frame, or a function that continues the work on an earlier frame. */
 type Job = Buffer | (() => void);
 type Client = {
-  /** Handles a frame, and returns whether the database still works on it. */
+  /** Handles a frame. Returns whether the database still works on it. */
   handle(frame: Buffer): boolean;
-  /** How much this client asked for lately, in frames, including the next one. */
+  /**
+   * How many frames this client has sent lately, including the given next one. Large frames, and those that cause much work, count as
+   * several.
+   */
   weight(next: Buffer): number;
-  /** True if too many frames of this client are unfinished. Then its next frame waits for `goOn`. */
+  /** Whether the database still works on too many frames of this client. Then the next one has to wait until `goOn` is called. */
   isBusy?(next: Buffer): boolean;
-  /** Called when frames begin to wait, and when none waits any more. In between, nothing is read from the client. */
+  /**
+   * Called when the first frame of this client has to wait, and when none is waiting any more. Between these calls, nothing more is read
+   * from the client.
+   */
   onChange(): void;
 };
 type QueuedClient = Client & { jobs: Job[]; dueAt: number; isWaiting: boolean; last?: () => void };
 
-/** `flush` sends what was written while frames were handled. */
+/** `flush` sends all frames that were written to clients while queued frames were handled. */
 export function createTurns(flush: () => void) {
-  /** The clients whose frames wait. The last one in the list is served next. */
+  /** The clients that have frames in the queue. The last client in this list comes next. */
   const queue: QueuedClient[] = [];
-  /** Clients that have to wait because of `isBusy`, and whether one of them might be able to go on by now. */
+  /**
+   * `busyLines`: clients that have to wait until the database has finished some of their frames (`isBusy`). `mayGoOn`: it has finished
+   * something since, so one of these clients may be able to continue.
+   */
   const busyLines = new Set<QueuedClient>();
   let mayGoOn = false;
   let isPlanned = false;
   let isOver = false;
-  /** Whether a client that asks for little was served since the last time slice. */
+  /** Whether a frame of a client that sends few was handled since the last check. Then a pause of the queue is useful. */
   let hasOthers = false;
-  /** The rounds of the event loop that still have to pass after the last new connection. */
+  /** For how many more rounds of the event loop the queue has to pause because of a new connection. */
   let freeRounds = 0;
 
   function enqueue(line: QueuedClient) {
     const job = line.jobs[0]!;
-    // The rest of a frame whose handling has begun comes before the next long frame. Otherwise unfinished frames would fill the memory.
-    line.dueAt = performance.now() + (typeof job === 'function' ? 0 : line.weight(job) * QUEUE_DELAY_PER_FRAME_MS);
+    // When a client's next job is the rest of a frame, it comes before all long frames that have not begun. Otherwise more and more
+    // unfinished frames would use memory.
+    line.dueAt =
+      performance.now() + (typeof job === 'function' ? 0 : line.weight(job) * QUEUE_DELAY_PER_RECENT_FRAME_MS);
     let [low, high] = [0, queue.length];
     while (low < high) {
       const middle = (low + high) >> 1;
@@ -76,7 +88,7 @@ export function createTurns(flush: () => void) {
   function plan() {
     if (isPlanned || isOver || !hasWork()) return;
     isPlanned = true;
-    setImmediate(waitRounds, performance.now() + MAX_TIME_OF_FREE_ROUNDS_MS);
+    setImmediate(waitRounds, performance.now() + MAX_QUEUE_PAUSE_AFTER_NEW_CONNECTION_MS);
   }
 
   function waitRounds(latest: number) {
@@ -107,8 +119,8 @@ export function createTurns(flush: () => void) {
       else goesOn = job !== undefined && line.handle(job);
       if (line.jobs.length) enqueue(line);
       else leave(line);
-      // If the database is in this process, its work on a frame follows in microtasks. These have to run before the next frame, so that
-      // their time counts, too.
+      // With SQLite, the database runs in this process, and its work on the frame is done in promise callbacks. The next frame waits for
+      // them, so that their time counts for the time slice.
       if (goesOn) return queueMicrotask(() => process.nextTick(serveSince, startedAt));
     }
     flush();
@@ -117,8 +129,8 @@ export function createTurns(flush: () => void) {
   }
 
   /**
-   * Pauses after a slow round of the event loop. What was just done may have to be written to the disk, and everybody waits for that. A
-   * login takes many rounds, so these must not all be slow.
+   * Pauses the queue after a slow round of the event loop, if other clients have sent frames meanwhile. A login needs many rounds, so it
+   * would take very long if all of them were slow.
    */
   function pauseAfterSlowRound(startedAt: number) {
     isPlanned = true;
@@ -126,8 +138,9 @@ export function createTurns(flush: () => void) {
       const roundMs = performance.now() - startedAt;
       const isAlone = !hasOthers;
       hasOthers = false;
-      if (roundMs < SLOW_EVENT_LOOP_ROUND_MS || isAlone) waitRounds(performance.now() + MAX_TIME_OF_FREE_ROUNDS_MS);
-      else waitWhileNeeded(performance.now() + Math.min(roundMs, MAX_PAUSE_AFTER_SLOW_ROUND_MS));
+      if (roundMs < SLOW_EVENT_LOOP_ROUND_MS || isAlone)
+        waitRounds(performance.now() + MAX_QUEUE_PAUSE_AFTER_NEW_CONNECTION_MS);
+      else waitWhileNeeded(performance.now() + Math.min(roundMs, MAX_QUEUE_PAUSE_AFTER_SLOW_ROUND_MS));
     });
   }
 
@@ -137,7 +150,7 @@ export function createTurns(flush: () => void) {
       hasOthers = false;
       if (isNeeded) waitWhileNeeded(latest);
       else serve();
-    }, PAUSE_CHECK_INTERVAL_MS);
+    }, QUEUE_PAUSE_CHECK_INTERVAL_MS);
   }
 
   function leave(line: QueuedClient) {
@@ -154,7 +167,8 @@ export function createTurns(flush: () => void) {
       let isCut = false;
       function wait(job: Job, add: 'push' | 'unshift') {
         line.jobs[add](job);
-        // A busy client may go on with the rest of a frame, because that may be the unfinished work for which it waits.
+        // A client that waits because too many of its frames are unfinished may still continue the work on one of them. It may be the one
+        // for which the client waits.
         if (add === 'unshift' && busyLines.delete(line)) enqueue(line);
         if (line.isWaiting) return;
         line.isWaiting = true;
@@ -162,7 +176,9 @@ export function createTurns(flush: () => void) {
         enqueue(line);
       }
       return {
-        /** Handles a frame of this client now, or queues it. Returns false if too many frames of the client wait. */
+        /**
+         * Handles a frame of this client now, or adds it to the queue. Returns false if too many frames of this client are already waiting.
+         */
         take(frame: Buffer): boolean {
           if (isCut) return true;
           if (!line.isWaiting && line.weight(frame) < MAX_FRAMES_OF_LIGHT_CLIENT) {
@@ -172,19 +188,19 @@ export function createTurns(flush: () => void) {
           return line.jobs.length <= memoryLimits.frames.most;
         },
         /**
-         * Queues the next part of long work on a frame. It comes before all later frames of this client, but other clients may be served in
-         * between.
+         * Adds the next part of long work on a frame to the queue. It comes before all later frames of this client, but frames of other
+         * clients may be handled before it.
          */
         next(piece: () => void) {
           if (!isCut) wait(piece, 'unshift');
         },
         waits: () => line.isWaiting,
-        /** The client has disconnected. `then` runs after everything that it had sent is handled. */
+        /** Call this when the client has disconnected. `then` runs when all frames that it had sent are handled. */
         end(then: () => void) {
           line.last = then;
           if (!line.isWaiting) leave(line);
         },
-        /** Discards all frames of this client that still wait. */
+        /** Discards all frames of this client that are still waiting. */
         cut() {
           isCut = true;
           line.jobs = [];
@@ -194,14 +210,14 @@ export function createTurns(flush: () => void) {
         },
       };
     },
-    /** Call this when the database has finished something, so that busy clients can go on. */
+    /** Call this when the database has finished a frame, so that clients that were waiting for this can continue. */
     goOn() {
       mayGoOn = true;
       plan();
     },
-    /** Call this for each new connection, because more may be waiting to be accepted. */
+    /** Call this for each new connection. The queue then pauses, so that further clients can connect. */
     welcome() {
-      freeRounds = FREE_EVENT_LOOP_ROUNDS_PER_CONNECTION;
+      freeRounds = QUEUE_PAUSE_ROUNDS_AFTER_NEW_CONNECTION;
       hasOthers = true;
     },
     stop() {

@@ -1,6 +1,6 @@
 /**
- * Encrypted copies of accounts, by which people sign in on a new device with only their handle and password. A copy may contain the only
- * record of a recovery phrase, so this file is mostly about who may replace it.
+ * Stores encrypted copies of accounts. With such a copy, people sign in on a new device by only their handle and password. It may contain
+ * the only record of their recovery phrase, so most of this file decides who may replace a copy.
  */
 import { timingSafeEqual } from 'node:crypto';
 import { MAX_NICKNAME_LENGTH } from '../src/foundation/nickname';
@@ -19,7 +19,7 @@ import type { Sources } from './sources';
 import { one, type Query, type Store, type Value } from './store/store';
 import { storedLimits } from './storedLimits';
 
-/** An account copy without its content. The content may have 1 MB, and is only read for the copy that opens. */
+/** An account copy without its encrypted content, which may have 1 MB. The content is read only when the password is right. */
 type Copy = { did: Did; nickname: string; token_hash: string; password_set_at: number; is_counted: number };
 type Filed = Copy & { quor_id: string };
 export type VaultUpload = {
@@ -28,7 +28,7 @@ export type VaultUpload = {
   nickname: unknown;
   authToken: string;
   blob: string;
-  /** When the password was set; 0 if the device that uploads the copy does not know. */
+  /** When the password of the account copy was set; 0 if the device that uploads the copy does not know it. */
   passwordSetAt: number;
 };
 type Refusal = 'unproven' | 'taken' | 'another password' | 'no room left';
@@ -36,30 +36,34 @@ export type Fetched =
   { encrypted_blob: string; nickname: string; password_set_at: number } | 'none' | 'wrong token' | 'too many tries';
 
 const OLD_ACCOUNT_COPY_LIFETIME_MS = 30 * 86_400_000;
-/** How many people can store an account copy under the same unregistered handle. The person who registers the handle can always do so. */
+/**
+ * How many people can store an account copy under the same handle while nobody has registered this handle. The person who registers it can
+ * always store a copy.
+ */
 const MAX_PEOPLE_PER_UNREGISTERED_HANDLE = 5;
 /**
- * The bytes that an account copy uses besides its content, and how many copies one person can store under handles that they have not
- * registered.
+ * How many bytes an account copy uses besides its content, and under how many handles that they have not registered one person can store
+ * copies.
  */
 const { bytes: COPY_OVERHEAD_BYTES, most: MAX_COPIES_UNDER_UNREGISTERED_HANDLES } = storedLimits.vault_copies;
 /**
- * For up to 25 handles of each person, the gateway remembers when a password was replaced, and refuses account copies with an older one.
+ * When a password is replaced, the gateway remembers this for each handle of the person, and refuses account copies with the former
+ * password. It does so for up to 25 handles of a person.
  */
 const { bytes: ENDED_PASSWORD_BYTES, most: MAX_ENDED_PASSWORDS } = storedLimits.ended_passwords;
 const roomOf = (blob: string) => Buffer.byteLength(blob) + COPY_OVERHEAD_BYTES;
 const MAX_WRONG_PASSWORDS_PER_ADDRESS = 10;
 /**
- * How many wrong passwords are allowed for one handle from all addresses together. The owner of the handle can still sign in from networks
- * where they have logged in before.
+ * How many wrong passwords are accepted for one handle from all addresses together, before everybody is refused for a while. The owner can
+ * still sign in from networks where they have logged in before.
  */
 const MAX_WRONG_PASSWORDS_PER_HANDLE = 50;
 const WRONG_PASSWORDS_WINDOW_MS = 15 * 60_000;
 
 type Gone = { did: Did; bytes: number; is_counted: number };
 /**
- * The result of storing an account copy. `setAt`: when its password was set, 0 if this is not known. `gone`: the copies that were deleted
- * for it.
+ * What became of a stored account copy. `setAt`: when its password was set, 0 if this is not known. `gone`: the copies that were deleted
+ * because of the new one.
  */
 type Taken = { setAt: number; gone: Gone[] };
 
@@ -88,11 +92,11 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     for (const { did, bytes } of countedOf(copies)) await allowances.note(ask, did, -bytes);
     return copies;
   }
-  // The tokens that open account copies are made from passwords, which can be guessed. So the safety of the copies depends on these limits,
-  // too.
+  // These limits protect the account copies from guesses. A copy opens with a token that is made from the password, and many passwords can
+  // be guessed.
   const wrongFrom = createAddressQuota(MAX_WRONG_PASSWORDS_PER_ADDRESS, WRONG_PASSWORDS_WINDOW_MS, now);
   const wrongFor = createQuota(MAX_WRONG_PASSWORDS_PER_HANDLE, WRONG_PASSWORDS_WINDOW_MS, now);
-  /** Counts wrong passwords for one handle from one network. */
+  /** Counts the wrong passwords for one handle from one network. */
   const wrongThere = createQuota(MAX_WRONG_PASSWORDS_PER_ADDRESS, WRONG_PASSWORDS_WINDOW_MS, now);
   const placeOf = (handle: string, address: string) => `${handle} ${surroundingsOf(address)}`;
   const countWrong = (handle: string, address: string) => {
@@ -101,8 +105,8 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     wrongThere.add(placeOf(handle, address));
   };
   /**
-   * Forgets wrong passwords after the owner has entered the right one. Without this, a class that signs in on new laptops would lock itself
-   * out.
+   * When the right password is entered, the earlier wrong ones from the same network no longer count. Otherwise a class that signs in on
+   * new laptops would reach the limit by its typos.
    */
   const takeBackWrong = (handle: string, address: string) => {
     const place = placeOf(handle, address);
@@ -121,14 +125,14 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
   };
   const inTurnOf = createQueues();
 
-  // Only a hash of the token is stored, because the token stands for the password.
+  // The token is as good as the password, so only a hash of it is stored.
   const hashOf = (token: string) => sha256(token).digest('hex');
   const matches = (copy: Copy, token: string) =>
     timingSafeEqual(Buffer.from(copy.token_hash, 'hex'), sha256(token).digest());
 
   /**
-   * The account copies under a handle, newest first. Contains only the newest copy of each person, because older ones have a former
-   * password.
+   * Returns the account copies under a handle, the newest first. Several people may have one. Only the newest copy of each person is
+   * returned, because the older ones have a former password.
    */
   async function copiesOf(handle: string, ask: Query): Promise<Copy[]> {
     const copies = await ask<Copy>(
@@ -146,8 +150,9 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
   }
 
   /**
-   * Whether this person has too many account copies under unregistered handles. Copies that were stored without a login are counted apart,
-   * so that strangers cannot use up the limit in somebody's name.
+   * Whether this person has account copies under too many handles that they have not registered. Copies that were stored with and without a
+   * login are counted separately. So strangers, who can store copies in the person's name without a login, cannot use up the limit of the
+   * person.
    */
   async function hasTooManyCopies({ did, handle }: VaultUpload, isProven: boolean, ask: Query): Promise<boolean> {
     const unclaimed = await ask(
@@ -161,15 +166,15 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     return unclaimed.length >= MAX_COPIES_UNDER_UNREGISTERED_HANDLES;
   }
 
-  /** Returns 0 for a date in the future, because a clock that was ahead has set it. */
+  /** Returns the date, or 0 if it is in the future. Such a date comes from a clock that was ahead. */
   const ignoreFutureDate = (date = 0): number => (date <= now() ? date : 0);
 
   /**
-   * Compares the password of an uploaded account copy with those of all copies of the same person: it can be newer than all of them, the
-   * present one, or a former one.
+   * Compares the password of an uploaded account copy with those of all copies that this person has. Returns whether it is newer than all
+   * of them, the present one ("known"), or a former one.
    */
   async function comparePassword({ handle, did, authToken }: VaultUpload, setAt: number, ask: Query) {
-    // Only reads account copies that were stored with a login, because anybody could have stored the others.
+    // Reads only account copies that were stored with a login. Anybody could have stored the others in this person's name.
     const filed = await ask<Filed>(
       `SELECT quor_id, token_hash, password_set_at FROM vault_copies WHERE did = ? AND is_counted = 1
       ORDER BY replaced_at IS NOT NULL, filed_at DESC`,
@@ -186,18 +191,19 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     if (setAt > newest) return 'newer';
     const there = filed.find((one) => one.quor_id === handle);
     if (there && matches(there, authToken)) return 'known';
-    // An upload without a date counts as one with the present password, if the person never had an account copy under this handle.
+    // If the upload says no date and this person never had an account copy under this handle, the password counts as the present one.
     if (!setAt) return there || ended.some((one) => one.quor_id === handle) ? 'former' : 'known';
     return setAt === newest && ignoreFutureDate(there?.password_set_at) < setAt ? 'known' : 'former';
   }
 
   /**
-   * Deletes account copies with a former password under all handles that their owner ever had, so that a person who has seen that password
-   * cannot open anything. `setAt` is when the present password was set. Copies without a date may have the present password, too, unless it
-   * is new.
+   * Deletes all account copies of this person that have a former password, under whichever handle. So somebody who knows that password can
+   * open none of them. `setAt` is when the present password was set. `isNew`: the present password is new. If it is not, copies without a
+   * date are kept, because they may have the present password.
    */
   async function deleteFormerCopies(did: Did, setAt: number, isNew: boolean, ask: Query): Promise<Gone[]> {
-    // Corrects dates that were set by a clock that was ahead, because one day they would seem newer than the present password.
+    // Corrects dates in the future, which come from a clock that was ahead. Otherwise they would one day seem newer than the present
+    // password, and its copies would be refused.
     if (isNew) await ask('UPDATE ended_passwords SET set_at = ? WHERE did = ? AND set_at > ?', setAt, did, setAt);
     const isFormer = 'did = ? AND password_set_at BETWEEN ? AND ?';
     const former = [did, isNew ? 0 : 1, isNew ? Number.MAX_SAFE_INTEGER : setAt - 1];
@@ -219,7 +225,10 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     return remove(isFormer, ask, ...former);
   }
 
-  /** Stores an account copy in the place of the newest one, if this person is allowed to. Without a login, the handle has to be free. */
+  /**
+   * Stores an account copy, if this person may do so, and replaces the person's earlier copy under the same handle. Without a login
+   * (`isProven` is false), nobody else may have the handle or a copy under it.
+   */
   async function file(upload: VaultUpload, isProven: boolean, hasRoom: boolean, ask: Query): Promise<Taken | Refusal> {
     const { handle, did, nickname, authToken, blob, passwordSetAt } = upload;
     const copies = await copiesOf(handle, ask);
@@ -227,11 +236,12 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     if (isProven) {
       if (owner && owner !== did) return 'taken';
       if (!owner && (await hasTooManyPeople(handle, did, ask))) return 'taken';
-      // The password is not compared here, because anybody could use that for guessing.
+      // Without a login, a copy is refused if there is one already, even if the password is the same. Otherwise anybody could find out a
+      // password by uploading copies.
     } else if (owner || copies.length) return 'unproven';
-    // The date of a password cannot be later than the gateway's time.
+    // A password cannot have been set in the future, so a later date is replaced by the gateway's time.
     const setAt = Math.min(passwordSetAt, now());
-    // A device that still has the former password must not bring it back.
+    // Refuses a copy from a device that still has the former password. Otherwise this password would open the account again.
     const password = isProven ? await comparePassword(upload, setAt, ask) : 'known';
     if (password === 'former') return 'another password';
     if (!hasRoom || (!owner && (await hasTooManyCopies(upload, isProven, ask)))) return 'no room left';
@@ -239,7 +249,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     const heldSince = Math.max(setAt, ignoreFutureDate(same?.password_set_at));
     const gone = isProven ? await deleteFormerCopies(did, heldSince, password === 'newer', ask) : [];
     gone.push(...(await remove('quor_id = ? AND did = ?', ask, handle, did)));
-    // Marks another person's copy under the same handle as replaced. It still opens for its owner.
+    // If another person has a copy under the same handle, it is marked as replaced. It still opens with that person's password for a while.
     await ask('UPDATE vault_copies SET replaced_at = ? WHERE quor_id = ? AND replaced_at IS NULL', now(), handle);
     await ask(
       `INSERT INTO vault_copies (quor_id, did, nickname, token_hash, encrypted_blob, filed_at, password_set_at, is_counted)
@@ -260,7 +270,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
   async function open(handle: string, authToken: string, address: string): Promise<Exclude<Fetched, 'too many tries'>> {
     const copies = await copiesOf(handle, query);
     if (!copies.length) return 'none';
-    // A copy that was replaced by another person's still opens for its owner.
+    // Looks for the copy that this password opens. This may be one that was replaced by the copy of another person.
     const found = copies.find((copy) => matches(copy, authToken));
     if (!found) return 'wrong token';
     const content = await one(
@@ -272,10 +282,10 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
         found.token_hash,
       ),
     );
-    // The account copy has just been replaced by one with another password.
+    // While the content was being read, the copy was replaced by one with another password.
     if (!content) return 'wrong token';
-    // The right password makes the gateway forget earlier wrong ones, but only if there is one account copy under this handle. Otherwise,
-    // an attacker could store a second copy under the same handle, and get new guesses at the first by opening their own.
+    // The earlier wrong passwords no longer count, but only if there is a single account copy under this handle. Otherwise an attacker
+    // could store a copy of their own under the same handle, and open it after each few guesses at the other one, to get new guesses.
     if (copies.length === 1) noteTry('right token', handle, address);
     return { ...content, nickname: found.nickname, password_set_at: ignoreFutureDate(found.password_set_at) };
   }
@@ -286,18 +296,18 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
   }
 
   /**
-   * Whether there were too many wrong passwords. Those that strangers enter elsewhere, or neighbours for other handles, do not lock out the
-   * owner.
+   * Whether further passwords are refused, because too many wrong ones were entered. If these came from other networks, or were for other
+   * handles, the owner can still sign in from a network where they have logged in before.
    */
   const hasTooManyWrongTries = async (handle: string, address: string) =>
     wrongThere.isSpent(placeOf(handle, address)) ||
     ((wrongFrom.isSpent(address) || wrongFor.isSpent(handle)) && !(await isKnownNetwork(handle, address)));
 
   const isOld = 'replaced_at <= ?';
-  // Anybody can store a copy under a handle that is not registered, so these copies are deleted after a while.
+  // Account copies under a handle that nobody has registered. Anybody can store them, so they are deleted after thirty days.
   const isUnclaimed =
     'replaced_at IS NULL AND filed_at <= ? AND NOT EXISTS (SELECT 1 FROM handles WHERE handles.quor_id = vault_copies.quor_id)';
-  // Deletes only a few at a time, because everybody waits meanwhile.
+  // Deletes only a few account copies at a time, because all clients wait while the database deletes.
   chores.every(10_000, async () => {
     const before = clock.earliest() - OLD_ACCOUNT_COPY_LIFETIME_MS;
     for (const which of [isOld, isUnclaimed])
@@ -315,18 +325,19 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
 
   return {
     /**
-     * Stores an account copy. `bearer` is the account that has logged in. It may be missing, because a new account stores its first copy
-     * before its first login.
+     * Stores an account copy. `bearer` is the account that has logged in. It is undefined when a new account stores its first copy, which
+     * happens before its first login.
      */
     async put(upload: VaultUpload, bearer: Did | undefined): Promise<Pick<Taken, 'setAt'> | Refusal> {
       const { did, handle, blob } = upload;
       const isProven = bearer === did;
       if (bearer !== undefined && !isProven) return 'unproven';
-      // An upload without a login does not use up the space of the account that it names. Such uploads are limited for each address.
+      // An upload without a login does not count for the storage space of the account that it names. Otherwise strangers could use up that
+      // space. The number of such uploads is limited for each address.
       const bytes = roomOf(blob);
       const hasRoom = !isProven || allowances.hasRoom(did, bytes);
-      // Locks both the person and the handle, because all copies of this person may be deleted, and somebody else may take the handle at
-      // the same moment.
+      // Locks the person, because copies under all of their handles may be deleted, and the handle, because another person may store a copy
+      // under it at the same moment.
       const names = [`vault copies of ${did}`, `vault copy ${handle}`];
       const filed = await alone(names, (ask) => file(upload, isProven, hasRoom, ask));
       if (typeof filed === 'string') return filed;
@@ -336,8 +347,8 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     },
 
     /**
-     * Of the account copies that this person stored with a login, the one with the newest password. If there are several, the one under
-     * `handle`.
+     * Returns under which handle this person's newest account copy is, and when its password was set. Only copies that were stored with a
+     * login count. If several have the same password date, the one under `handle` is returned.
      */
     newest: (did: Did, handle = ''): Promise<Pick<Filed, 'quor_id' | 'password_set_at'> | undefined> =>
       one(
@@ -352,8 +363,9 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     noteLoginNetwork: loginNetworks.note,
 
     /**
-     * Opens an account copy. Passwords are checked one after the other, because parallel ones would all be checked before the first wrong
-     * one counts. Requests that are refused anyway do not wait here, so they do not delay the owner.
+     * Returns an account copy if the password is right. Passwords for the same handle or from the same address are checked one after the
+     * other. Otherwise many could be checked at once, before the first wrong one counts. If the limit is already reached, the request is
+     * refused without waiting, so that it does not delay the owner.
      */
     fetch: async (handle: string, authToken: string, address: string): Promise<Fetched> => {
       if (await hasTooManyWrongTries(handle, address)) return 'too many tries';

@@ -1,23 +1,22 @@
 /**
- * Remembers which envelopes were accepted for whom, and when, so that the gateway recognises an envelope that is sent again. All entries
- * are in arrays of numbers, because millions of objects would keep the garbage collector busy.
- *
- * Entries count for the network from which the envelope came. A network that has reached its limit loses its oldest entry for each new one.
- * When all entries are in use, the network with the most entries loses its oldest ones.
+ * Remembers which envelopes the gateway has accepted, and when, so that it recognises an envelope that an app sends again. There is one
+ * entry for each recipient of an envelope. Entries count for the network from which the envelope came. A network that has reached its limit
+ * loses its oldest entry for each new one. When the whole list is full, the network with the most entries loses its oldest ones. The list
+ * consists of arrays of numbers, because millions of objects would keep the garbage collector busy.
  */
 import { randomBytes } from 'node:crypto';
 import { memoryLimits } from '../memoryLimits';
 
 /**
- * When the list of accepted envelopes is full, the network with the most entries loses this share of all entries at once, because finding
- * this network takes longer than deleting an entry.
+ * When the list of accepted envelopes is full, this share of it is deleted at once. Deleting a single entry each time would be slower,
+ * because finding the network with the most entries takes longer than deleting one.
  */
-const SHARE_OF_ENTRIES_DELETED_WHEN_FULL = 1 / 512;
+const SHARE_OF_ACCEPTED_ENVELOPES_FORGOTTEN_WHEN_FULL = 1 / 512;
 
-/** The entries of one network: the first and the last one, and how many there are. */
+/** The entries of one network, in order: the numbers of the first and the last entry, and how many there are. */
 type Network = { first: number; last: number; count: number };
 
-/** Turns six characters of a fingerprint into one number. */
+/** Turns six characters of a fingerprint into one number. A whole fingerprint is stored as two of these numbers. */
 function numberAt(mark: string, at: number): number {
   let number = 0;
   for (let i = at; i < at + 6; i++) number = (Math.imul(number, 97) + mark.charCodeAt(i)) | 0;
@@ -27,20 +26,25 @@ function numberAt(mark: string, at: number): number {
 const { most: MAX_ENTRIES_OF_NETWORK, mostOfAll: MAX_ENTRIES } = memoryLimits.acceptedLetters;
 
 export function createAcceptedEnvelopes(most: number = MAX_ENTRIES, mostOfNetwork: number = MAX_ENTRIES_OF_NETWORK) {
-  // Entries are numbered from 1, and 0 means none. An array takes memory only where something was written.
+  // The arrays below have one place for each entry. Entries are numbered from 1, and 0 means that there is no entry. The unused part of an
+  // array takes no memory.
   const firstHalves = new Int32Array(most + 1);
   const secondHalves = new Int32Array(most + 1);
   const times = new Float64Array(most + 1);
-  /** For each entry, the next one of the same network. For a free entry, the next free one. */
+  /** For each entry, the number of the next entry of the same network. For an unused entry, the number of the next unused one. */
   const later = new Int32Array(most + 1);
   /**
-   * Entries are found by a hash of their fingerprint. For each hash, this array contains the newest entry, and `before` contains the one
-   * before each entry. This array is shorter than the others, because soon all of its memory is in use. So a few entries share each hash.
+   * A hash table, by which an entry is found from its fingerprint: for each hash, the number of the newest entry with that hash. From
+   * there, `before` leads to the older entries with the same hash. The table has only a quarter as many places as there are entries, to
+   * save memory, so a few entries share each hash.
    */
   const newest = new Int32Array(2 ** Math.ceil(Math.log2(most / 4)));
   const before = new Int32Array(most + 1);
   const shift = Math.clz32(newest.length - 1);
-  /** A random number that makes the hashes unpredictable. Otherwise a sender could choose ids that all have the same hash. */
+  /**
+   * A random number that is a part of each hash. Without it, a sender could choose ids for envelopes that all have the same hash, and
+   * finding an entry would become slow.
+   */
   const secret = randomBytes(4).readInt32LE() | 1;
   const networks = new Map<string | null, Network>();
   let used = 0;
@@ -66,7 +70,7 @@ export function createAcceptedEnvelopes(most: number = MAX_ENTRIES, mostOfNetwor
 
   function makeRoom() {
     const [name, network] = [...networks].reduce((a, b) => (b[1].count > a[1].count ? b : a));
-    const left = network.count - Math.max(1, most * SHARE_OF_ENTRIES_DELETED_WHEN_FULL);
+    const left = network.count - Math.max(1, most * SHARE_OF_ACCEPTED_ENVELOPES_FORGOTTEN_WHEN_FULL);
     while (network.count && network.count > left) dropFirst(name, network);
   }
 
@@ -79,7 +83,7 @@ export function createAcceptedEnvelopes(most: number = MAX_ENTRIES, mostOfNetwor
   }
 
   return {
-    /** Returns when the envelope was accepted. `mark` is the fingerprint of an envelope for one reader. */
+    /** Returns when an envelope was accepted, or undefined if it is new. `mark` is the fingerprint of the envelope and one recipient. */
     find(mark: string): number | undefined {
       const [first, second] = [numberAt(mark, 0), numberAt(mark, 6)];
       for (let entry = newest[hashOf(first, second)]!; entry; entry = before[entry]!)
@@ -87,7 +91,10 @@ export function createAcceptedEnvelopes(most: number = MAX_ENTRIES, mostOfNetwor
       return undefined;
     },
 
-    /** `name` is the network, or null if it is unknown: then only the limit for all networks holds. Returns the entry for `undo`. */
+    /**
+     * Adds an envelope that was accepted from the network `name`. If the network is unknown, `name` is null, and only the limit for the
+     * whole list applies. Returns the number of the entry, for `undo`.
+     */
     add(name: string | null, mark: string, time: number): number {
       const crowded = name === null ? undefined : networks.get(name);
       if (crowded && crowded.count >= mostOfNetwork) dropFirst(name, crowded);
@@ -109,7 +116,7 @@ export function createAcceptedEnvelopes(most: number = MAX_ENTRIES, mostOfNetwor
       return entry;
     },
 
-    /** Forgets an envelope that was not stored after all. Its entry is reused later. */
+    /** Forgets an envelope that could not be stored after all. Its entry stays unused until it is the oldest one of its network. */
     undo(entry: number) {
       times[entry] = 0;
     },

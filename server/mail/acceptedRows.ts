@@ -1,7 +1,7 @@
 /**
- * Limits the table `accepted`, by which the gateway recognises envelopes that are sent again. Its rows do not say from which network an
- * envelope came, because this would show who shares an address. Only a network that floods the gateway gets a random number, which is
- * written into its rows, so that its oldest rows can be deleted.
+ * Limits the size of the table `accepted`, by which the gateway recognises envelopes that are sent again. The rows do not say from which
+ * network an envelope came, because this would show who shares an address. Only a network that floods the gateway gets a random number,
+ * which is written into its rows. So the oldest rows of this network can be deleted.
  */
 import { randomInt } from 'node:crypto';
 import type { Chores } from '../chores';
@@ -12,10 +12,13 @@ import { storedLimits } from '../storedLimits';
 
 const DAY_MS = 86_400_000;
 const FLOOD_CHECK_INTERVAL_MS = 10_000;
-/** A network whose envelopes fill more than this share of the allowed rows counts as a flood, and gets a number. */
+/** A network counts as flooding the gateway when its envelopes fill more than this share of the rows that the table `accepted` may have. */
 const MIN_SHARE_OF_ROWS_COUNTED_AS_FLOOD = 1 / 10;
 
-/** A network that floods the gateway. `parts` says how many deliveries came until which time, oldest first. */
+/**
+ * A network that floods the gateway. `source` is its number in the table `accepted`. `parts` says how many of its rows were written until
+ * which time, oldest first.
+ */
 type Flood = { source: number; total: number; deletedUntil: number; parts: { until: number; count: number }[] };
 
 export type AcceptedRowsDeps = {
@@ -30,7 +33,7 @@ export function createAcceptedRows(
   { query, chores, clock, noteRefusal }: AcceptedRowsDeps,
   most: number = storedLimits.accepted.most,
 ) {
-  /** Deliveries from each network since this map was last cleared. */
+  /** For each network, how many rows of the table `accepted` were written for its envelopes today. */
   const counts = new Map<string, number>();
   const floods = new Map<string, Flood>();
   chores.every(DAY_MS, () => counts.clear());
@@ -53,7 +56,8 @@ export function createAcceptedRows(
       if (!flood.total) floods.delete(network);
       if (!until) continue;
       flood.deletedUntil = until;
-      // `source <> 0` lets SQLite use its index, and `at > ?` lets PostgreSQL use its own.
+      // The conditions `source <> 0` and `at > ?` change nothing about the result. SQLite can use its index only with the first one, and
+      // PostgreSQL only with the second one.
       await query(
         'DELETE FROM accepted WHERE source = ? AND source <> 0 AND at > ? AND at <= ?',
         source,
@@ -64,9 +68,9 @@ export function createAcceptedRows(
   });
 
   return {
-    /** The number for rows of deliveries from this network: 0, unless it floods the gateway. */
+    /** The number that is written into the rows for envelopes from this network. It is 0 unless the network floods the gateway. */
     sourceOf: (network: string): number => floods.get(network)?.source ?? 0,
-    /** Counts new rows of deliveries from this network. */
+    /** Counts new rows of the table `accepted` for envelopes from this network. */
     add(network: string, deliveries: number): void {
       const flood = floods.get(network);
       if (flood) {

@@ -4,7 +4,7 @@ import type { Sockets } from '../sockets';
 import { createDelivery } from './delivery';
 import type { Mailbox, MailboxItem } from './mailbox';
 
-/** Connects this many people, each of whom has the whole mailbox to read. */
+/** Connects `count` people at the same moment. For each of them, the mailbox has the same waiting envelopes. */
 function start(count: number, envelope: string) {
   const item: MailboxItem = { n: 1, key: 'k'.repeat(38), acceptedAt: 0, expiresAt: Number.MAX_VALUE, envelope };
   const waiting: MailboxItem[] = [];
@@ -59,7 +59,7 @@ function start(count: number, envelope: string) {
 }
 
 test.each(['new', 'waiting'])(
-  'a large envelope for 50 connected people is sent to a few of them at a time, if the envelope is %s',
+  'a large %s envelope for 50 connected people is sent to a few of them at a time',
   async (when) => {
     const { connections, delivery, got, item, waiting, mostAtOnce } = start(50, 'x'.repeat(1_000_000));
     if (when === 'waiting') waiting.push(item);
@@ -89,7 +89,7 @@ test('delivery ids that the gateway has to remember for a client count as memory
   delivery.heard(reader!, [...Array(1_000).keys()].map(String));
   const named = look()!;
   expect(named).toBeGreaterThan(1_000 * 50);
-  // The gateway creates only short delivery ids, so it ignores a long one.
+  // The gateway never creates such a long delivery id, so it does not remember this one.
   delivery.heard(
     reader!,
     [...Array(1_000).keys()].map((n) => String(n).padStart(500)),

@@ -1,10 +1,9 @@
 /**
- * Sends envelopes from the mailbox to connected people. A connection first gets the waiting envelopes, page by page, then new ones at once.
- * An envelope leaves the mailbox when the app confirms that it is saved. Until then it is sent again on the next connection, under the same
- * id. If the app stops responding, its user is woken by a push.
- *
- * Accounts cost nothing, so strangers could send more than a connection carries, and messages of friends would wait behind that for
- * minutes. So whatever is too much for the connection waits in the mailbox (`sendWindow`), and envelopes of friends are sent first.
+ * Sends envelopes from the mailbox to connected people. A new connection first gets the waiting envelopes, page by page, and from then on
+ * each new envelope at once. An envelope is deleted from the mailbox when the app confirms that it has saved it. Until then, it is sent
+ * again on the next connection, with the same delivery id. If the app stops responding, its user is woken by a push notification. Accounts
+ * cost nothing, so strangers could send more than a connection can carry, and messages of friends would wait for minutes. Therefore only as
+ * much is sent as the connection can carry (`sendWindow`), the rest waits in the mailbox, and envelopes of friends are sent first.
  */
 import type { Did } from '../../src/foundation/records';
 import type { Alerts } from '../alerts';
@@ -20,59 +19,74 @@ import { createSendWindow } from './sendWindow';
 import { createWatches } from './watches';
 
 /**
- * The state of a connection. `live`: everything was sent, and new envelopes are sent at once. `behind`: the mailbox has more to send.
- * `reading`: a page of envelopes is being read from the database. `waiting`: this connection waits for its turn, because much was sent to
- * others in this round of the event loop.
+ * What a connection is doing. `live`: all waiting envelopes were sent, and new ones are sent at once. `behind`: more envelopes wait in the
+ * mailbox. `reading`: the next page of them is being read from the database. `waiting`: the connection waits for its turn, because much was
+ * sent to other people in this round of the event loop.
  */
 type Stage = 'live' | 'reading' | 'waiting' | 'behind';
 
 type Flow = {
   connection: Connection;
-  /** All envelopes up to this number were sent on this connection. */
+  /** All envelopes in the mailbox up to this number were already sent on this connection. */
   sent: number;
-  /** All envelopes from friends up to this number were sent on this connection. */
+  /** All envelopes from friends up to this number were already sent on this connection, before older ones of strangers. */
   sentOfFriends: number;
   stage: Stage;
-  /** True if the page of envelopes that is being read is outdated, because the mailbox has to be read again from its beginning. */
+  /** True if the page of envelopes that is being read must not be sent, because the mailbox has to be read again from its beginning. */
   isPageStale: boolean;
-  /** The number of the newest envelope that came while the mailbox was being read. 0 if there is none. */
+  /** The number of the newest envelope that arrived while older ones were still waiting. 0 if there is none. */
   newestWhileReading: number;
-  /** Callbacks that run when the page of envelopes that is being read from the database was sent. */
+  /** Callbacks that run when the page that is being read from the database was sent to the client. */
   whenRead: (() => void)[];
   sendWindow: ReturnType<typeof createSendWindow>;
-  /** True if more envelopes are waiting than the connection can carry. */
+  /** True if envelopes wait in the mailbox because the connection is too slow for all of them. */
   isHeldUp: boolean;
-  /** True if some of the waiting envelopes may be from friends. */
+  /** True if envelopes from friends may be among those that are still waiting. */
   mayHaveFriends: boolean;
-  /** True if a search for envelopes from friends is about to begin. */
+  /** True if new envelopes are being collected, before the gateway asks the database which of them are from friends. */
   isCollecting: boolean;
-  /** Envelopes that were sent and are not confirmed yet: delivery ids with the numbers of the envelopes. */
+  /**
+   * The envelopes that were sent, but that the app has not confirmed as saved yet. The keys are delivery ids, and the values are the
+   * numbers of the envelopes in the mailbox.
+   */
   unconfirmed: Map<string, number>;
-  /** Delivery ids that the app confirmed before they were sent again on this connection. */
+  /**
+   * Delivery ids that the app has confirmed, although the envelopes were not sent on this connection. The app got them on an earlier one,
+   * so they are not sent again.
+   */
   confirmedEarly: Set<string>;
-  /** The size of `unconfirmed` and `confirmedEarly` together when their memory was last counted. */
+  /** How many ids `unconfirmed` and `confirmedEarly` had when the memory that they use was last counted. */
   countedIds: number;
-  /** When the app last showed that it is running. */
+  /** When the app last sent something that shows that it is running, such as a heartbeat. */
   heardAt: number;
-  /** When the browser last answered a ping. Browsers also do so for a page that is frozen or closing. */
+  /**
+   * When the browser last answered a ping. This does not prove that the app is running, because browsers also answer for a page that is
+   * frozen or closing.
+   */
   answeredAt: number;
 };
 /**
  * While a connection is overloaded, the gateway collects new envelopes for this long before it asks the database which of them are from
  * friends.
  */
-const FRIENDS_SEARCH_DELAY_MS = 50;
-/** Envelopes of friends may exceed the limit of a connection by this much, because strangers may have used it up. */
-const EXTRA_BYTES_FOR_FRIENDS = 1_000_000;
-/** Envelopes up to this size need not wait while much is being sent to others, because they cost little. */
+const DELAY_BEFORE_SEARCH_FOR_FRIENDS_ENVELOPES_MS = 50;
+/**
+ * Envelopes of friends are still sent when this many more bytes are on their way to the client than usually allowed. Otherwise a flood from
+ * strangers would delay them.
+ */
+const EXTRA_BYTES_ON_THEIR_WAY_FOR_FRIENDS = 1_000_000;
+/**
+ * When the gateway has already sent very much in this round of the event loop, envelopes up to this size are sent anyway, because they cost
+ * little. Larger ones wait.
+ */
 const MAX_SHORT_ENVELOPE_BYTES = 4_096;
-/** The gateway never creates longer delivery ids, so it ignores longer ones that a client sends. */
+/** The delivery ids that the gateway creates are shorter than this. If a client confirms a longer one, it is ignored. */
 const MAX_DELIVERY_ID_LENGTH = 100;
-/** What one delivery id takes in memory. */
+/** How much memory one delivery id uses. */
 const MEMORY_PER_DELIVERY_ID_BYTES = 200;
 /**
- * Whether an envelope may be a reaction or a similar signal to a group. It may be about a message of another member whose envelopes are
- * still waiting, so it must not be sent before them.
+ * Whether an envelope may be a reaction or a similar signal to a group. A reaction may belong to a message of another member that is still
+ * waiting. So it must not be sent before the other envelopes, even if its sender is a friend.
  */
 const mayReferToOthers = ({ envelope }: MailboxItem) =>
   envelope.includes('"type":"GROUP_FANOUT"') && envelope.includes('"notify":false');
@@ -91,7 +105,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
   const flows = new Map<Connection, Flow>();
   const { watch, forget } = createWatches({ mailbox, alerts, chores, clock, readersAt });
 
-  /** All connections of this person. */
+  /** Returns for each connection of this person when its app and its browser last responded. */
   function readersAt(did: Did) {
     const theirs = [...sockets().of(did)].flatMap((connection) => flows.get(connection) ?? []);
     return theirs.map((flow) => {
@@ -101,7 +115,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
   }
 
   const nextRound = createRounds();
-  /** Bytes that were sent in this round of the event loop. */
+  /** How many bytes were sent to all people in this round of the event loop. */
   let sentNow = 0;
   function countSent(bytes: number) {
     if (!sentNow)
@@ -132,7 +146,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
   function send(flow: Flow, item: MailboxItem, n = item.n) {
     const { did } = flow.connection;
     const id = deliveryId(item, did);
-    // The envelope was read from the mailbox a second time, and is already on its way.
+    // This envelope was already sent on this connection, and was only read from the mailbox a second time.
     if (flow.unconfirmed.get(id) === n) return;
     if (item.expiresAt <= clock.earliest() || flow.confirmedEarly.delete(id)) return settle(flow, [[id, n]]);
     if (flow.unconfirmed.size >= memoryLimits.openDeliveries.most)
@@ -155,7 +169,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     });
   }
 
-  /** Sends the next waiting envelopes as soon as the connection can take them. */
+  /** Sends more of the waiting envelopes, if the connection can carry them now. */
   function sendOn(flow: Flow) {
     const { connection, sendWindow } = flow;
     if (flow.stage !== 'behind' || !flows.has(connection)) return;
@@ -165,7 +179,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
       if (!flow.isHeldUp) flow.mayHaveFriends = true;
       flow.isHeldUp = true;
     }
-    const fromFriends = flow.mayHaveFriends && !sendWindow.isFull(EXTRA_BYTES_FOR_FRIENDS);
+    const fromFriends = flow.mayHaveFriends && !sendWindow.isFull(EXTRA_BYTES_ON_THEIR_WAY_FOR_FRIENDS);
     if (isFull && !fromFriends) return;
     if (sentNow < MAX_BYTES_SENT_PER_ROUND || mailbox.readsInPieces) return readPage(flow, fromFriends);
     flow.stage = 'waiting';
@@ -218,7 +232,8 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
   }
 
   /**
-   * Sends a page of envelopes from friends before all others. Later, these envelopes are read again together with the others, and skipped.
+   * Sends a page of envelopes from friends before the older envelopes of strangers. Later, all envelopes are read in their order, and those
+   * that were already sent are skipped.
    */
   function takeFriends(flow: Flow, page: MailboxItem[], last?: number) {
     const { connection } = flow;
@@ -233,7 +248,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     connection.next(() => sendOn(flow));
   }
 
-  /** Notes that this envelope still has to be read from the mailbox. */
+  /** A new envelope has arrived for a connection that still has older ones to get, so it has to be read from the mailbox later. */
   function noteWaiting(flow: Flow, n: number) {
     flow.newestWhileReading = Math.max(flow.newestWhileReading, n);
     if (!flow.isHeldUp) return;
@@ -243,7 +258,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     setTimeout(() => {
       flow.isCollecting = false;
       sendOn(flow);
-    }, FRIENDS_SEARCH_DELAY_MS);
+    }, DELAY_BEFORE_SEARCH_FOR_FRIENDS_ENVELOPES_MS);
   }
 
   function fallBehind(flow: Flow) {
@@ -257,8 +272,8 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     flow.mayHaveFriends = flow.isHeldUp;
   }
   /**
-   * Reads the mailbox from its beginning, because a crash of the database may have reset the numbers of envelopes. New envelopes may then
-   * have numbers that were already sent.
+   * Has the mailbox read again from its beginning. This is needed after a crash of the database, because new envelopes may then get numbers
+   * of envelopes that were already sent.
    */
   function readFromBeginning(flow: Flow) {
     if (flow.stage === 'reading') flow.isPageStale = true;
@@ -313,7 +328,10 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
       mailbox.left(connection.did);
     },
 
-    /** Sends a new envelope to each connection that has received everything before it. The others will read it from the mailbox. */
+    /**
+     * Sends a new envelope on each connection that has already got all earlier ones. All other connections get it later, when it is read
+     * from the mailbox.
+     */
     deliver(item: MailboxItem, recipient: Did, n: number) {
       for (const connection of sockets().of(recipient)) {
         const flow = flows.get(connection);
@@ -334,14 +352,16 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     },
     watch,
 
-    /** Runs the callback after the page of envelopes that is being read from the database was sent, or now if none is being read. */
+    /**
+     * Runs the callback when the page that is being read from the database was sent to the client. If no page is being read, runs it now.
+     */
     whenRead(connection: Connection, run: () => void) {
       const flow = flows.get(connection);
       if (flow?.stage === 'reading') flow.whenRead.push(run);
       else run();
     },
 
-    /** Handles a heartbeat, which lists the deliveries that the app has saved. */
+    /** Handles a heartbeat of the app. `saved` lists the ids of deliveries that the app has saved. */
     heard(connection: Connection, saved: unknown) {
       const flow = flows.get(connection);
       if (!flow) return;

@@ -43,7 +43,7 @@ test('an envelope that is sent again after the gateway was killed has the same d
   ann.relay(envelope);
   const { data } = await bob.next('INCOMING_MESSAGE');
 
-  // The gateway was killed before it wrote any of this to disk, so the sender has no confirmation and sends the envelope again.
+  // A gateway that was killed before it wrote any of this to the disk. The sender has no confirmation, and so sends the envelope again.
   const second = await runGateway({ dataDir: left });
   const sender = await connectTestClient(second.origin, { identity: ann.identity });
   const recipient = await connectTestClient(second.origin, { identity: bob.identity });
@@ -58,7 +58,8 @@ test('a group message that reached only some members before a crash has the same
     await connectTestClient(gateway.origin),
     await connectTestClient(gateway.origin),
   ];
-  // Ann is a friend of Bob and a stranger to Cal. With PostgreSQL, her message to both is stored in two parts.
+  // Ann is a friend of Bob and a stranger to Cal. With PostgreSQL, messages from friends and from strangers are stored separately, so Ann's
+  // message to both is stored in two parts.
   await bob.befriend(ann.did);
   const times: number[] = [];
   for (const laterMs of [0, 30_000, 600_000]) {
@@ -99,7 +100,8 @@ test('an envelope that is sent again within a day is not delivered twice, also a
   ann = await connectTestClient(gateway.origin, { identity: ann.identity });
   await gateway.advance(3_600_000);
   await sendBoth();
-  // The sender learns when the message was first accepted, and shows it at the same place as its reader.
+  // The gateway tells the sender when it first accepted the message. So the sender's app shows the message at the same place as the
+  // reader's.
   const taken = ann.events.flatMap((one) => (one.event === 'HEARTBEAT_PONG' && one.taken) || []);
   expect(taken.map(([id, takenAt]) => [id, Date.now() - takenAt < 600_000])).toEqual([[withId.id, true]]);
   ann.relay({ ...withId, recipient_did: eve.did });
@@ -121,7 +123,7 @@ test.each([
   ['an edit', { notify: false, service: true }],
   ['a message', {}],
 ])(
-  'after the gateway was killed, it still knows when it accepted %s that the reader confirmed before it was written to disk',
+  'a gateway that was killed still knows when it accepted %s, even if the reader had confirmed it at once',
   async (_what, fields) => {
     const dataDir = temporaryFolder();
     const first = await runGateway({ dataDir });
@@ -137,7 +139,8 @@ test.each([
     const again = await connectTestClient(second.origin, { identity: ann.identity });
     again.relay(envelope);
     await again.receipt();
-    // The sender needs this time to know whether readers accept an edit, and to show a message at the same place as they do.
+    // The sender's app needs the time at which the message was first accepted. By this time, readers decide whether an edit of the message
+    // is still allowed, and where the message stands in the conversation.
     const taken = again.events.flatMap((one) => (one.event === 'HEARTBEAT_PONG' && one.taken) || []);
     expect(taken).toEqual([[envelope.id, expect.closeTo(data.relayed_at, -4)]]);
   },
@@ -154,7 +157,7 @@ test('if the connection breaks while waiting messages are sent, none of them is 
   gateway.cut(bob.did);
   await cut.closed;
   const client = await connectTestClient(gateway.origin, { identity: bob });
-  // New messages come after all waiting ones.
+  // While waiting messages are being sent, new ones arrive. The recipient has to get them after all waiting ones.
   ann.relay(testEnvelope(ann.did, bob.did, { text: 'live' }));
   await client.next('INCOMING_MESSAGE', ({ data }) => (data.envelope as { text?: string }).text === 'live');
   expect(texts(client)).toEqual([...Array.from({ length: 70 }, (_, i) => String(i)), 'live']);
@@ -197,12 +200,12 @@ test('the gateway refuses envelopes with a forged sender, an unknown type or inv
     ann.send({ action: 'RelayFanout', data: { envelope: envelope as never, recipients, notify: true } });
   send({ ...fanout, sk: { sender_did: eve } }, [bob.did]);
   send(fanout, [bob.did, ...Array.from({ length: 250 }, () => createTestIdentity().did)]);
-  // A DID with capital letters or spaces around it is the same person.
+  // Capital letters in a DID and spaces around it are ignored.
   const sent = { ...fanout, sender_did: ` ${ann.did.toUpperCase()}`, text: 'mine', extra: { kept: [1, null] } };
   send(sent, [bob.did, bob.did.toUpperCase(), ann.did, 'did:quor:agent:x', '']);
   const deep = testEnvelope(ann.did, bob.did, { deep: JSON.parse('['.repeat(1_200) + ']'.repeat(1_200)) });
   ann.relay(deep);
-  // The sender learns that an envelope with too deeply nested JSON was refused.
+  // An envelope with very deeply nested JSON is refused, and its sender is told so.
   expect(await ann.receipt()).toContain(deep.id);
   await bob.receipt();
   expect(bob.mail().map(({ envelope }) => envelope)).toEqual([sent]);
@@ -234,7 +237,7 @@ test('signals and pieces of files never push messages out of a full mailbox', as
   const services = numbered(ann.did, bob.did, 4, { text: 'unsend that', notify: false, service: true });
   for (const envelope of services) ann.relay(envelope);
   expect(await ann.receipt()).toEqual(services.slice(2).map(({ id }) => id));
-  // The sender of a group message does not hear about the full mailbox of one member, because all others have the message.
+  // If the mailbox of one member is full, the sender of a group message is not told, because all other members get the message.
   await gateway.advance(61_000);
   const toGroup = { ...testEnvelope(ann.did, bob.did), type: 'GROUP_FANOUT' } as const;
   ann.send({ action: 'RelayFanout', data: { recipients: [bob.did], envelope: toGroup, notify: true } });
@@ -270,10 +273,13 @@ test('a typing signal reaches a person who is connected, and is not kept for a p
 });
 
 test.each([
-  ['shows themselves to friends', (friend: Did): Said => ({ mode: 'mutual', allow: [friend], friends: [] })],
-  ['hides', (friend: Did): Said => ({ mode: 'hidden', allow: [], friends: [friend] })],
+  ['lets friends see when they are online', (friend: Did): Said => ({ mode: 'mutual', allow: [friend], friends: [] })],
+  [
+    'hides from everybody whether they are online',
+    (friend: Did): Said => ({ mode: 'hidden', allow: [], friends: [friend] }),
+  ],
 ] as const)(
-  'a stranger who fills the mailbox of a person who %s does not keep out messages of friends',
+  'a stranger who fills a mailbox does not keep out messages of friends, if its owner %s',
   async (_, presence) => {
     const gateway = await runGateway({ mailboxCount: 20 });
     const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
@@ -294,7 +300,8 @@ test.each([
     const client = await connectTestClient(gateway.origin, { identity: bob.identity });
     await client.next('INCOMING_MESSAGE', ({ data }) => (data.envelope as { text?: string }).text === 'after');
     expect(texts(client).slice(0, 2)).toEqual(['before', '0']);
-    // Only friends who see the presence of Bob learn that envelopes were removed, because this shows that he is away.
+    // Envelopes were removed from Bob's full mailbox, which shows that he is away. So only friends who may see whether Bob is online are
+    // told.
     const hasHeard = ann.events.some(({ event }) => event === 'MAILBOX_FULL');
     expect(hasHeard).toBe(presence(ann.did).mode === 'mutual');
   },
@@ -389,7 +396,7 @@ test('a person whose app is still receiving older messages does not count as awa
     bob.socket.pong(id);
   }
   bob.socket.on('ping', answerLate);
-  // This ping may have arrived together with the login.
+  // Answers the first ping, which may have been sent before this test began to listen for pings.
   await answerLate('1');
   await expect.poll(() => bob.mail().length).toBe(36);
   await ann.receipt();
@@ -405,7 +412,8 @@ test('a flood of envelopes from a stranger does not delay messages of a friend o
   const flood = numbered(stranger.did, identity.did, 40, { ct: '.'.repeat(100_000) });
   for (const envelope of flood.slice(0, 20)) stranger.relay(envelope);
   await stranger.receipt();
-  // This client answers no pings, so the gateway has to assume that nothing after the first ones has arrived.
+  // This client answers no pings. So the gateway has to assume that the connection is slow, and sends only the first of the waiting
+  // envelopes.
   const reader = await connectTestClient(gateway.origin, { identity, autoPong: false });
   for (const envelope of flood.slice(20)) stranger.relay(envelope);
   await stranger.receipt();
@@ -428,7 +436,7 @@ test('a flood of envelopes from a stranger does not delay messages of a friend o
   reader.socket.pong('1');
   await expect.poll(() => texts(reader).length).toBe(43);
   const others = texts(reader).filter((text) => !text?.startsWith('to the'));
-  // The reaction may be about a message that came before it, so it is not sent ahead.
+  // The reaction of the friend may belong to an earlier message, so it is not sent before the envelopes of the stranger.
   expect(others).toEqual([...flood.keys(), 'reaction'].map(String));
 });
 
@@ -461,7 +469,7 @@ test('the sender of a message is told once that its reader is away, and again on
   expect(notices()).toBe(1);
   const { wake_id } = await ann.next('OFFLINE_QUEUED');
   expect(await (await fetch(`${gateway.origin}/wake/${wake_id}`)).json()).toMatchObject({ sender_did: ann.did });
-  // The wake id is gone when no phone can receive the push about it any more.
+  // After 29 days, no push service still has the push notification with this wake id, so the gateway has forgotten the id.
   await gateway.advance(29 * 86_400_000);
   expect((await fetch(`${gateway.origin}/wake/${wake_id}`)).status).toBe(404);
 

@@ -1,7 +1,7 @@
 /**
- * The mailboxes of a single gateway: envelopes that wait for people, or that their apps have not confirmed as saved. New envelopes stay in
- * memory until the next commit of the database, so an envelope that is confirmed before that is never written to disk. Several gateways
- * with one database use `shared/sharedMailbox` instead.
+ * The mailboxes of a single gateway. They have the envelopes that wait for people who are away, and those that an app has not confirmed as
+ * saved yet. New envelopes stay in memory until the next commit of the database. An envelope that is confirmed before that is never written
+ * to the disk. Several gateways with one database use `shared/sharedMailbox` instead.
  */
 import type { Did } from '../../src/foundation/records';
 import type { Allowances } from '../allowances';
@@ -18,88 +18,94 @@ import { createMailboxRoom, factsFrom, maxShareFor } from './mailboxRoom';
 import { createRepeats } from './repeats';
 
 /**
- * After a crash of the gateway, all apps have sent their messages again within this time. If this time were longer, people could insert
- * messages above earlier answers of others.
+ * After a crash of the gateway, apps send unconfirmed messages again. If one arrives within this time after it was first accepted, it keeps
+ * its first time. With a longer limit, people could insert messages above answers that others have already written.
  */
-const MAX_RESEND_DELAY_MS = 60_000;
+const MAX_RESEND_DELAY_TO_KEEP_TIME_MS = 60_000;
 /**
- * Returns the time for an envelope that is sent again, although some readers received it before a crash. If it is sent again soon, it keeps
- * its first time, and so has the same place in the conversation for all of them.
+ * Returns the time of an envelope that is sent again after a crash, although some readers already have it. `takenAt` is when it was first
+ * accepted. If that was not long ago, the envelope keeps this time, so that it has the same place in the conversation for all readers.
  */
 export const timeWhenSentAgain = (acceptedAt: number, takenAt: number): number =>
-  acceptedAt - takenAt < MAX_RESEND_DELAY_MS ? Math.min(acceptedAt, takenAt) : acceptedAt;
+  acceptedAt - takenAt < MAX_RESEND_DELAY_TO_KEEP_TIME_MS ? Math.min(acceptedAt, takenAt) : acceptedAt;
 
 export type Call = { id: string; action: string; mode: 'audio' | 'video' };
-/** What the gateway needs to know to wake somebody for an envelope. */
+/** What the gateway needs to know about an envelope to wake its recipient. */
 export type Wake = {
   sender: Did;
-  /** The id of the group, as the sender gave it. */
+  /** The id of the group to which the envelope was sent. The sender has named it, and the gateway has not checked it. */
   group?: string;
   call?: Call;
-  /** Whether the sender wants to be told that the recipient is away. */
+  /** Whether the sender wants to be told if the recipient is away. */
   tellSender: boolean;
-  /** The envelope is a friend request. */
+  /** True if the envelope is a friend request. */
   isRequest?: true;
 };
 
-/** An envelope with what the gateway notes about it. In the database, envelopes are called letters. */
+/** An envelope, and what the gateway notes about it. The tables of the database call envelopes letters. */
 export type MailboxItem = {
-  /** The number of the envelope. Envelopes are numbered in the order in which they were accepted. */
+  /** The number of the envelope. Envelopes are numbered in the order in which the gateway accepted them. */
   n: number;
   key: string;
   acceptedAt: number;
   expiresAt: number;
-  /** The envelope as JSON. */
+  /** The envelope as JSON text. */
   envelope: string;
-  /** Undefined if nobody has to be woken for this envelope, or not any more. */
+  /** What is needed to wake the recipient. Undefined if nobody has to be woken for this envelope, or if that was already done. */
   wake?: Wake;
   /**
-   * Other messages cannot be read correctly without this one, so it is stored even if the mailbox is full. Only set while it is being
-   * stored.
+   * True for an important signal, such as keys. Other messages cannot be read correctly without it, so it is stored even if the mailbox is
+   * full. Only set while the envelope is being stored.
    */
   isService?: boolean;
-  /** A signal that is useless later, such as typing. Nothing is stored about it for people who are away. */
+  /** True for a signal that is useless a moment later, such as that somebody is typing. It is not stored for people who are away. */
   isFleeting?: boolean;
 };
-/** `mark` is the fingerprint by which the gateway recognises this envelope when it is sent again. */
+/**
+ * A recipient who has not confirmed an envelope yet. `mark` is the fingerprint by which the gateway recognises this envelope if it is sent
+ * again.
+ */
 type Reader = { recipient: Did; mark: string; isToWake: boolean };
-/** An envelope that is not written to the database yet. */
+/** An envelope that is only in memory, because it has not been written to the database yet. */
 type Held = {
   item: MailboxItem;
   sender: Did;
-  /** The number of the sender's network, see `acceptedRows`. */
+  /** The number that `acceptedRows` has given to the sender's network. */
   source: number;
   size: number;
   quiet: boolean;
-  /** The readers who have not confirmed it. An array, because there is mostly one, and a map would take more memory than all the rest. */
+  /**
+   * The recipients who have not confirmed the envelope. This is an array, because there is mostly only one, and a map would take more
+   * memory than the rest of the entry.
+   */
   readers: Reader[];
 };
 type MailRow = { letter: number; size: number; quiet: number; strange: number };
 
-/** A delivery id and the number of its envelope. */
+/** Names a delivery that the recipient's app has confirmed: its id, and the number of the envelope in the mailbox. */
 export type Delivered = readonly [id: string, n: number];
 
 /**
- * What became of an envelope for one recipient. `takenAt`: the envelope was sent again, and was first accepted at this time. `stored` is
- * false if the envelope was refused. `dropped` says how many other envelopes were removed for it, `n` is its number in the mailbox, and
- * `place` says where the recipient is connected.
+ * What became of an envelope for one recipient. Only `takenAt` is set if the gateway already had the envelope: it was first accepted at
+ * this time. Otherwise `stored` is false if it was refused, `dropped` says how many other envelopes were removed from the mailbox to make
+ * space, `n` is its number, and `place` says where the recipient is connected.
  */
 export type Filed = { takenAt: number } | FiledNow;
 export type FiledNow = {
   stored: boolean;
   dropped: number;
-  /** The envelope was refused because the mailbox is full. */
+  /** True if the envelope was refused because the mailbox is full. */
   isFull?: boolean;
   place: 'here' | 'elsewhere' | 'away';
   n: number;
 };
 
-/** The result for a fleeting signal to a person who is away. */
+/** The result for a signal such as typing, if the recipient is away: it counts as stored, although it was discarded. */
 export const RESULT_FOR_FLEETING_SIGNAL: FiledNow = { stored: true, dropped: 0, place: 'away', n: 0 };
 
 /**
- * `mostBytes` limits the size of a page of envelopes, but a single envelope may be larger. `fromFriends`: the page has only envelopes from
- * friends.
+ * Options for reading a page of envelopes. `mostBytes` limits its size, but one envelope is always read, however large it is. With
+ * `fromFriends`, the page has only envelopes from friends.
  */
 export type PageOptions = { mostBytes?: number; fromFriends?: boolean };
 
@@ -113,51 +119,55 @@ export type Mailbox = {
     quiet: boolean,
   ): [Did, Filed][] | Promise<[Did, Filed][]>;
   /**
-   * Reads a page of envelopes with numbers above `n`, in their order. If `take` gets `last`, there are no more envelopes up to that number.
+   * Reads the next page of envelopes, with numbers above `n`, and passes it to `take`. If `take` also gets `last`, the mailbox has no
+   * further envelopes up to that number.
    */
   after(recipient: Did, n: number, take: (page: MailboxItem[], last?: number) => void, options?: PageOptions): void;
-  /** Removes envelopes that the recipient has saved, or that have expired. */
+  /** Removes envelopes from the mailbox, because the recipient's app has saved them, or because they have expired. */
   settle(recipient: Did, deliveries: readonly Delivered[]): void;
   /**
-   * Returns whether the caller has to wake the recipient for this envelope. False if the recipient was already woken for it, or if another
-   * gateway does so.
+   * Asks whether to wake the recipient for this envelope. Resolves to false if the recipient was already woken for it, or if another
+   * gateway is doing so.
    */
   claimWake(recipient: Did, n: number): Promise<boolean>;
-  /** Notes that the recipient was woken for this envelope. */
+  /** Notes that the recipient was woken for this envelope, so that no gateway does it again. */
   woken(recipient: Did, n: number): void;
   /** Returns for each of these envelopes whether it is still in the mailbox. */
   areUnread(envelopes: readonly (readonly [recipient: Did, n: number])[]): Promise<boolean[]>;
-  /** People who still had to be woken when this gateway ended, and whom no other gateway has woken since. */
+  /** The envelopes for which somebody still had to be woken when this gateway was last stopped. */
   toWake(): { recipient: Did; n: number; wake: Wake }[];
-  /** True if this mailbox reads only a few pages of envelopes at a time, however many people connect at once. */
+  /** True if this mailbox itself limits how many pages of envelopes it reads at the same time, however many people connect at once. */
   readsInPieces: boolean;
-  /** Whether envelope `n` directly follows envelope `sent`, so that the person can have no other envelope between them. */
+  /** Whether no other envelope for this person can come between the envelopes `sent` and `n`. Then `n` can be sent at once. */
   isNext(sent: number, n: number): boolean;
   /**
-   * Calls `run` when another gateway has stored envelopes for a person, up to this number. `isUnsure`: the database may have lost envelopes
-   * in a crash, and use their numbers again.
+   * Sets the callback for news from other gateways: one of them has stored envelopes for this person, up to number `n`. `isUnsure`: the
+   * database may have lost envelopes in a crash, and may give their numbers to new ones.
    */
   onNews(run: (recipient: Did, n: number, isUnsure?: boolean) => void): void;
-  /** One connection of this person has ended. */
+  /** Call this when a connection of this person has ended. */
   left(recipient: Did): void;
 };
 
 export const DAY_MS = 86_400_000;
-/** The size of an envelope on the disk in bytes. Many characters take three. */
+/** The size of an envelope in bytes. Its length would be too small, because many characters take up to three bytes. */
 export const sizeOf = ({ envelope }: Pick<MailboxItem, 'envelope'>): number => Buffer.byteLength(envelope);
-/** Waiting envelopes are sent in pages: small pages cost the reader many round trips, and large ones need much memory. */
+/**
+ * Waiting envelopes are sent in pages of at most this many envelopes and bytes. With smaller pages, the reader would wait for more round
+ * trips. Larger ones would need more memory.
+ */
 export const MAX_ENVELOPES_PER_PAGE = 200;
 export const MAX_PAGE_BYTES = 1_000_000;
-/** What an envelope takes on the disk for each reader, in addition to its own size. */
+/** How many bytes an envelope uses on the disk for each recipient, in addition to its own size. */
 const DISK_BYTES_PER_READER = 200;
-/** Storing an envelope for one more reader takes as long as writing this many bytes. */
+/** Storing an envelope for one more recipient takes about as long as writing this many bytes. */
 const WRITING_COST_PER_READER_BYTES = 1_000;
-const MAX_COUNTED_MAILBOXES = 50_000;
+const MAX_MAILBOX_COUNTS_IN_MEMORY = 50_000;
 
 /**
- * The id by which the recipient's app knows an envelope. It is made from the sender, the envelope and the recipient. So an envelope that is
- * sent again after a crash keeps its id, even if the gateway has no trace of the first one. `join` instead of `+`, because an added string
- * would keep its parts in memory, and take longer to hash.
+ * The delivery id, by which the recipient's app recognises an envelope. It is made from the sender, the envelope and the recipient. So an
+ * envelope that is sent again after a crash gets the same id, even if the gateway has lost the first one. The parts are joined by `join`
+ * and not by `+`, because texts that were added keep their parts in memory and are slower to hash.
  */
 export const deliveryId = (item: { key: string }, recipient: Did) =>
   [item.key, recipient.slice(-DID_ENDING_LENGTH)].join('');
@@ -165,15 +175,17 @@ const DID_ENDING_LENGTH = 16;
 export const keyOf = (deliveryId: string) => deliveryId.slice(0, -DID_ENDING_LENGTH);
 
 /**
- * The fingerprint by which the gateway recognises an envelope that is sent again. It contains the whole DID of the recipient: anybody can
- * create a DID with the same end, and must not take the place of the real recipient in an envelope to both.
+ * The fingerprint by which the gateway recognises an envelope that is sent again to the same recipient. It contains the whole DID of the
+ * recipient, and not only its end. Anybody can create a DID with the same end. If an envelope went to both, one of them would count as a
+ * duplicate and get nothing.
  */
 export const fingerprintOf = (item: { key: string }, recipient: Did): string =>
   fingerprint([item.key, recipient.slice(-2 * DID_ENDING_LENGTH)].join(''));
 
 /**
- * Ids of our own apps are random and used without a hash, which would be a tenth of the gateway's work. Keys with and without a hash differ
- * in length, so they cannot collide.
+ * A short key for an envelope, made from its sender and its id. Ids of our own apps are random, and are used as they are, because hashing
+ * them would take a tenth of the gateway's work. All other ids are hashed. Keys with and without a hash have different lengths, so they are
+ * never equal.
  */
 export function envelopeKey(sender: Did, id: unknown, envelope: string): string {
   if (typeof id === 'string' && /^[\w-]{22}$/.test(id)) return [sender.slice(-16), id].join('');
@@ -196,7 +208,7 @@ type Deps = {
 
 export type OwnMailbox = Mailbox & {
   file(...values: Parameters<Mailbox['file']>): [Did, Filed][];
-  /** Forgets everything in memory after a failed commit of the database, because only the disk is right then. */
+  /** Forgets everything in memory after a failed commit of the database, because it may differ from what is on the disk. */
   reload(): void;
 };
 
@@ -204,7 +216,7 @@ export function createMailbox(deps: Deps): OwnMailbox {
   const { sqlite, settings, disk, allowances, chores, clock, sockets, sources, acceptedRows } = deps;
   const insertEnvelope = sqlite.write('INSERT INTO letters VALUES (?, ?, ?, ?, ?, ?, ?, ?)');
   const insertMail = sqlite.write('INSERT INTO mail VALUES (?, ?, ?, ?, ?, ?, ?)');
-  // Lists of numbers are passed as JSON, because a statement for each envelope would cost more than the rest of its removal.
+  // The numbers of envelopes are passed as one JSON list, because a statement for each envelope would take longer than all the other work.
   const takeMail = sqlite.take<MailRow>(`
     DELETE FROM mail WHERE recipient = ? AND letter IN (SELECT value FROM json_each(?))
     RETURNING letter, size, quiet, strange`);
@@ -235,12 +247,16 @@ export function createMailbox(deps: Deps): OwnMailbox {
   const facts = factsFrom(sqlite);
   const isKnown = (did: Did) => sockets().isOnline(did) || facts.hasKeys(did);
   const room = createMailboxRoom({ facts: { ...facts, isKnown }, settings, clock, remove, writeHeld });
-  /** Envelopes that came since the last commit of the database. The first one has the number `firstHeld`. */
+  /**
+   * Envelopes that arrived since the last commit of the database. The number of the first one is `firstHeld`. An envelope that all
+   * recipients have confirmed is undefined.
+   */
   let held: (Held | undefined)[] = [];
   let firstHeld = 0;
   /**
-   * Envelopes that readers have confirmed since the last commit of the database. They are collected, because most members of a group
-   * confirm an envelope within a moment, and each change of its number of readers writes the whole envelope again.
+   * Envelopes in the database that readers have confirmed since its last commit: how many readers, and the size. They are collected,
+   * because each change of the number of readers writes the whole envelope again, and most members of a group confirm an envelope at nearly
+   * the same time.
    */
   const lost = new Map<number, { size: number; readers: number }>();
   const repeats = createRepeats({ sqlite, chores, clock });
@@ -284,7 +300,8 @@ export function createMailbox(deps: Deps): OwnMailbox {
     lost.clear();
   }
   const holding = sqlite.holdBack(() => {
-    // Deletes before it inserts, so that new rows use the free pages. Otherwise these would be overwritten with zeros and written to disk.
+    // Deletes old envelopes before it writes new ones, so that the new ones can use the same pages of the file. Pages that stay free are
+    // overwritten with zeros, which would cost another write.
     writeLost();
     writeHeld();
     repeats.write();
@@ -302,8 +319,8 @@ export function createMailbox(deps: Deps): OwnMailbox {
     SELECT recipient, letter, expires_at AS expiresAt FROM mail WHERE (recipient, letter) > (?, ?)
     ORDER BY recipient, letter LIMIT 500`);
   let swept = { recipient: '', letter: 0 };
-  // Looks for expired envelopes in small steps, because everybody waits meanwhile. An index would make storing each envelope a fifth more
-  // expensive.
+  // Looks for expired envelopes in small steps, because all clients wait while the database searches. With an index, the search would be
+  // faster, but storing each envelope would take a fifth longer.
   chores.every(500, () => {
     const rows = nextMail.all(swept.recipient, swept.letter);
     swept = rows.at(-1) ?? { recipient: '', letter: 0 };
@@ -311,7 +328,7 @@ export function createMailbox(deps: Deps): OwnMailbox {
     for (const { recipient, letter, expiresAt } of rows) if (expiresAt <= time) remove(recipient, [letter]);
   });
   chores.every(10_000, () => {
-    if (room.boxCount() <= MAX_COUNTED_MAILBOXES) return;
+    if (room.boxCount() <= MAX_MAILBOX_COUNTS_IN_MEMORY) return;
     writeHeld();
     room.forgetCounts();
   });
@@ -332,8 +349,8 @@ export function createMailbox(deps: Deps): OwnMailbox {
       const readers: Reader[] = [];
       const filed: [Did, Filed][] = [];
       /**
-       * How many bytes the next commit of the database has to write for this envelope. Connected people do not count, because most of them
-       * confirm an envelope before it is written.
+       * How many bytes the next commit of the database will have to write for this envelope. Recipients who are connected do not count,
+       * because most of them confirm an envelope before it is written.
        */
       let bytes = 0;
       for (const recipient of recipients) {
@@ -403,8 +420,8 @@ export function createMailbox(deps: Deps): OwnMailbox {
         }
         const [reader] = waiting.readers.splice(at, 1);
         if (!waiting.readers.length) held[n - firstHeld] = undefined;
-        // If this envelope is sent again, the gateway has to know when it first came: a message keeps its place in the conversation, and an
-        // edit counts as made before the time limit.
+        // Remembers when the gateway accepted this envelope, although nobody needs it any more. If its sender sends it again, the message
+        // keeps its place in the conversation, and an edit does not count as made after the time limit for edits.
         if (waiting.item.isService || !waiting.quiet) repeats.keep(waiting.source, reader!.mark);
         room.forget(recipient, { size: waiting.size, quiet: Number(waiting.quiet), strange: 0 });
       }
@@ -422,7 +439,7 @@ export function createMailbox(deps: Deps): OwnMailbox {
     toWake: () =>
       unwoken.all().map(({ recipient, n, sender, wake }) => ({ recipient, n, wake: { sender, ...JSON.parse(wake) } })),
     readsInPieces: false,
-    // This gateway stores all envelopes itself, and delivers them in their order.
+    // Only this gateway stores envelopes, and it delivers them in their order. So no other envelope can come between.
     isNext: () => true,
     onNews() {},
     left() {},
@@ -436,7 +453,10 @@ export function createMailbox(deps: Deps): OwnMailbox {
   };
 }
 
-/** The JSON text of most values of `Wake`, so that it need not be encoded each time. The sender has a column of its own. */
+/**
+ * Most values of `Wake` contain nothing else besides the sender, who has a column of their own. So this text is used for them, and need not
+ * be encoded each time.
+ */
 const USUAL_WAKE_JSON = '{"tellSender":true}';
 const wakeText = ({ sender: _, ...wake }: Wake) =>
   wake.tellSender && !wake.group && !wake.call && !wake.isRequest ? USUAL_WAKE_JSON : JSON.stringify(wake);

@@ -1,54 +1,66 @@
-/** Counts how much is in each mailbox, and decides which envelopes are removed when it is full. */
+/** Counts how many envelopes and bytes are in each mailbox, and decides which envelopes are removed when a mailbox is full. */
 import type { Did } from '../../src/foundation/records';
 import type { Clock } from '../clock';
 import type { Settings } from '../settings';
 import type { Sqlite } from '../store/sqlite/sqliteStore';
 
 /**
- * How much is in one mailbox. `quiet` counts signals and pieces of files that notify nobody, and `strange` counts envelopes from strangers,
- * see `isStrange`.
+ * How many envelopes and bytes are in one mailbox. `quiet` is the number of envelopes that cause no notification, such as signals and
+ * pieces of files. `strange` is the number of envelopes from strangers, see `isStrange`.
  */
 export type Box = {
   count: number;
   bytes: number;
   quiet: number;
   strange: number;
-  /** Whether the owner of the mailbox has ever connected. Only looked up when this matters. */
+  /**
+   * Whether the owner of this mailbox has ever connected. Undefined until it is looked up, which happens only if the mailbox has many
+   * envelopes.
+   */
   isKnown?: boolean;
-  /** When the mailbox was last searched for expired envelopes. */
+  /** When this mailbox was last searched for expired envelopes. */
   searchedAt?: number;
 };
 type Row = { letter: number; size: number };
 
-/** What the rules for full mailboxes need from the database. Each question is only asked when its answer matters. */
+/** Functions by which the rules for full mailboxes read the database. Each is only called when its result is needed. */
 export type MailFacts = {
   box(recipient: Did): Box;
   expired(recipient: Did, at: number): Row[];
-  /** Returns the envelopes that notify nobody: pieces of files first, then the others, oldest first. */
+  /**
+   * Returns the envelopes that cause no notification, in the order in which they may be removed: pieces of files first, then signals, the
+   * oldest first.
+   */
   quiet(recipient: Did): Row[];
-  /** Returns the envelopes from strangers, newest first. */
+  /** Returns the envelopes from strangers in the order in which they may be removed: the newest first. */
   strange(recipient: Did): Row[];
-  /** Whether the recipient has the sender as a friend. */
+  /** Whether the recipient has the sender in their list of friends. */
   isFriend(sender: Did, recipient: Did): boolean;
-  /** Whether the recipient has ever connected. */
+  /** Whether the owner of the mailbox has ever connected to a gateway. */
   isKnown(recipient: Did): boolean;
 };
 
-/** An envelope that notifies nobody and is larger than this is a piece of a file, which is worthless without the other pieces. */
+/**
+ * An envelope that causes no notification is either a signal or a piece of a file. If it is larger than this, it is a piece of a file.
+ * These are removed first, because a piece is worthless without the others.
+ */
 export const MIN_FILE_PIECE_BYTES = 32_768;
 /**
- * The most envelopes of one kind that are removed from a mailbox at once. Without a limit, somebody who writes to hundreds of full
- * mailboxes would cause a million rows to be read, and others would wait meanwhile.
+ * How many envelopes of one kind are removed from a full mailbox at once. Without this limit, a sender who writes to hundreds of full
+ * mailboxes would make the database read a million rows, and other senders would have to wait.
  */
 export const MAX_ENVELOPES_REMOVED_AT_ONCE = 500;
 /**
- * The most envelopes that wait for a person who has never connected. This may be a friend who signed up without a network, but mostly the
- * DID belongs to nobody.
+ * How many envelopes can wait for a person who has never connected. Sometimes this is a friend who created an account without a network.
+ * Mostly, nobody has this DID.
  */
 export const MAX_ENVELOPES_FOR_UNKNOWN_PERSON = 200;
-/** Until this share of a mailbox is in use, the gateway does not look up which envelopes are from strangers. */
+/** While less than this share of a mailbox is in use, the gateway does not look up whether a new envelope is from a stranger. */
 export const MIN_FILL_FOR_STRANGER_CHECK = 0.05;
-/** Important signals, such as keys, may fill a mailbox up to this share, because other messages are read wrongly without them. */
+/**
+ * Important signals, such as keys, are stored until a mailbox is filled to this multiple of its usual limit. Without them, other messages
+ * could not be read correctly.
+ */
 const MAILBOX_LIMIT_FACTOR_FOR_IMPORTANT_SIGNALS = 1.05;
 export const maxShareFor = ({ isService }: { isService?: boolean }): number =>
   isService ? MAILBOX_LIMIT_FACTOR_FOR_IMPORTANT_SIGNALS : 1;
@@ -82,7 +94,7 @@ type Deps = {
   settings: Settings;
   clock: Pick<Clock, 'now' | 'earliest'>;
   remove(recipient: Did, numbers: readonly number[]): void;
-  /** Writes envelopes that are only in memory, so that the queries find them. */
+  /** Writes envelopes that are only in memory to the database, so that its queries find them. */
   writeHeld?(): void;
 };
 
@@ -105,7 +117,10 @@ export function createMailboxRoom({ facts, settings, clock, remove, writeHeld }:
     return box.count + 1 <= most * share && box.bytes + size <= settings.mailboxBytes * share;
   }
 
-  /** Searches a mailbox at most once a second. Otherwise a flood into a full mailbox would cause a search for every envelope. */
+  /**
+   * Returns the expired envelopes in a mailbox. Searches each mailbox at most once a second, because a flood of envelopes to a full one
+   * would otherwise cause a search for each of them.
+   */
   function expired(recipient: Did): number[] {
     const box = boxOf(recipient);
     if (Math.abs(clock.now() - (box.searchedAt ?? 0)) < MIN_INTERVAL_BETWEEN_SEARCHES_FOR_EXPIRED_ENVELOPES_MS)
@@ -114,14 +129,14 @@ export function createMailboxRoom({ facts, settings, clock, remove, writeHeld }:
     return facts.expired(recipient, clock.earliest()).map(({ letter }) => letter);
   }
 
-  /** Whether other envelopes may be removed from a full mailbox for this one. */
+  /** Whether older envelopes may be removed from a full mailbox to make space for this one. */
   const mayReplace = (sender: Did, recipient: Did, quiet: boolean) =>
     boxOf(recipient).quiet > 0 || (!quiet && isFriend(sender, recipient));
 
   /**
-   * Chooses the envelopes that are removed for a new one. Signals and pieces of files must never push out messages, and a flood from
-   * strangers must not keep out friends. A twentieth of the mailbox is freed at once, so that a flood does not cause a search for every
-   * envelope.
+   * Chooses which envelopes are removed from a full mailbox to make space for a new one. Signals and pieces of files must never replace
+   * messages, and a flood from strangers must not keep out messages from friends. Frees a twentieth of the mailbox, so that the next
+   * envelopes need no search.
    */
   function chooseRemoved(sender: Did, recipient: Did, size: number, quiet: boolean): number[] {
     const rest = { ...boxOf(recipient) };
@@ -144,7 +159,7 @@ export function createMailboxRoom({ facts, settings, clock, remove, writeHeld }:
     boxOf,
     hasRoom,
     boxCount: () => boxes.size,
-    /** Forgets how much is in each mailbox. It is counted again when somebody writes to its owner. */
+    /** Forgets how many envelopes are in each mailbox. They are counted again when somebody writes to its owner. */
     forgetCounts: () => boxes.clear(),
 
     forget(recipient: Did, { size, quiet, strange }: { size: number; quiet: number; strange: number }) {
@@ -157,13 +172,13 @@ export function createMailboxRoom({ facts, settings, clock, remove, writeHeld }:
     },
 
     /**
-     * Whether an envelope counts as one from a stranger. The database is only asked about mailboxes with many envelopes, which avoids
-     * nearly all of these queries.
+     * Whether an envelope is from a stranger. In a mailbox with few envelopes, this does not matter, and the answer is always no. So nearly
+     * all queries about friends are avoided.
      */
     isStrange: (sender: Did, recipient: Did, size: number) =>
       !hasRoom(recipient, size, MIN_FILL_FOR_STRANGER_CHECK) && !isFriend(sender, recipient),
 
-    /** Removes envelopes for a new one. Returns how many of them had not expired. */
+    /** Removes envelopes from a full mailbox to make space for a new one. Returns how many were removed that had not expired. */
     makeRoom(sender: Did, recipient: Did, size: number, quiet: boolean): number {
       remove(recipient, expired(recipient));
       if (hasRoom(recipient, size) || !mayReplace(sender, recipient, quiet)) return 0;

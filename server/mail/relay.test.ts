@@ -3,7 +3,7 @@ import { testEnvelope } from '../testing/testClient';
 import type { MailboxItem } from './mailbox';
 import { createRelay } from './relay';
 
-test('if storing a message fails, the app may send it again; if that fails, too, the message is refused', () => {
+test('if storing a message fails, the app can send it again, and only after a second failure the message is refused', () => {
   const [ann, bob] = ['a', 'b'].map((digit) => `did:quor:${digit.repeat(32)}`) as [string, string];
   const createItem = (key: string): MailboxItem => ({ n: 1, key, acceptedAt: 0, expiresAt: 1, envelope: '' });
   const file = () => {
@@ -23,7 +23,7 @@ test('if storing a message fails, the app may send it again; if that fails, too,
     relay.Relay(connection as never, { envelope });
     return [connection.seen, relay.takeNotes(connection as never).refused];
   });
-  // The app keeps the message, because it was neither confirmed nor refused.
+  // The gateway has neither confirmed nor refused this message, so the app keeps it and will send it again.
   expect(attempts).toEqual([
     [['cut'], undefined],
     [[], [envelope.id]],
@@ -54,8 +54,8 @@ test('a group message that is sent again counts towards its sender’s rate limi
   await done;
   expect(Math.round(spent)).toBe(10);
 
-  // Now the sender has used up the rate limit, so the recipients of the next message are not counted. Therefore only the cost of the frame
-  // itself is given back.
+  // The sender has used up the rate limit. Then a group message counts as one frame, however many recipients it has. So only this one frame
+  // can be given back when the message turns out to be a duplicate.
   most = 0;
   const again = relay.RelayFanout(connection as never, { envelope, recipients });
   answer(recipients.map((did) => [did, { takenAt: 1 }]));

@@ -1,4 +1,4 @@
-/** Checks envelopes, stores them, and tells their senders what became of them. */
+/** Accepts envelopes from clients: checks and stores them, has them delivered, and tells the senders whether they were accepted. */
 import { type Fields, readFields, readText } from '../../src/foundation/readers';
 import type { Did } from '../../src/foundation/records';
 import type { RelayEnvelope } from '../../src/gateway/wire';
@@ -19,39 +19,40 @@ const ENVELOPE_TYPES: Record<RelayEnvelope['type'], true> = {
   GROUP_FANOUT: true,
   FRIEND_REQUEST: true,
 };
-/** A group has up to 200 members. The limit is higher, because a message that waited in the app may name people who have left since. */
+/**
+ * How many recipients a group message can have. A group has up to 200 members. The limit is higher, because a message that waited in the
+ * sender's app may name members who have left since.
+ */
 const MAX_RECIPIENTS_PER_ENVELOPE = 250;
-/** For the rate limit, this many further recipients count as much as another frame. */
+/** For the sender's rate limit, a group message counts as one frame, and as one more for each ten recipients. */
 const RECIPIENTS_COSTING_ONE_FRAME = 10;
-/** If the gateway already has an envelope that is sent again, this share of the frame's cost is given back to the sender's rate limit. */
+/** An envelope that the gateway already has costs the sender less: this share of one frame is given back to the sender's rate limit. */
 const DUPLICATE_REFUND_SHARE = 0.9;
 /**
- * A call invitation is kept for longer than the other signals of a call, because a late invitation still becomes a notice about a missed
- * call. The others are useless later.
+ * How long an invitation to a call waits for a person who is away. This is longer than for the other signals of a call, because an app that
+ * gets the invitation late still shows a missed call. The others are useless later.
  */
 const CALL_INVITATION_KEPT_MS = 7 * 60_000;
 const CALL_SIGNAL_KEPT_MS = 60_000;
-/**
- * A fleeting signal is kept for this long for people whose connection breaks at that moment. For people who are away it is not kept at all.
- */
+/** How long a signal such as typing waits for a person whose connection has just broken. It is not stored for people who are away. */
 const FLEETING_SIGNAL_KEPT_MS = 10_000;
-/** The most ids of envelopes in one answer to a heartbeat. Apps ask for an answer long before there are so many. */
-const MAX_IDS_PER_ANSWER = 10_000;
-/** The memory for the ids in an answer is counted in steps of this many ids. */
-const IDS_PER_MEMORY_UPDATE = 100;
-const MEMORY_PER_ID_BYTES = 500;
+/** How many ids of envelopes the gateway collects for one answer to a heartbeat. Apps send a heartbeat long before there are so many. */
+const MAX_ENVELOPE_IDS_PER_ANSWER = 10_000;
+/** The memory that ids for an answer use is counted again after each so many ids, and not after each single one. */
+const ENVELOPE_IDS_PER_MEMORY_UPDATE = 100;
+const MEMORY_PER_ENVELOPE_ID_BYTES = 500;
 const FAILED_ENVELOPE_REMEMBERED_MS = 3_600_000;
 /**
- * One sender is told about at most this many full mailboxes in a minute. Without a limit, envelopes to invented people would fill the
- * memory with notes about whom the sender was told of.
+ * How many full mailboxes one sender is told about in a minute. The gateway remembers each notice, so that it does not repeat it. Without a
+ * limit, envelopes to thousands of invented people would fill its memory.
  */
 const MAX_FULL_MAILBOX_NOTICES_PER_MINUTE = 100;
 /**
- * If more envelopes than this from one IP address reach full mailboxes within a minute, the gateway logs the address. Long envelopes count
+ * If one IP address sends more envelopes than this to full mailboxes within a minute, the gateway logs the address. A long envelope counts
  * as several.
  */
 const MAX_ENVELOPES_TO_FULL_MAILBOXES_PER_MINUTE = 100;
-/** Limits for the fields that the gateway notes in addition to the envelope. */
+/** How long the fields of an envelope may be that the gateway reads and stores separately. */
 const MAX_GROUP_ID_LENGTH = 100;
 const MAX_CALL_ID_LENGTH = 100;
 const MAX_CALL_ACTION_LENGTH = 20;
@@ -66,7 +67,10 @@ type Deps = {
   report(event: string, error: unknown): void;
 };
 
-/** Reads the unencrypted fields by which the sender marks signals of a call. */
+/**
+ * If the envelope is a signal of a call, returns the id of the call, the kind of signal, and whether it is a video call. These fields are
+ * not encrypted.
+ */
 function callOf(envelope: Fields): Call | undefined {
   const [id, action] = [
     readText(envelope.call_id, MAX_CALL_ID_LENGTH),
@@ -76,14 +80,19 @@ function callOf(envelope: Fields): Call | undefined {
   return { id, action, mode: envelope.mode === 'video' ? 'video' : 'audio' };
 }
 
-/** The connection of the sender waits for this promise, so a flood is not read faster than the gateway can handle it. */
+/**
+ * Joins promises into one for which the sender's connection waits. So a flood is not read faster than the gateway can wake the recipients.
+ */
 const allOf = (alerted: Promise<void>[]) => (alerted.length ? Promise.all(alerted).then(() => {}) : undefined);
 
-/** What the next answer to a heartbeat reports to a connection. */
+/** What the gateway will tell a client with its next answer to a heartbeat. */
 type Notes = {
-  /** Ids of the envelopes that were refused since the last answer. */
+  /** The ids of envelopes that were refused since the last answer to a heartbeat. */
   refused?: string[];
-  /** Ids of accepted messages with the time at which each was first accepted, also if it was sent again. */
+  /**
+   * The ids of messages that were accepted since the last answer to a heartbeat, each with its time. A message that was sent again has the
+   * time at which it was first accepted.
+   */
   taken?: [id: string, takenAt: number][];
 };
 
@@ -104,9 +113,10 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
   }
 
   function addEntry<T>(from: Connection, list: T[], entry: T) {
-    if (list.length >= MAX_IDS_PER_ANSWER) return;
+    if (list.length >= MAX_ENVELOPE_IDS_PER_ANSWER) return;
     list.push(entry);
-    if (list.length % IDS_PER_MEMORY_UPDATE === 0) from.hold(IDS_PER_MEMORY_UPDATE * MEMORY_PER_ID_BYTES);
+    if (list.length % ENVELOPE_IDS_PER_MEMORY_UPDATE === 0)
+      from.hold(ENVELOPE_IDS_PER_MEMORY_UPDATE * MEMORY_PER_ENVELOPE_ID_BYTES);
   }
 
   function noteFull(sender: Did, recipient: Did, bytes: number) {
@@ -119,8 +129,8 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
   }
 
   /**
-   * A sender may always learn that an envelope was refused. But if other envelopes were removed to make space for it, this shows that the
-   * recipient is away. So only senders who may know that are told.
+   * Tells a sender that the mailbox of a recipient is full. If the envelope was refused, every sender is told. If other envelopes were
+   * removed to make space for it, the notice shows that the recipient is away, so only senders who may know that get it.
    */
   function tellFull(from: Connection, recipient: Did, { stored, dropped }: Pick<FiledNow, 'stored' | 'dropped'>) {
     if (noticesTo.isSpent(from.did) || !fullNotices.take(`${from.did} ${recipient}`)) return;
@@ -143,7 +153,8 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
     const envelope = readFields(data.envelope);
     if (!envelope) return;
     const { id } = envelope;
-    // The notes for the next answer are fetched now, because a heartbeat may send them before this envelope is stored.
+    // What becomes of this envelope is written into the notes that are current now. The next answer to a heartbeat takes them, and waits
+    // until this envelope is stored.
     const currentNotes = notesFor(from);
     const refuse = () => {
       if (typeof id !== 'string') return;
@@ -151,7 +162,8 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
       addEntry(from, currentNotes.refused, id);
     };
     if (!(typeof envelope.type === 'string' && Object.hasOwn(ENVELOPE_TYPES, envelope.type))) return refuse();
-    // Friend requests are not encrypted, so this check is what keeps them from being forged.
+    // The sender that an envelope names has to be the account that has logged in. Friend requests are not encrypted, so nothing else would
+    // prove from whom they are.
     if (envelope.sender_did !== from.did && personDid(envelope.sender_did) !== from.did) return refuse();
     const keyOwner = readFields(envelope.sk)?.sender_did;
     if (keyOwner !== undefined && personDid(keyOwner) !== from.did) return refuse();
@@ -164,13 +176,15 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
     if (single && !recipients.length) return refuse();
 
     const quiet = envelope.notify === false || data.notify === false;
-    // Whether the envelope has keys, an invitation, an edit or an unsending. Without these, other messages cannot be read or are outdated.
+    // Whether the envelope is an important signal: keys, an invitation, an edit, or that a message was unsent. If it were lost, other
+    // messages could not be read, or would stay outdated.
     const isService = envelope.service === true;
-    // In a group, each member is called by an envelope of their own.
+    // Only an envelope to one person can call. In a group call, each member gets an envelope of their own.
     const call = single ? callOf(envelope) : undefined;
     const isFleeting = quiet && !call && envelope.fleeting === true;
     const callKeptMs = call && (call.action === 'invite' ? CALL_INVITATION_KEPT_MS : CALL_SIGNAL_KEPT_MS);
-    // Only the sender of a message to one person is told that the recipient is away. A call is different, because it does not arrive later.
+    // Whether to tell the sender if the recipient is away. This is only done for a message to one person. A call is left out, because it
+    // will not arrive later.
     const tellsSender = single && !isService && !call;
     const keptMs = isFleeting ? FLEETING_SIGNAL_KEPT_MS : callKeptMs;
     const text = envelopeText ?? JSON.stringify(envelope);
@@ -178,7 +192,7 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
       ? undefined
       : {
           sender: from.did,
-          // Messages and invitations to a group contain its id.
+          // The id of the group, if this is a message or an invitation to one.
           group: readText(envelope.group_id, MAX_GROUP_ID_LENGTH),
           call,
           tellSender: tellsSender,
@@ -194,33 +208,36 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
 
     function fail(error: unknown) {
       report('a message could not be filed', error);
-      // Without an answer, the app sends the envelope again on its next connection. If storing the envelope fails there, too, it is
-      // refused, because otherwise the app would try forever.
+      // If storing the envelope has failed for the first time, the connection is closed without an answer, so that the app sends the
+      // envelope again. If it fails again, the envelope is refused, because otherwise the app would try forever.
       if (failures.take(item.key)) from.cut();
       else refuse();
     }
 
-    /** Returns promises that resolve when the people who are away are being woken. */
+    /**
+     * Delivers the envelope to recipients who are connected, and wakes those who are away. Returns promises that resolve when they are
+     * being woken.
+     */
     function finish(results: [Did, Filed][]): Promise<void>[] {
       const alerted: Promise<void>[] = [];
-      // After a lost connection, an app sends its whole outbox again. Envelopes that the gateway already has must not use up the rate
-      // limit, or the app would never reach the end of a long outbox.
+      // Recipients for whom the gateway did not have this envelope already. Only they count for the rate limit. After a lost connection, an
+      // app sends its whole outbox again, and would otherwise never reach the end of a long one.
       const news = results.filter((result): result is [Did, FiledNow] => 'stored' in result[1]);
-      // The sender gets the time that the readers have, so that all show the message at the same place.
+      // The sender is told the time that the message has for its readers, so that all apps show it at the same place.
       const [, first] = results[0] ?? [];
       const takenAt = first && 'takenAt' in first ? first.takenAt : item.acceptedAt;
       if ((!quiet || isService) && first && !wasDoubted(takenAt) && typeof id === 'string') {
         currentNotes.taken ??= [];
         addEntry(from, currentNotes.taken, [id, takenAt]);
       }
-      // Never gives back more of the rate limit than was charged, or a flood could go on forever.
+      // Gives back what the duplicates have cost, but never more than was charged. Otherwise a flood of duplicates could go on forever.
       const left = Math.max(0, spent - costFor(news.length)) + (news.length ? 0 : DUPLICATE_REFUND_SHARE);
       if (left) from.giveBack(left);
       const isRefused = news.length > 0 && news.length === results.length && !news.some(([, { stored }]) => stored);
       if (isRefused) refuse();
       for (const [recipient, { stored, dropped, isFull, place, n }] of news) {
         if (isFull) noteFull(from.did, recipient, text.length);
-        // An envelope that its sender sees as failed must not be delivered.
+        // If the envelope is refused for all recipients, its sender sees that it failed. So it must not be delivered to anybody.
         if (place === 'here' && !isRefused) delivery.deliver(item, recipient, n);
         if (tellsSender && (!stored || (dropped && place === 'away'))) tellFull(from, recipient, { stored, dropped });
         if (isFleeting && stored && place === 'away' && n)
@@ -235,7 +252,8 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
 
     let results: ReturnType<Mailbox['file']>;
     try {
-      // Signals of a call count as important, because a call would ring on without the signal that ends it.
+      // Signals of a call do not count as unimportant, although they cause no notification. If the signal that ends a call were removed
+      // from a full mailbox, the call would ring on.
       results = mailbox.file(item, from.did, recipients as Did[], quiet && !isService && !call);
     } catch (error) {
       return fail(error);
@@ -251,8 +269,8 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
     RelayFanout: (from, data) =>
       accept(from, data, () => (Array.isArray(data.recipients) ? data.recipients : []), false),
     /**
-     * Returns the notes about all envelopes since the last call of this function, and forgets them. They are complete when all of these
-     * envelopes are stored.
+     * Returns what became of the envelopes since the last call of this function, and begins new notes. Entries may still be added until all
+     * of these envelopes are stored.
      */
     takeNotes(connection: Connection): Notes {
       const current = notesFor(connection);

@@ -1,6 +1,6 @@
 /**
- * Recognises envelopes that are sent again within a day, also after a restart. An id would show who wrote to whom, so only its fingerprint
- * is stored. The id of an envelope is random, so nobody can guess what belongs to a fingerprint.
+ * Recognises envelopes that an app sends again within a day, even if the gateway was restarted meanwhile. An envelope's id would show who
+ * wrote to whom, so only a fingerprint is stored. Ids are random, so nobody can guess an id and compare its fingerprint.
  */
 import type { Chores } from '../chores';
 import type { Clock } from '../clock';
@@ -9,8 +9,8 @@ import { createAcceptedEnvelopes } from './acceptedEnvelopes';
 
 const DAY_MS = 86_400_000;
 /**
- * How many rows are read at once when the gateway starts. A busy group leaves a hundred megabytes of them in a day, so they are not all
- * read together.
+ * How many rows of the table `accepted` are read at once when the gateway starts. In a day, a busy group writes a hundred megabytes of
+ * them, which would need too much memory together.
  */
 const ACCEPTED_ROWS_PER_READ = 1_000;
 
@@ -22,9 +22,9 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
     'DELETE FROM accepted WHERE rowid IN (SELECT rowid FROM accepted ORDER BY rowid LIMIT 1000) AND at <= ?',
   );
   const accepted = createAcceptedEnvelopes();
-  /** Entries since the last commit of the database. They are forgotten if the next commit fails. */
+  /** The entries that were added since the last commit of the database. If the next commit fails, they are forgotten. */
   let recent: number[] = [];
-  /** Fingerprints that are not written to the database yet, by the number of their sender's network, see `acceptedRows`. */
+  /** Fingerprints that have not been written to the database yet, for each number that `acceptedRows` has given to a network. */
   let unwritten = new Map<number, string[]>();
 
   const nextStored = sqlite.read<{ n: number; at: number; source: number; marks: string }>(
@@ -33,7 +33,7 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
   for (let last: number | undefined = 0; last !== undefined; ) {
     const rows = nextStored.all(last, clock.earliest() - DAY_MS);
     last = rows.at(-1)?.n;
-    // The rows do not say from which network an envelope came, but each network that floods the gateway has a number.
+    // The rows do not say from which network an envelope came. They only have a number for each network that floods the gateway.
     for (const { at, source, marks } of rows)
       for (const mark of marks.split(' ')) accepted.add(source ? `flood ${source}` : null, mark, at);
   }
@@ -48,15 +48,15 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
     takenAt: accepted.find,
     add: (network: string, mark: string, takenAt: number) => void recent.push(accepted.add(network, mark, takenAt)),
     /**
-     * Also stores the fingerprint, so that the envelope is recognised after a restart. Without that, the recipient's app discards the
-     * duplicate.
+     * Has the fingerprint written to the database, so that the envelope is still recognised after a restart. For other envelopes this is
+     * not needed: if one is delivered twice, the recipient's app discards the duplicate.
      */
     keep(source: number, mark: string) {
       const marks = unwritten.get(source);
       if (marks) marks.push(mark);
       else unwritten.set(source, [mark]);
     },
-    /** Runs in the transaction that stores the envelopes. */
+    /** Writes the fingerprints to the database. Call this in the transaction that stores the envelopes. */
     write() {
       for (const [source, marks] of unwritten) insert(clock.mailTime(), source, marks.join(' '));
       if (unwritten.size) unwritten = new Map();
@@ -65,7 +65,8 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
       });
     },
     /**
-     * The commit of the database failed. Forgets everything since the last successful one, because apps will send these envelopes again.
+     * Call this when a commit of the database has failed. Forgets all envelopes since the last successful commit, because they were not
+     * stored, and apps will send them again.
      */
     undo() {
       for (const entry of recent) accepted.undo(entry);

@@ -1,4 +1,7 @@
-/** Wakes people for envelopes that none of their apps has confirmed, if no app has shown for some seconds that it is running. */
+/**
+ * Watches the envelopes that were sent to connected people. If no app confirms an envelope, and none has shown for some seconds that it is
+ * running, the person is woken by a push notification.
+ */
 import type { Did } from '../../src/foundation/records';
 import type { Alerts } from '../alerts';
 import type { Chores } from '../chores';
@@ -6,25 +9,34 @@ import type { Clock } from '../clock';
 import { memoryLimits } from '../memoryLimits';
 import type { Delivered, Mailbox, Wake } from './mailbox';
 
-/** A connected app. */
+/** An open connection of a person whose envelopes are watched. */
 type Reader = {
-  /** When the app last showed that it is running. */
+  /** When the app last sent something that shows that it is running, such as a heartbeat. */
   heardAt: number;
-  /** When the browser last answered a ping. Browsers also do so for a page that is frozen or closing. */
+  /**
+   * When the browser last answered a ping. This does not prove that the app is running, because browsers also answer for a page that is
+   * frozen or closing.
+   */
   answeredAt: number;
   sendPing(): void;
 };
-/** Envelopes that would cause the same notification. */
+/** Watched envelopes that would cause the same notification, such as all from one sender. */
 type SimilarEnvelopes = { about: string; count: number; last: number };
 type Watch = { at: number; wake: Wake; same: SimilarEnvelopes };
 type Watches = { envelopes: Map<number, Watch>; same: Map<string, SimilarEnvelopes> };
 
 const MAX_APP_SILENCE_MS = 10_000;
-/** An app that only reloads its page is connected again within this time. */
+/**
+ * If a person has disconnected, the gateway waits this long before it sends a push notification. The app may only be reloading its page,
+ * and is connected again by then.
+ */
 const RECONNECT_AFTER_PAGE_RELOAD_MS = 5_000;
-/** Apps reconnect within this time after the gateway was restarted. */
+/** After a restart of the gateway, it waits this much longer before it wakes anybody, because the apps have to reconnect first. */
 const RECONNECT_AFTER_RESTART_MS = 15_000;
-/** At most this many envelopes are watched for each sender and group, because further pushes would cause the same notification. */
+/**
+ * How many envelopes of the same sender and group are watched at the same time for one person. Push notifications for more would only cause
+ * the same notification again.
+ */
 const MAX_SIMILAR_WATCHED_ENVELOPES = 3;
 
 type Deps = {
@@ -56,7 +68,8 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
     const { sender, group, call } = wake;
     const about = call ? `call ${sender}` : group ? `${sender} ${group}` : sender;
     const others = same.get(about) ?? { about, count: 0, last: n };
-    // The new envelope takes the place of the last watched one, because it is the one that most likely no app has received.
+    // If enough similar envelopes are watched, the new one replaces the newest of them. The new one is the least likely to have reached an
+    // app.
     if (others.count === MAX_SIMILAR_WATCHED_ENVELOPES) end(watched, others.last);
     else if (envelopes.size >= memoryLimits.watchedLetters.most) return;
     envelopes.set(n, { at: elapsed() + waitMs, wake, same: others });
@@ -70,14 +83,15 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
     if (await mailbox.claimWake(recipient, n)) await alerts.absent(recipient, n, wake, woken, isConnected);
   }
 
-  // The apps of these people may still be reconnecting.
+  // Some people still had to be woken when the gateway was stopped. Their apps may be reconnecting now, so the gateway watches these
+  // envelopes again for a while before it sends push notifications.
   for (const { recipient, n, wake } of mailbox.toWake()) watch(recipient, n, wake, RECONNECT_AFTER_RESTART_MS);
 
   chores.every(1_000, () => {
     const woken: Promise<void>[] = [];
     for (const [did, watched] of watches) {
       const readers = readersAt(did);
-      // An app that is still receiving older messages counts as present.
+      // Time counts from when an app last showed that it is running. So an app that is still receiving older messages has enough time.
       const heardAt = Math.max(...readers.map((reader) => reader.heardAt));
       const timeoutMs = readers.length ? MAX_APP_SILENCE_MS : RECONNECT_AFTER_PAGE_RELOAD_MS;
       for (const [n, watch] of watched.envelopes) {
@@ -86,7 +100,7 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
         if (waited >= timeoutMs / 2) for (const { sendPing } of readers) sendPing();
         if (waited < timeoutMs) continue;
         end(watched, n);
-        // The connection answers pings, but the app behind it confirms nothing.
+        // The browser answers pings, but the app in it does not confirm the envelope.
         const isConnected = readers.some(({ answeredAt }) => answeredAt > watch.at);
         woken.push(wakeFor(did, n, watch.wake, isConnected));
       }
@@ -97,7 +111,7 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
 
   return {
     watch,
-    /** An app has saved these envelopes, so nobody has to be woken for them. */
+    /** Call this when an app has saved these envelopes. Then nobody has to be woken for them. */
     forget(did: Did, deliveries: readonly Delivered[]) {
       const watched = watches.get(did);
       if (watched) for (const [, n] of deliveries) end(watched, n);

@@ -1,13 +1,17 @@
 /**
- * When a person with the mode "fuzzy" comes online, others see this only after a random delay. If the state changed from "today" to "within
- * an hour" at once, friends would know the exact minute. So it changes up to an hour later, even if the person has left by then.
+ * Delays when others see that a person with the mode "fuzzy" has come online. Friends see only rough times, such as "today" or "within an
+ * hour". If this changed at the moment when the person connects, they would know the exact minute. So it changes after a random delay of up
+ * to an hour, even if the person has left by then.
  */
 import type { Did } from '../../src/foundation/records';
 import type { Connection } from '../connection';
 import { memoryLimits } from '../memoryLimits';
 import { HOUR_MS } from './sights';
 
-/** `leftAt` is only valid while `here` is empty. */
+/**
+ * A person whose friends do not see yet that they have come online. `here` has the person's connections. If there are none any more,
+ * `leftAt` is when the last one ended.
+ */
 type Arrival = { showsAt: number; here: Set<Connection>; leftAt: number };
 
 export function createArrivals({ now, random }: { now(): number; random(): number }) {
@@ -17,8 +21,8 @@ export function createArrivals({ now, random }: { now(): number; random(): numbe
     has: (did: Did): boolean => arrivals.has(did),
 
     /**
-     * Notes that this person has connected. Returns false if they may appear at once, because they were online within the last hour, and
-     * nobody sees a difference.
+     * Call this when a person with the mode "fuzzy" has connected. Returns true if friends must not see it yet. False if the person was
+     * online within the last hour: then friends see no difference, and no delay is needed.
      */
     add(connection: Connection, lastSeen: number): boolean {
       const { did } = connection;
@@ -37,17 +41,17 @@ export function createArrivals({ now, random }: { now(): number; random(): numbe
       if (arrival?.here.delete(connection)) arrival.leftAt = now();
     },
 
-    /** Ends the delay for this person. Returns their connections. */
+    /** Ends the delay for this person. Returns the connections that the person has now. */
     end(did: Did): Iterable<Connection> {
       const here = arrivals.get(did)?.here ?? [];
       arrivals.delete(did);
       return here;
     },
 
-    /** People whose delay is over, each with the time when they were last online. */
+    /** Returns the people whose delay is over, each with the time when they were last online. */
     due: (): [did: Did, lastSeen: number][] =>
       [...arrivals].flatMap(([did, { showsAt, here, leftAt }]) =>
-        // If a delay would still last more than an hour, the clock was set back.
+        // No delay is longer than an hour. If one seems to be, the clock was set back, and the delay ends now.
         showsAt <= now() || showsAt > now() + HOUR_MS ? [[did, here.size ? now() : leftAt]] : [],
       ),
   };

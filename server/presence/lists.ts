@@ -1,4 +1,7 @@
-/** The database queries for presence: who may see whom, and who is connected at which gateway. */
+/**
+ * The database queries for presence, which means who sees whom online. The database knows whom each person allows to see them, and who is
+ * connected to which gateway.
+ */
 import type { Did, PresenceMode } from '../../src/foundation/records';
 import type { Chores } from '../chores';
 import type { Disk } from '../disk';
@@ -9,18 +12,24 @@ import type { Sources } from '../sources';
 import { isThere, one, type Store } from '../store/store';
 import { storedLimits } from '../storedLimits';
 
-/** How many entries of a person's lists are written at once. More would hold up other requests. */
+/** How many entries of a person's list of friends are written at once. Other clients would have to wait for a longer write. */
 const PRESENCE_LIST_ENTRIES_PER_WRITE = 200;
-/** To find the people with the mode "fuzzy" who allow a viewer to see them, only this many are searched: those who were online last. */
+/**
+ * An app asks which people with the mode "fuzzy" it may see. Only this many of the people who allow it are looked at: those who were online
+ * last.
+ */
 const MAX_FUZZY_PEOPLE_SEARCHED = 2_000;
 const PRESENCE_CLEANUP_INTERVAL_MS = 600_000;
 /**
- * With the mode "fuzzy", the time when a person was last online is stored with an error: it is up to this much too early. This is less than
- * an hour, so that a person who has just left does not appear to be away for longer.
+ * For people with the mode "fuzzy", the time when they were last online is stored too early by a random amount, up to this. It has to be
+ * less than an hour. Otherwise a person who has just left would at once appear as away for longer than an hour.
  */
 const MAX_LAST_SEEN_ERROR_MS = 50 * 60_000;
 
-/** How a person appears to a viewer. `is_friend` is null if it was not looked up. */
+/**
+ * A row of a query: how the person `did` appears to the person `viewer`. `is_friend` is null if the query did not look up whether they are
+ * friends.
+ */
 export type Row = {
   did: Did;
   viewer: Did;
@@ -31,21 +40,24 @@ export type Row = {
 };
 
 type ListTable = 'visible' | 'other_friends';
-/** The entries that were removed from one list of a person, and those that were added. */
+/** How a new list of a person differs from the stored one: which entries are gone, and which were added. */
 type Difference = { gone: Did[]; added: Did[] };
-/** What changes when a person sets their presence. `isNarrower`: some people may not see them any more. */
+/** What changes when a person says how they want to be seen. `isNarrower`: some people who could see this person may not do so any more. */
 type Change = {
   visible: Difference;
   others: Difference;
   isNew: boolean;
   isNarrower: boolean;
-  /** When the person was last online before this change. */
+  /** When the person was last online, as the database has stored it so far. */
   lastSeen: number;
 };
 
 const LISTED_DIDS_SQL = '(SELECT value AS did FROM json_each(?)) AS listed';
 
-/** `gateway` is empty for a single gateway, which knows without the database who is connected. */
+/**
+ * Creates the SQL queries. `gateway` is the name of this gateway. It is empty for a single gateway, which need not ask the database who is
+ * connected.
+ */
 function questions(gateway: string) {
   const isHere = gateway
     ? isThere('FROM present CROSS JOIN gateways WHERE present.did = p.did AND shown = 1 AND name = gateway')
@@ -94,7 +106,10 @@ export function createLists({
 }: Deps) {
   const ask = questions(own);
 
-  /** Gateways that had already ended at the last check. At the next check, their lists of connected people can be deleted. */
+  /**
+   * Gateways that had ended when the list of connected people was last cleaned up. Their entries are deleted at the next cleanup, when the
+   * other gateways have surely noticed.
+   */
   let ended: string[] = [];
   if (own)
     chores.every(PRESENCE_CLEANUP_INTERVAL_MS, async () => {
@@ -114,14 +129,14 @@ export function createLists({
     return { gone, added: hasRoom(did, news.length * storedLimits.visible.bytes) ? news : [] };
   }
 
-  /** A list of thousands is written in many rounds of the event loop, so that other requests have their turns. */
+  /** Writes a long list in pieces, with pauses in which other clients are served. */
   const writeInPieces = (did: Did, list: Did[], sql: string) =>
     inPieces(list, PRESENCE_LIST_ENTRIES_PER_WRITE, async (piece) => {
       await nextRound(sources.surroundingsOf(did));
       await query(sql, did, JSON.stringify(piece));
     });
 
-  // Lists are passed as JSON, because a statement for each entry would cost more than everything else.
+  // A list is passed to the database as one JSON text, because a statement for each entry would take longer than all the other work.
   function add(table: ListTable, did: Did, added: Did[]) {
     sources.add(did, added.length * storedLimits[table].bytes);
     const sql = `INSERT INTO ${table} SELECT CAST(? AS TEXT), value FROM json_each(?) WHERE true ON CONFLICT DO NOTHING`;
@@ -134,7 +149,9 @@ export function createLists({
   }
 
   return {
-    /** Compares the lists of a person with the stored ones. `friends` are those who are not in `allowed`. */
+    /**
+     * Compares a person's new lists with the stored ones. `allowed`: the people who may see this person. `friends`: friends who may not.
+     */
     async compare(did: Did, mode: PresenceMode, allowed: ReadonlySet<Did>, friends: ReadonlySet<Did>): Promise<Change> {
       const [seeing, others, said] = await Promise.all([
         query<{ viewer: Did }>('SELECT viewer FROM visible WHERE did = ?', did),
@@ -154,10 +171,11 @@ export function createLists({
     },
 
     async write(did: Did, mode: PresenceMode, { visible, others, isNew, lastSeen }: Omit<Change, 'isNarrower'>) {
-      // Accounts cost nothing, and each leaves a row for good, so these rows count for the limits.
+      // The row stays forever, and accounts cost nothing, so it counts for the storage limit of the person's address.
       if (isNew && !hasRoom(did, storedLimits.presence.bytes)) return;
       if (isNew) sources.add(did, storedLimits.presence.bytes);
-      // Adds before it removes, so that a person who moves from one list to the other stays a friend all the time.
+      // New entries are added before old ones are removed. So a friend who moves from one list to the other is in at least one of them all
+      // the time.
       await add('visible', did, visible.added);
       await add('other_friends', did, others.added);
       await remove('visible', 'viewer', did, visible.gone);
@@ -167,26 +185,27 @@ export function createLists({
           ON CONFLICT (did) DO UPDATE SET mode = excluded.mode, last_seen = excluded.last_seen`,
         did,
         mode,
-        // People with the mode "fuzzy" appear as online later, see `arrivals`.
+        // With the mode "fuzzy", friends must not see yet that the person is online (`arrivals`), so the former time is kept.
         mode === 'fuzzy' ? lastSeen : now(),
       );
     },
 
     /**
-     * How these people appear to people who are connected. `isOld`: their lists have not changed, so nobody has to look up who is a friend.
+     * Returns how these people appear to everybody who is connected. `isOld`: these people have only come or gone, and have not changed
+     * their lists. Then the query need not look up who is a friend.
      */
     viewersOf: (dids: readonly Did[], isOld: boolean) =>
       query<Row>(isOld ? ask.oldViewers : ask.viewers, JSON.stringify(dids)),
 
-    /** Whom these people see: friends who allow each other, and people with the mode "fuzzy" who allow them. */
+    /** Returns whom these people can see: friends, if each allows the other, and people with the mode "fuzzy" who allow them. */
     async seenBy(dids: readonly Did[]) {
       const list = JSON.stringify(dids);
       return { fuzzy: await query<Row>(ask.fuzzy, list), friends: await query<Row>(ask.friends, list) };
     },
 
     /**
-     * Stores when these people were last online. For the mode "fuzzy", the time is too early by a random amount. Otherwise their friends
-     * would learn the exact time an hour later.
+     * Stores when these people were last online. With the mode "fuzzy", the stored time is too early by a random amount. Otherwise friends
+     * could calculate the exact time from the moment when "within an hour" changes to "today".
      */
     noteSeen: (dids: readonly Did[], at = now()) =>
       query(
@@ -198,8 +217,8 @@ export function createLists({
       ),
 
     /**
-     * Stores who is connected here, and who is not any more. `isShown`: this person has said how they want to be seen. Returns everybody
-     * for whom this is new.
+     * Stores which people are connected to this gateway (`here`), and which are not any more (`absent`). `isShown`: the person has said how
+     * they want to be seen, so others may see them. Returns the people whose entry in the database has changed.
      */
     async storeConnected(
       here: readonly (readonly [did: Did, isShown: boolean])[],

@@ -3,11 +3,10 @@ import type { Did, PresenceMode, PresenceState } from '../../src/foundation/reco
 import { asIfKilled, runGateway, runSiblings, temporaryFolder } from '../testing/runGateway';
 import { connectTestClient, createTestIdentity, type TestClient } from '../testing/testClient';
 
-/** People with the mode "fuzzy" appear without a random delay. */
+/** Makes the random delay zero, after which people with the mode "fuzzy" appear to their friends. */
 const atOnce = { random: () => 0 };
 /**
- * Sets how a person wants to be seen. In the mode "hidden", the person allows nobody to see them, but still tells the gateway who their
- * friends are.
+ * Tells the gateway how a person wants to be seen, and who their friends are. In the mode "hidden", no friend is allowed to see the person.
  */
 const show = (client: TestClient, mode: PresenceMode, friends: Did[]) =>
   client.send({
@@ -28,7 +27,7 @@ test('a person is visible only to people whom they allow, and only as precisely 
   show(ann, 'mutual', [bob.did, fay.did]);
   show(eve, 'mutual', [ann.did, bob.did]);
   await Promise.all([ann, eve].map((client) => client.receipt()));
-  // Bob has not said yet how he wants to be seen.
+  // Bob has not told the gateway yet how he wants to be seen, so Ann does not see him.
   expect(await list(ann)).toEqual({ peers: [], presence: [] });
   show(bob, 'mutual', [ann.did.toUpperCase()]);
   show(fay, 'fuzzy', [ann.did]);
@@ -42,7 +41,7 @@ test('a person is visible only to people whom they allow, and only as precisely 
         { did: fay.did, state: '1h' },
       ]),
     });
-  // Eve allows others to see her, but nobody allows her to see them.
+  // Eve allows Ann and Bob to see her. They do not allow her to see them, so she sees nobody.
   expect((await list(eve)).peers).toEqual([]);
   expect((await list(bob)).peers).toEqual([ann.did]);
 
@@ -68,13 +67,13 @@ test('a person is visible only to people whom they allow, and only as precisely 
   }
 });
 
-test('friends do not learn the minute in which a person with fuzzy presence comes or goes', async () => {
+test('with the presence mode "fuzzy", friends do not learn the minute in which a person comes or goes', async () => {
   const MINUTE_MS = 60_000;
   const gateway = await runGateway({ random: () => 0.5 });
   const [ann, fay] = await Promise.all([connectTestClient(gateway.origin), connectTestClient(gateway.origin)]);
   show(ann, 'mutual', [fay.did]);
   await ann.receipt();
-  /** What Ann sees of Fay when this many more minutes have passed. */
+  /** Moves the clock by so many minutes, and returns how Fay then appears to Ann. */
   const after = async (minutes: number) => {
     await gateway.advance(minutes * MINUTE_MS);
     return (await list(ann)).presence?.[0]?.state;
@@ -86,7 +85,7 @@ test('friends do not learn the minute in which a person with fuzzy presence come
     await client.receipt();
     return client;
   }
-  /** Resolves when the gateway has stored when Fay was last online. */
+  /** Disconnects Fay. Resolves when the gateway has stored when she was last online. */
   async function leave(client: TestClient) {
     const lastSeen = async () => {
       const rows = await gateway.store.query<{ last_seen: number }>(
@@ -105,13 +104,13 @@ test('friends do not learn the minute in which a person with fuzzy presence come
   await after(2);
   await becomes('1h');
   await leave(first);
-  // The state of Fay changes less than an hour after she left, so that Ann does not learn when that was.
+  // After less than an hour, Fay no longer appears as seen "within an hour". So Ann cannot calculate when Fay has left.
   expect(await after(34)).toBe('1h');
   expect(await after(2)).toBe('today');
 
   const second = await come();
   expect(await after(20)).toBe('today');
-  // It makes no difference that Fay leaves before she appears as online.
+  // Fay leaves before the delay is over. She still appears as seen "within an hour" when it ends.
   await second.close();
   expect(await after(9)).toBe('today');
   await after(2);
@@ -121,7 +120,7 @@ test('friends do not learn the minute in which a person with fuzzy presence come
   await third.close();
 });
 
-test('a person who disconnects while their list is still being written does not appear as online', async () => {
+test('a person who disconnects while their list of friends is still being written does not appear as online', async () => {
   const gateway = await runGateway();
   const [ann, bob] = (await Promise.all([1, 2].map(() => connectTestClient(gateway.origin)))) as [
     TestClient,
@@ -136,7 +135,7 @@ test('a person who disconnects while their list is still being written does not 
 });
 
 test('after random changes by five people, each of them sees exactly the people who are visible to them', async () => {
-  // With PostgreSQL, people are connected to several gateways.
+  // With PostgreSQL, there are three gateways, and people connect to any of them.
   const gateways = inject('postgresUrl') ? await runSiblings(3, atOnce) : [await runGateway(atOnce)];
   const seed = Number(process.env.SEED ?? 1);
   let state = seed;
@@ -150,7 +149,7 @@ test('after random changes by five people, each of them sees exactly the people 
     mode?: PresenceMode;
     isShown: boolean;
     allows: Set<Did>;
-    /** The people who are online, according to the last list and the events since then. */
+    /** The people whom this person sees online: those from the last list that the gateway has sent, with all later events applied. */
     online: Set<Did>;
     heard: number;
   };
@@ -196,13 +195,14 @@ test('after random changes by five people, each of them sees exactly the people 
         peers = seen.peers;
         return sorted(seen.presence!);
       };
-      // Changes by other people arrive within a moment.
+      // What other people have changed can be seen after a moment, so the list is requested until it is right.
       await expect.poll(look, { message: what, interval: 5 }).toEqual(sorted(expected));
       for (const event of viewer.client.events.slice(viewer.heard)) {
         if (event.event === 'PEER_ONLINE') viewer.online.add(event.did);
         if (event.event === 'PEER_OFFLINE') viewer.online.delete(event.did);
       }
-      // After an app has changed its own presence, it asks for the whole list, so its events may be incomplete.
+      // The person who has just changed their own presence is left out. Their app asks for the whole list afterwards, so the gateway need
+      // not send an event for each change.
       if (viewer !== one) expect([...viewer.online].sort(), what).toEqual([...peers].sort());
       viewer.online = new Set(peers);
       viewer.heard = viewer.client.events.length;

@@ -1,11 +1,10 @@
 /**
- * Decides who may see whether a person is online. Only people whom that person allows see anything. In the mode "mutual", they see it
- * exactly, if they allow the person in return. In the mode "fuzzy", they see a rounded time, and never that the person is online. In the
- * mode "hidden", nobody sees anything.
- *
- * What each connected person sees of others is kept in memory (`sights`), so an answer needs no database query (`lists`). People who come,
- * go or change a list are collected for a moment. Then each gateway asks the database once how all of them appear to the people who are
- * connected there. Gateways only tell each other the DIDs.
+ * Decides who sees whether a person is online. Only people whom this person allows see anything. In the mode "mutual", they see it exactly,
+ * if they allow the person to see them, too. In the mode "fuzzy", they see a rough time, and never that the person is online now. In the
+ * mode "hidden", nobody sees anything. What each connected person sees of others is kept in memory (`sights`), so their app gets an answer
+ * without a database query (`lists`). When people connect, disconnect or change a list, the gateway collects these changes for a moment.
+ * Then it asks the database once how all these people appear to those who are connected to it. To other gateways, it only sends the DIDs of
+ * these people.
  */
 import { getHeapStatistics } from 'node:v8';
 import { createQueues } from '../../src/foundation/queues';
@@ -27,45 +26,58 @@ import { createLists } from './lists';
 import { createSights, type Person, type Told } from './sights';
 
 /**
- * For the rate limit, each of these counts as one more frame: this many changed entries of a list, people who are told of a change, or
- * entries that are sent.
+ * For the client's rate limit, setting one's presence or asking for that of others counts as more frames if it causes much work: as one
+ * more frame for each so many changed entries of a list, people who have to be told, or entries that are sent.
  */
-const CHANGED_ENTRIES_COSTING_ONE_FRAME = 50;
-const TOLD_PEOPLE_COSTING_ONE_FRAME = 10;
-const SENT_ENTRIES_COSTING_ONE_FRAME = 200;
+const CHANGED_LIST_ENTRIES_COSTING_ONE_FRAME = 50;
+const NOTIFIED_PEOPLE_COSTING_ONE_FRAME = 10;
+const SENT_LIST_ENTRIES_COSTING_ONE_FRAME = 200;
 /**
- * How many people one database query is about, and about how many rows it may return, because each person may have thousands of friends.
+ * How many people one database query is about, and about how many rows it returns. If these people have thousands of friends, fewer of them
+ * are in one query.
  */
 const MAX_PEOPLE_PER_PRESENCE_QUERY = 50;
 const MAX_ROWS_PER_PRESENCE_QUERY = 10_000;
-/** The lists of whom each connected person sees may take a quarter of the memory. */
+/**
+ * For each connected person, the gateway keeps in memory whom they see. All these lists together may use a quarter of the memory. An entry
+ * uses this many bytes.
+ */
 const MEMORY_PER_VISIBLE_PERSON_BYTES = 150;
 const MAX_VISIBLE_PEOPLE_IN_MEMORY = getHeapStatistics().heap_size_limit / 4 / MEMORY_PER_VISIBLE_PERSON_BYTES;
-/** The changes of this many people are handled together. */
+/** How many people who have connected, disconnected or changed their lists are handled in one update. */
 const MAX_PEOPLE_PER_PRESENCE_UPDATE = 25;
-/** What other gateways say about people's presence is collected for this long. */
+/**
+ * When other gateways report that people came or went, this gateway waits this long for further reports, and then handles all of them
+ * together.
+ */
 const PRESENCE_FROM_OTHER_GATEWAYS_DELAY_MS = 100;
-/** After the database was unavailable, the other gateways get this time to store who is connected there. */
-const DATABASE_RECOVERY_DELAY_MS = 1_000;
+/**
+ * After an outage of the database, the gateway waits this long before it reads who is online. Meanwhile, the other gateways store who is
+ * connected to them.
+ */
+const DELAY_AFTER_DATABASE_OUTAGE_MS = 1_000;
 const STORE_LAST_SEEN_INTERVAL_MS = 900_000;
 const MAX_LAST_SEEN_TIMES_STORED_AT_ONCE = 200;
 /**
- * How many people's lists are written at the same time. Few, because the database needs time for messages when everybody reconnects at
- * once.
+ * For how many people the lists of friends are written at the same time. These are few, because when everybody reconnects at once, the
+ * database also needs time for messages.
  */
 const MAX_PARALLEL_PRESENCE_LIST_WRITES = 3;
 const PRESENCE_MODES: readonly unknown[] = ['mutual', 'fuzzy', 'hidden'] satisfies PresenceMode[];
 
-/** What the next round has to know about a person. */
+/** What has changed about a person since the last update of who sees whom online. */
 type Change = {
-  /** The person came, went or changed a list: at this gateway (`isOurs`), or at another one (`isHeard`). */
+  /**
+   * The person has connected, disconnected or changed a list. `isOurs`: at this gateway. `isHeard`: at another gateway, which has reported
+   * it.
+   */
   isOurs: boolean;
   isHeard: boolean;
-  /** Some people may not see this person any more. */
+  /** Some people who could see this person may not do so any more. */
   isNarrower: boolean;
-  /** The last connection that showed this person as online has ended. */
+  /** The person has just gone offline: the last connection that made them visible has ended. */
   hasLeft: boolean;
-  /** The person is connected here, and the gateway has to look up again whom they see. */
+  /** The person is connected to this gateway, which has to look up again whom they can see. */
   looks: boolean;
 };
 const NO_CHANGE: Change = { isOurs: false, isHeard: false, isNarrower: false, hasLeft: false, looks: false };
@@ -95,11 +107,17 @@ export function createPresence(deps: Deps) {
   const { people, enter } = sights;
   const arrivals = createArrivals(deps);
   const inTurnOf = createQueues();
-  /** Queries about thousands of people who come or go at once are divided, so that other requests have their turns. */
+  /**
+   * Pauses between queries. When thousands of people come or go at once, the queries about them are divided, and other clients are served
+   * in between.
+   */
   const nextPiece = createRounds();
   let askedAtOnce = MAX_PEOPLE_PER_PRESENCE_QUERY;
 
-  /** Runs a query about many people in several pieces. `ask` runs it for one piece, and returns the number of rows. */
+  /**
+   * Asks the database about many people, in several queries. `ask` makes the query for some of them, and returns how many rows it got. This
+   * decides how many people are in the next query.
+   */
   async function askAbout(dids: readonly Did[], ask: (piece: Did[]) => Promise<number>) {
     const rest = [...dids];
     while (rest.length) {
@@ -112,7 +130,10 @@ export function createPresence(deps: Deps) {
     }
   }
   const changes = new Map<Did, Change>();
-  /** Networks take turns, because everybody who connects waits for their first list, and a crowd may come and go without end. */
+  /**
+   * The people in `changes`. Networks take turns, because a person who connects has to wait until their first list is read, and thousands
+   * in another network may connect and disconnect all the time.
+   */
   const changed = createFairQueue<Did>();
 
   function note(did: Did, what: Partial<Change>) {
@@ -136,14 +157,14 @@ export function createPresence(deps: Deps) {
   }
 
   async function runRound(): Promise<Told> {
-    // Waits, so that everybody who comes or goes in this round of the event loop is handled together.
+    // Waits until the end of this round of the event loop, so that all people who connect or disconnect in it are handled together.
     await new Promise(setImmediate);
     nextRound = undefined;
     const current = takeChanges();
     try {
       return await catchUp(current);
     } catch (error) {
-      // After an error, these changes are handled in the next round.
+      // If this fails, the changes are noted again, and handled in the next update.
       for (const [did, change] of current) note(did, change);
       throw error;
     }
@@ -169,7 +190,8 @@ export function createPresence(deps: Deps) {
         const person = people.get(did);
         const { isOurs, isNarrower } = current.get(did)!;
         if (!isOurs || !person?.shown.size || person.mode === 'fuzzy') continue;
-        // Friends see each other, so how this person appears to them is known as well.
+        // Friends in the mode "mutual" see each other. So the list of friends that this person sees also says who sees this person, and no
+        // further query is needed.
         isSeenByFriends.add(did);
         sights.showTo(friends, did, told);
         if (isNarrower) sights.hide(did, friends, told);
@@ -207,7 +229,7 @@ export function createPresence(deps: Deps) {
     }
     return nextRound;
   }
-  /** Resolves when all changes of this person have taken effect, or those of everybody if no DID is given. */
+  /** Resolves when all changes of this person have taken effect. Without a DID, waits for the changes of everybody. */
   async function settled(did?: Did): Promise<Told> {
     for (;;) {
       const told = await settledOnce();
@@ -238,10 +260,11 @@ export function createPresence(deps: Deps) {
     const { visible, others, isNarrower } = change;
     const changes = [visible, others].reduce((sum, { gone, added }) => sum + gone.length + added.length, 0);
     connection.spend(
-      changes / CHANGED_ENTRIES_COSTING_ONE_FRAME + (allowed.size + friends.size) / SENT_ENTRIES_COSTING_ONE_FRAME,
+      changes / CHANGED_LIST_ENTRIES_COSTING_ONE_FRAME +
+        (allowed.size + friends.size) / SENT_LIST_ENTRIES_COSTING_ONE_FRAME,
     );
     await lists.write(did, mode, change);
-    // The person may have disconnected meanwhile.
+    // The person may have disconnected while the lists were being written.
     const isHere = sockets().named(connection.name) !== undefined;
     const isLate = mode === 'fuzzy' && !people.get(did)?.shown.size && arrivals.add(connection, change.lastSeen);
     if (!isHere) arrivals.left(connection);
@@ -265,8 +288,8 @@ export function createPresence(deps: Deps) {
   const waitingWrites = createFairQueue<() => void>();
   let freeSlots = MAX_PARALLEL_PRESENCE_LIST_WRITES;
   /**
-   * Limits how many people's lists are written at the same time. Networks take turns, because thousands of accounts may have long lists,
-   * and everybody who connects has to wait for their own.
+   * Limits for how many people lists of friends are written at the same time. Networks take turns, because thousands of accounts in one
+   * network may have long lists, and everybody who connects has to wait until their own list is written.
    */
   async function withWriteSlot(did: Did, work: () => Promise<void>) {
     if (freeSlots) freeSlots--;
@@ -291,19 +314,20 @@ export function createPresence(deps: Deps) {
     };
     const allowed = read(mode === 'hidden' ? [] : allow, new Set());
     const others = read(friends, allowed);
-    // The lists of one person are written one after the other, so that a person who changes theirs without end holds up nobody.
+    // The lists of one person are written one after the other. So a person who changes their lists again and again takes only one of the
+    // few places for writing.
     const written = inTurnOf(did, () =>
       withWriteSlot(did, () => write(connection, mode as PresenceMode, allowed, others)),
     );
     const count = async () =>
-      void connection.spend(((await settled(did)).get(did) ?? 0) / TOLD_PEOPLE_COSTING_ONE_FRAME);
+      void connection.spend(((await settled(did)).get(did) ?? 0) / NOTIFIED_PEOPLE_COSTING_ONE_FRAME);
     follow(enter(did), written.then(count));
     return written;
   };
 
   function answer(connection: Connection) {
     const { text, length } = sights.listFor(connection.did);
-    connection.spend(length / SENT_ENTRIES_COSTING_ONE_FRAME);
+    connection.spend(length / SENT_LIST_ENTRIES_COSTING_ONE_FRAME);
     connection.sendText(text);
   }
 
@@ -330,7 +354,8 @@ export function createPresence(deps: Deps) {
     isCollecting = true;
     for (const entry of text.split(' ')) {
       const did = entry.replace(/^-/, '') as Did;
-      // On another device, this person may also have changed whom they see here.
+      // If this person is also connected to this gateway, it has to look up again whom they see. They may have changed that on their other
+      // device.
       note(did, { isHeard: true, isNarrower: did !== entry, looks: people.get(did)?.sees !== undefined });
     }
   });
@@ -349,13 +374,13 @@ export function createPresence(deps: Deps) {
       setTimeout(() => {
         for (const did of people.keys()) note(did, { looks: true });
         settleLater();
-      }, DATABASE_RECOVERY_DELAY_MS);
+      }, DELAY_AFTER_DATABASE_OUTAGE_MS);
     } catch (error) {
       report('some do not see who is there', error);
     }
   });
 
-  // Stores regularly that people are online, so that this is roughly known after a crash.
+  // Stores every 15 minutes that people are still online. So the time when they were last online is roughly right even after a crash.
   chores.every(1_000, async () => {
     const before = now() - STORE_LAST_SEEN_INTERVAL_MS;
     const staying = [...people.values()]
@@ -374,7 +399,8 @@ export function createPresence(deps: Deps) {
     if (changes.size) settleLater();
   });
 
-  // If thousands of accounts are all friends, their lists would fill the memory. So the network that uses the most is disconnected.
+  // If thousands of accounts are all friends of each other, the lists of whom they see could fill the memory. Then people from the network
+  // with the longest lists are disconnected.
   chores.every(1_000, () =>
     cutHeaviest([...people.values()], MAX_VISIBLE_PEOPLE_IN_MEMORY, {
       amountOf: ({ sees }) => sees?.size ?? 0,

@@ -1,6 +1,6 @@
 /**
- * Keeps in memory what each connected person sees of others. It gets the rows from the database, but makes no queries, so everything here
- * is synchronous.
+ * Keeps in memory what each connected person sees of others. The rows come from the database, but this code makes no queries itself, so all
+ * its functions are synchronous.
  */
 import type { Did, PresenceMode, PresenceState } from '../../src/foundation/records';
 import type { Connection } from '../connection';
@@ -8,36 +8,35 @@ import { storedLimits } from '../storedLimits';
 import type { Row } from './lists';
 
 export const HOUR_MS = 3_600_000;
-/** Others no longer see people who were last online longer ago than this. */
+/** People who have not been online for longer than this are no longer shown to others. */
 const MAX_SHOWN_ABSENCE_HOURS = 72;
 
-/** How a person appears: as online, as seen within the last hour, or by the time when they were last online. */
+/** How a person appears to another one: as online, as seen within the last hour, or by a time, which is when they were last online. */
 type Sight = 'online' | '1h' | number;
 export type Person = {
   did: Did;
   /**
-   * Connections that have said how this person wants to be seen. The person appears only after that, because somebody who has just hidden
-   * would otherwise be visible for a moment.
+   * The connections on which this person has said how they want to be seen. Until there is one, the person does not appear as online.
+   * Otherwise, a person who has just chosen to be hidden would be visible for a moment.
    */
   shown: Set<Connection>;
   mode?: PresenceMode;
-  /** Whom this person sees. Undefined until this was looked up for the first time. */
+  /** How others appear to this person. Undefined until it is looked up for the first time. */
   sees?: Map<Did, Sight>;
   /**
-   * A promise that is pending until the last change of this person has taken effect. The gateway answers the person's questions only after
-   * that.
+   * Pending while a change that this person has made still has to take effect. If the person asks who is online, the answer waits for it.
    */
   work?: Promise<void>;
-  /** When the database was last told that this person is online. */
+  /** When the gateway last stored in the database that this person is online. */
   notedAt: number;
 };
-/** For each person, how many others were told that this person came online or went offline. */
+/** For each person who came online or went offline, how many others were told so. */
 export type Told = Map<Did, number>;
 
 type Deps = { now(): number; tell(viewer: Did, event: 'PEER_ONLINE' | 'PEER_OFFLINE', did: Did): void };
 
 export function createSights({ now, tell }: Deps) {
-  /** People who have set their presence or asked for that of others, and are still connected. */
+  /** The connected people who have told the gateway how they want to be seen, or have asked who is online. */
   const people = new Map<Did, Person>();
 
   function enter(did: Did): Person {
@@ -54,7 +53,10 @@ export function createSights({ now, tell }: Deps) {
     return mode === 'mutual' ? 'online' : '1h';
   }
 
-  /** Changes how a person appears to a viewer. If they came online or went offline, the viewer is told, and `told` counts that. */
+  /**
+   * Changes how the person `did` appears to a viewer. If the person came online or went offline, the viewer is told, and this is counted in
+   * `told`.
+   */
   function show(viewer: Person, did: Did, sight: Sight | undefined, told?: Told) {
     if (!viewer.sees) return;
     const before = viewer.sees.get(did);
@@ -77,13 +79,13 @@ export function createSights({ now, tell }: Deps) {
     people,
     enter,
 
-    /** Makes a person invisible to everybody but these viewers. */
+    /** Makes a person invisible to everybody except these viewers. */
     hide(did: Did, viewers: ReadonlySet<Did>, told: Told) {
       for (const viewer of people.values())
         if (viewer.sees?.has(did) && !viewers.has(viewer.did)) show(viewer, did, undefined, told);
     },
 
-    /** Updates whom these people see. Returns the friends of each. */
+    /** Updates for each of these people whom they see. Returns the friends whom each of them sees. */
     lookAround(dids: readonly Did[], { fuzzy, friends }: { fuzzy: Row[]; friends: Row[] }): Map<Did, Set<Did>> {
       const sights = new Map(dids.map((did) => [did, new Map<Did, Sight>()]));
       for (const rows of [fuzzy, friends])
@@ -93,7 +95,7 @@ export function createSights({ now, tell }: Deps) {
         }
       for (const [did, sees] of sights) {
         const person = people.get(did);
-        // An app asks for its first list of people itself, so it gets no events for the people on it.
+        // If this is the first list for this person, no events are sent, because the app gets the whole list as the answer to its question.
         if (person?.sees)
           for (const other of [...person.sees.keys(), ...sees.keys()]) show(person, other, sees.get(other));
         else if (person) person.sees = sees;
@@ -103,7 +105,7 @@ export function createSights({ now, tell }: Deps) {
       return friendsOf;
     },
 
-    /** Shows a person as online to their friends. */
+    /** Shows a person as online to these friends, if the friends are connected to this gateway. */
     showTo(friends: ReadonlySet<Did>, did: Did, told: Told) {
       for (const friend of friends) {
         const viewer = people.get(friend);
@@ -111,21 +113,22 @@ export function createSights({ now, tell }: Deps) {
       }
     },
 
-    /** Updates how one person appears to another. */
+    /** Updates how one person appears to another, as a row of the database says it. */
     appear(row: Row, told: Told) {
       const viewer = people.get(row.viewer);
       if (!viewer?.sees) return;
       const isSeen = viewer.sees.has(row.did);
-      // Nobody looked up who is a friend, because the lists have not changed. So the same people see this person as before.
+      // `is_friend` is null if the person has only come or gone. Then nobody has changed a list, so those who saw this person before may
+      // still do so.
       const is_friend = row.is_friend ?? isSeen;
       if (isSeen || is_friend || (row.mode === 'fuzzy' && viewer.sees.size < storedLimits.visible.most))
         show(viewer, row.did, sightOf({ ...row, is_friend }), told);
     },
 
-    /** The list of people whom this person sees, as the JSON of its event, and its length. */
+    /** Returns the event that tells a person whom they see, as JSON text, and the number of people in it. */
     listFor(did: Did): { text: string; length: number } {
       const sees = people.get(did)?.sees ?? new Map<Did, Sight>();
-      // The JSON is put together by hand, because every app asks every few seconds, and objects would take twice the work.
+      // The JSON text is put together by hand. Every app requests it every few seconds, and encoding objects would take twice as long.
       let peers = '';
       let presence = '';
       for (const [other, sight] of sees) {

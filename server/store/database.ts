@@ -30,21 +30,24 @@ export type MailboxDeps = DatabaseDeps & {
   absent(recipient: Did, n: number, wake: Wake, woken: () => void): Promise<void>;
 };
 
-/** Everything that a gateway stores: in its own data folder or, for several gateways together, in one PostgreSQL database. */
+/**
+ * What the gateway needs of its database. A single gateway stores everything in its own data folder. Several gateways share a PostgreSQL
+ * database.
+ */
 export type Database = {
   store: Store;
   siblings: Siblings;
   files: Files;
   /**
-   * By how many milliseconds the clock of the database is ahead of this machine's. Several gateways use the clock of the database, so that
-   * their dates agree.
+   * Returns by how many milliseconds the clock of a shared database is ahead of this machine's. Gateways with a shared database use its
+   * clock, so that their dates agree.
    */
   clockAheadMs?(): Promise<number>;
-  /** Adds up how much space the envelopes of each person take. Only PostgreSQL needs this, because it notes each envelope separately. */
+  /** Adds up how much space each person uses. Only PostgreSQL needs this, because it has a separate row for each change. */
   addUpRoom(): Promise<unknown>;
   openDisk(allowances: Allowances): Disk;
   openMailbox(deps: MailboxDeps): Mailbox | Promise<Mailbox>;
-  /** Runs the callback when everything written so far is on disk. If writing fails, the callback never runs. */
+  /** Calls `run` when everything that was written so far is on the disk. If writing it fails, `run` is never called. */
   whenWritten(run: () => void): void;
   close(): Promise<void>;
 };

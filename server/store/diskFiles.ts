@@ -1,4 +1,7 @@
-/** Stores files in a way that leaves no incomplete ones: each is written under another name, flushed to the disk, and then renamed. */
+/**
+ * Stores files in folders on the disk. Each file is written under another name, flushed to the disk, and then renamed. So a file with its
+ * final name is always complete.
+ */
 import { randomBytes } from 'node:crypto';
 import { createReadStream, mkdirSync, rmSync } from 'node:fs';
 import { mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises';
@@ -7,7 +10,7 @@ import type { Files } from './files';
 
 export function createDiskFiles(dataDir: string, durable = true): Files {
   const unfinished = join(dataDir, 'unfinished');
-  // Deletes files that a killed process did not finish.
+  // Deletes incomplete files. They are left behind when the process is killed while it writes them.
   rmSync(unfinished, { recursive: true, force: true });
   mkdirSync(unfinished, { recursive: true });
 
@@ -17,8 +20,8 @@ export function createDiskFiles(dataDir: string, durable = true): Files {
       const file = await open(name, 'wx', 0o600);
       try {
         try {
-          // `appendFile` fails if it cannot write everything. `write` could write only a part without an error, such as on a disk that is
-          // getting full.
+          // `appendFile` fails if it cannot write the whole chunk. `write` could write only a part of it without an error, for example when
+          // the disk gets full.
           for await (const chunk of chunks) await file.appendFile(chunk);
           if (durable) await file.datasync();
         } finally {
@@ -45,7 +48,8 @@ export function createDiskFiles(dataDir: string, durable = true): Files {
   };
 }
 /**
- * Flushes a folder, because a new file name in it could otherwise be lost in a power cut. Some systems do not allow folders to be opened.
+ * Makes sure that the names of new files in this folder are on the disk. Otherwise a power cut could remove them. On systems that do not
+ * allow folders to be opened, this does nothing.
  */
 async function flushFolder(folder: string) {
   const handle = await open(folder, 'r').catch(() => undefined);

@@ -57,7 +57,7 @@ test('if a file does not fit on the disk, no part of it stays there', async () =
      const problem = await files.write([Buffer.alloc(700_000)], () => 'a/1').catch(({ code }) => code);
      console.log(problem, await files.list('a'));`,
   );
-  // `ulimit` stops the file after about half of its size.
+  // `ulimit` lets the process write only about half of the file, as on a full disk.
   const { stdout } = await promisify(execFile)('sh', ['-c', `ulimit -f 600; "${process.execPath}" run.mjs`], {
     cwd: folder,
   });

@@ -1,13 +1,17 @@
 /**
- * Files that are either complete or missing. A single gateway has them in its data folder, several gateways share them in their database.
+ * Stores files, each of which is either complete or missing. A single gateway has them in its data folder, and several gateways share them
+ * in their database.
  */
-/** `reader` is a name. If downloads have to wait, readers with different names take turns. */
+/** Reads the file in chunks. `reader` is the name under which this download waits, if there are many. Different names take turns. */
 export type StoredFile = { size: number; read(reader?: string): AsyncIterable<Uint8Array> };
 export type Files = {
-  /** Stores a file. `place` is called when everything was read. It returns the name of the file, or undefined to discard the file. */
+  /**
+   * Stores a file. When all chunks were read, `place` is called. It returns the name of the file, or undefined if the file has to be
+   * discarded.
+   */
   write(chunks: Iterable<Uint8Array> | AsyncIterable<Uint8Array>, place: () => string | undefined): Promise<boolean>;
   find(name: string): Promise<StoredFile | undefined>;
   remove(name: string): Promise<unknown>;
-  /** The sorted names in a folder. Empty if there is no such folder. */
+  /** Returns the names of all files in a folder, sorted. Empty if there is no such folder. */
   list(folder: string): Promise<string[]>;
 };

@@ -1,13 +1,13 @@
 /**
- * The common interface of both databases: SQLite for a single gateway, PostgreSQL for several. It is asynchronous, and takes SQL that both
- * understand.
+ * The common interface of the two databases: SQLite for a single gateway, PostgreSQL for several. All functions are asynchronous, and take
+ * SQL that works in both.
  *
- * Both understand `?` for each value; texts, whole numbers and bytes; a list as JSON in `json_each(?)`, with the column `value` (a text:
- * compare numbers by `CAST(value AS BIGINT)`); `ON CONFLICT` instead of `OR REPLACE` and `OR IGNORE`; no `rowid`.
+ * This SQL may contain: `?` for each value; texts, whole numbers and bytes; a list as a JSON text in `json_each(?)`, whose column `value`
+ * is a text (compare numbers by `CAST(value AS BIGINT)`); `ON CONFLICT`, but not `OR REPLACE` and `OR IGNORE`; no `rowid`.
  */
 export type Value = string | number | null | Uint8Array;
 
-/** Replaces NUL characters, because PostgreSQL refuses them, and Node 22 cuts off texts from SQLite there. */
+/** Replaces NUL characters in a text. PostgreSQL refuses them, and Node 22 cuts off a text from SQLite at the first one. */
 export const withoutNul = (value: Value): Value =>
   typeof value === 'string' && value.includes('\0') ? value.replaceAll('\0', '\ufffd') : value;
 
@@ -16,23 +16,27 @@ export type Query = <Row = unknown>(sql: string, ...values: Value[]) => Promise<
 export type Store = {
   query: Query;
   /**
-   * Runs `work` in a transaction, while no gateway does anything else under the same name. `work` has to use the `query` that it gets. If
+   * Runs `work` in a transaction. Meanwhile, no gateway runs other work under the same name. `work` has to use the `query` that it gets. If
    * it fails, nothing is written. After a lost connection, it may run again from its beginning.
    *
-   * Callers with several names have to use one order for them. Otherwise two callers could wait for each other.
+   * If several places in the code lock the same names, they have to pass them in the same order. Otherwise two callers could wait for each
+   * other forever.
    */
   alone<T>(names: string | readonly string[], work: (query: Query) => Promise<T>): Promise<T>;
-  /** Resolves when all changes that were answered so far are on disk. */
+  /** Resolves when all changes so far are on the disk. */
   committed(): Promise<void>;
-  /** When the database answered again after an outage, by `performance.now`. Everybody who waited for it comes at that moment. */
+  /**
+   * When the database became available again after its last outage, as a time of `performance.now`. At that moment, all waiting clients
+   * send their messages at once.
+   */
   returnedAt?(): number;
 };
 
-/** Returns the first row of an answer, or undefined. */
+/** Returns the first row of a query's answer, or undefined if there is none. */
 export const one = async <Row>(rows: Promise<Row[]>): Promise<Row | undefined> => (await rows)[0];
 
 /**
- * SQL for a column that says whether such rows exist. With `EXISTS`, PostgreSQL would read the whole table as long as it takes the table
- * for a small one. That may be a minute after somebody has written a million rows there.
+ * SQL for a column that says whether there are such rows. `EXISTS` would mean the same, but PostgreSQL then reads the whole table while it
+ * takes the table for a small one. It may do so for a minute after a million rows were written.
  */
 export const isThere = (rows: string) => `(SELECT 1 ${rows} LIMIT 1) IS NOT NULL`;

@@ -1,7 +1,7 @@
 import { readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { openDatabase } from '../store/sqlite/sqlite';
 
-/** Damages a table like a failing disk, which changes neither the size nor the date of the file. */
+/** Damages a table of a database as a failing disk does: the file keeps its size and date. */
 export function damage(path: string, table: string) {
   const { atimeMs, mtimeMs } = statSync(path);
   const db = openDatabase(path);

@@ -1,6 +1,7 @@
 /**
- * Starts gateways that can suffer everything that happens to a host: crashes, wrong clocks, a full or read-only database, and the return to
- * an older copy of the data. It is one gateway with its own files or, if the tests run with PostgreSQL, two with one database.
+ * Starts gateways for tests in which the host has trouble: crashes, wrong clocks, a full or read-only database, or a return to an older
+ * copy of the data. There is one gateway with its own files. If the tests run with PostgreSQL, there are two gateways with a common
+ * database.
  */
 import { once } from 'node:events';
 import { createServer, connect as openSocket, type Socket } from 'node:net';
@@ -12,7 +13,7 @@ import { asIfKilled, temporaryFolder } from './runGateway';
 
 export type Trouble = 'full' | 'read-only';
 
-/** A proxy between one gateway and its database, whose connections can be cut. */
+/** A proxy between one gateway and its database. The test uses it to break the gateway's connections. */
 async function openProxy(url: string) {
   const { hostname, port } = new URL(url);
   const sockets = new Set<Socket>();
@@ -55,7 +56,7 @@ async function openProxy(url: string) {
 }
 type DatabaseProxy = Awaited<ReturnType<typeof openProxy>>;
 
-/** Causes the failures of a PostgreSQL database. */
+/** Makes a PostgreSQL database full or read-only, or replaces it by an older copy. */
 async function openTroubles(databaseUrl: string) {
   const name = databaseUrl.split('/').at(-1)!;
   const client = new pg.Client(inject('postgresUrl'));
@@ -71,7 +72,7 @@ async function openTroubles(databaseUrl: string) {
       'SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE datname = $1 AND pid <> pg_backend_pid()',
       [name],
     );
-  /** Keeps everybody disconnected while `work` runs. */
+  /** Breaks all connections to the database, and allows no new ones until `work` is done. */
   async function alone(proxies: readonly DatabaseProxy[], work: () => Promise<unknown>) {
     for (const proxy of proxies) proxy.cut();
     await endAll();
@@ -125,7 +126,7 @@ export async function startFragileHost(options: GatewayOptions) {
   const gateways: Gateway[] = [];
   const proxies: DatabaseProxy[] = [];
   const clocks: { wrongByMs: number }[] = [];
-  /** The names by which the gateways know each other now, and all names that there have ever been. */
+  /** `names`: the names by which the running gateways know each other. `named`: the names of all gateways that were ever started here. */
   const names: string[] = [];
   const named = new Set<string>();
   let dataDir = temporaryFolder();
@@ -160,7 +161,7 @@ export async function startFragileHost(options: GatewayOptions) {
   return {
     gateways,
     isShared: databaseUrl !== undefined,
-    /** Kills a gateway and starts another one in its place, whose clock is wrong until `setClock` corrects it. */
+    /** Kills a gateway, and starts another one in its place. `wrongByMs`: how wrong its clock is until `setClock` corrects it. */
     async kill(i: number, wrongByMs?: number) {
       const killed = gateways[i]!;
       proxies[i]?.close();
@@ -170,8 +171,8 @@ export async function startFragileHost(options: GatewayOptions) {
       await start(i, wrongByMs);
     },
     /**
-     * Copies everything that the gateways have stored, and returns a function that goes back to this copy. Gateways with a shared database
-     * keep running meanwhile. A single gateway is started again at the same address.
+     * Copies everything that the gateways have stored. Returns a function that replaces the present data by this copy. Gateways with a
+     * common database keep running meanwhile. A single gateway is stopped and started again at the same address.
      */
     async backUp(): Promise<() => Promise<void>> {
       if (troubles) return troubles.backUp(proxies);
@@ -186,7 +187,9 @@ export async function startFragileHost(options: GatewayOptions) {
     setClock(i: number, wrongByMs: number) {
       clocks[i]!.wrongByMs = wrongByMs;
     },
-    /** Removes killed gateways from the database at once. The others would do so after some seconds. */
+    /**
+     * Deletes killed gateways from the database's list of gateways. The running ones would do so themselves, but only after some seconds.
+     */
     async forgetKilled() {
       if (databaseUrl)
         await gateways[0]!.store.query(

@@ -1,4 +1,4 @@
-/** Signs and sends changes of groups as apps do. */
+/** Signs changes of groups and sends them to the gateway, as apps do. */
 import { sign } from 'node:crypto';
 import type { Did } from '../../src/foundation/records';
 import type { GroupChange } from '../../src/protocol/groups/groupChange';
@@ -8,7 +8,10 @@ import type { TestClient } from './testClient';
 export const link = { hash: 'a'.repeat(64), expiresAt: 0 };
 const numbers = new Map<Did, number>();
 
-/** `by` sends the change, and `as` signs it. */
+/**
+ * Sends a change of a group from the client `by`, signed by the person `as`. Members may hand in commits of others, so these can be two
+ * people.
+ */
 export async function commit(by: TestClient, groupId: string, change: GroupChange, { as = by, number = 0 } = {}) {
   const next = number || (numbers.get(by.did) ?? 0) + 1;
   numbers.set(by.did, next);

@@ -1,4 +1,7 @@
-/** Skips the tests of a file if PostgreSQL is not installed, because with SQLite they have run already. */
+/**
+ * Import this in a test file that is run again with PostgreSQL. If PostgreSQL is not installed, its tests are skipped, because they have
+ * already run with SQLite.
+ */
 import { beforeEach, inject } from 'vitest';
 
 beforeEach(({ skip }) => {

@@ -1,4 +1,4 @@
-/** Starts a PostgreSQL server for the tests in a temporary folder, which is deleted afterwards. */
+/** Starts a PostgreSQL server for tests. Its data is in a temporary folder, which is deleted afterwards. */
 import { execFileSync, spawn } from 'node:child_process';
 import { randomBytes, randomInt } from 'node:crypto';
 import { once } from 'node:events';
@@ -8,7 +8,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import pg from 'pg';
 
-/** Finds the folder with the programs of PostgreSQL, because Debian puts only some of them on the path. */
+/** Finds the folder with the programs of PostgreSQL. On Debian, the programs that are needed here are not on the PATH. */
 function findPrograms(): string | undefined {
   const versions = '/usr/lib/postgresql';
   const debian = existsSync(versions) ? readdirSync(versions).map((version) => join(versions, version, 'bin')) : [];
@@ -17,7 +17,7 @@ function findPrograms(): string | undefined {
   );
 }
 
-/** PostgreSQL refuses to run as root. Then it runs as the user that its package has created. */
+/** PostgreSQL refuses to run as root. If the tests run as root, returns the user "postgres", which the PostgreSQL package has created. */
 function ordinaryUser(): { uid: number; gid: number } | undefined {
   if (process.getuid?.() !== 0) return undefined;
   const idOf = (kind: string) => Number(execFileSync('id', [kind, 'postgres'], { encoding: 'utf8' }));
@@ -25,8 +25,8 @@ function ordinaryUser(): { uid: number; gid: number } | undefined {
 }
 
 /**
- * Finds a port for a server that is started later. It is below 32768, because systems give the ports above to other programs, and above
- * 10080, the last port to which browsers and `fetch` refuse to connect.
+ * Finds a free port for a server that is started later. Ports above 32767 are left out, because the operating system may give them to
+ * another program meanwhile. Ports up to 10080 are left out, because browsers and `fetch` refuse some of them.
  */
 export async function freePort(): Promise<number> {
   for (;;) {
@@ -47,13 +47,17 @@ export async function createDatabase(url: string): Promise<string> {
   const client = new pg.Client(url);
   await client.connect();
   const [{ server_version_num: version }] = (await client.query('SHOW server_version_num')).rows;
-  // This strategy takes less work than the default. Before PostgreSQL 15, it was the only one.
+  // With the strategy "file_copy", creating a database takes less work than by default. Before version 15, PostgreSQL had no other way, and
+  // no option for it.
   await client.query(`CREATE DATABASE ${name} ${version < 150_000 ? '' : 'STRATEGY file_copy'}`);
   await client.end();
   return new URL(name, url).href;
 }
 
-/** Returns undefined if PostgreSQL is not installed. `durable`: it waits for the disk, as in real use. */
+/**
+ * Starts a PostgreSQL server. Returns undefined if PostgreSQL is not installed. `durable`: the server waits for the disk, as it does for
+ * real hosts.
+ */
 export async function startPostgres({ durable = false, settings = {} as Record<string, string | number> } = {}) {
   const programs = findPrograms();
   if (!programs) return undefined;
@@ -96,13 +100,13 @@ export async function startPostgres({ durable = false, settings = {} as Record<s
       }
     }
   }
-  /** Stops the server, which disconnects everybody. */
+  /** Stops the server process, which breaks all connections. `start` starts it again with the same data. */
   async function end(signal: NodeJS.Signals = 'SIGINT') {
     if (server.exitCode !== null || server.signalCode !== null) return;
     server.kill(signal);
     await once(server, 'exit');
   }
-  // Also stops the server if the test process is interrupted.
+  // If the test process ends early, for example by Ctrl+C, the server is stopped and its data is deleted, too.
   const endNow = () => {
     server.kill('SIGQUIT');
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });

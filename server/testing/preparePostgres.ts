@@ -1,4 +1,4 @@
-/** Starts one PostgreSQL server for all tests. Each gateway gets a database of its own there. */
+/** Starts one PostgreSQL server before all tests that need it. Each gateway gets a database of its own on this server. */
 import type { TestProject } from 'vitest/node';
 import { openPostgres } from '../store/postgres/postgresStore';
 import { startPostgres } from './postgres';
@@ -14,7 +14,8 @@ export default async function prepare(project: TestProject) {
   if (!postgres && process.env.CI) throw new Error('PostgreSQL is missing, which the tests of the gateway need here');
   if (!postgres)
     console.warn('PostgreSQL is not installed (Debian: apt-get install postgresql): its tests are left out');
-  // Every new database is a copy of `template1`, so the tables are created only once.
+  // PostgreSQL creates each new database as a copy of `template1`. So if the tables are created there now, every test gets them without any
+  // work.
   if (postgres) await (await openPostgres({ url: new URL('template1', postgres.url).href, report: () => {} })).close();
   project.provide('postgresUrl', postgres?.url);
   return () => postgres?.stop();

@@ -1,4 +1,4 @@
-/** Starts gateways for a test. They are stopped and their data is deleted when it ends. */
+/** Starts gateways for a test. When the test ends, they are stopped, and their data is deleted. */
 import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -13,10 +13,10 @@ import { openPostgres } from '../store/postgres/postgresStore';
 import type { Query } from '../store/store';
 import { createDatabase } from './postgres';
 
-/** The database that belongs to each data folder, so that a gateway that is started again finds its data. */
+/** For each data folder, the address of its PostgreSQL database. So a gateway that is started again with the same folder finds its data. */
 const databases = new Map<string, Promise<string>>();
 
-/** Returns the PostgreSQL database for this data folder, or undefined if the tests run with SQLite. */
+/** Returns the address of the PostgreSQL database that belongs to this data folder. Undefined if the tests run with SQLite. */
 async function databaseFor(dataDir: string | undefined): Promise<string | undefined> {
   const server = inject('postgresUrl');
   if (!server) return undefined;
@@ -33,15 +33,15 @@ export async function runGateway(options: GatewayOptions = {}) {
   return gateway;
 }
 
-/** Starts several gateways with one database, as a host runs them on several machines. */
+/** Starts several gateways with a common database, as on several machines of a host. */
 export async function runSiblings(count: number, options: GatewayOptions = {}) {
   const databaseUrl = await createDatabase(inject('postgresUrl')!);
   return Promise.all(Array.from({ length: count }, () => runGateway({ databaseUrl, ...options })));
 }
 
 /**
- * Locks a mailbox for as long as the transaction lasts. The timeout for idle transactions is off, because the test may be slow on a busy
- * machine.
+ * Locks a person's mailbox until the transaction of `query` ends. The gateway's connections are set so that PostgreSQL cancels a
+ * transaction that sends no statement for three seconds. This is turned off here, because a test may be slow on a busy machine.
  */
 export async function lockMailbox(query: Query, did: Did): Promise<void> {
   await query("SELECT set_config('idle_in_transaction_session_timeout', '0', true)");
@@ -54,7 +54,7 @@ export function temporaryFolder(): string {
   return folder;
 }
 
-/** Opens the files and backups of a gateway, in this folder or in the database that belongs to it. */
+/** Opens the stored files and backups of the gateway with this data folder. If the tests run with PostgreSQL, they are in its database. */
 export async function openFiles(dataDir = temporaryFolder()): Promise<Files> {
   const url = await databaseFor(dataDir);
   if (!url) return createDiskFiles(dataDir);
@@ -63,7 +63,10 @@ export async function openFiles(dataDir = temporaryFolder()): Promise<Files> {
   return createPostgresFiles({ store, clock: createClock(Date.now) });
 }
 
-/** Copies a data folder as a killed process would leave it. The PostgreSQL database that belongs to it stays in use. */
+/**
+ * Copies a data folder as it would be after the gateway was killed, and returns the copy. If the tests run with PostgreSQL, both folders
+ * belong to the same database.
+ */
 export function asIfKilled(dataDir: string): string {
   const copy = temporaryFolder();
   const database = databases.get(dataDir);
@@ -73,7 +76,7 @@ export function asIfKilled(dataDir: string): string {
       cpSync(dataDir, copy, { recursive: true });
       return copy;
     } catch (error) {
-      // A file was renamed while it was copied, so this tries again.
+      // The gateway has renamed a file while the folder was being copied, so copying begins again.
       if ((error as { code?: string }).code !== 'ENOENT') throw error;
     }
 }

@@ -1,21 +1,21 @@
 /**
- * Imitates the push service of a browser. It checks who sends a push, as real ones do. It also decrypts the push, which only a browser
- * could do, because it has the keys of the subscriptions.
+ * Simulates the push service of a browser. Like a real one, it checks which gateway sends a push notification. Unlike a real one, it also
+ * decrypts the push, so that tests can check the content.
  */
 import { createECDH, createPublicKey, randomBytes, verify } from 'node:crypto';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 
 /**
- * `key` is the public key that signed the push: browsers accept only the one that was given when they subscribed. `topic` is the only thing
- * that the push service can read about the content.
+ * A push notification that has arrived. `to` is the name of the phone. `key` is the public key of the gateway that has signed the push.
+ * Browsers accept only the key that they were given when they subscribed. `topic` is not encrypted, so a push service can read it.
  */
 type Push = { to: string; text: string; body: Record<string, unknown>; key: string; topic: string | undefined };
 
-/** The bytes before a P-256 public key in its usual form (SPKI). */
+/** The bytes that come before a P-256 public key in the format SPKI. */
 const SPKI_PREFIX = Buffer.from('3059301306072a8648ce3d020106082a8648ce3d030107034200', 'hex');
 
-/** Returns the public key that has signed a push (RFC 8292), or null if the signature is wrong. */
+/** Returns the public key of the gateway that has signed a push notification (RFC 8292), or null if the signature is wrong. */
 function signer(authorization: string | undefined, origin: string): string | null {
   const [, token = '', key = ''] = /^vapid t=([\w.-]+), ?k=([\w-]+)$/.exec(authorization ?? '') ?? [];
   const [head, claims = '', signature = ''] = token.split('.');
@@ -35,7 +35,7 @@ export async function runPushService(onPush: (push: Push) => void = () => {}) {
   const auth = randomBytes(16);
   keys.generateKeys();
   const pushes: Push[] = [];
-  /** Endpoints whose browsers have unsubscribed. */
+  /** The names of phones whose subscription has ended. The push service refuses push notifications to them with the status 410. */
   const gone = new Set<string>();
   const state = { isAway: false, refused: 0 };
   const server = createServer(async (request, response) => {
@@ -56,7 +56,9 @@ export async function runPushService(onPush: (push: Push) => void = () => {}) {
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   return {
-    /** While `isAway` is true, the service refuses every push, as real ones sometimes do. */
+    /**
+     * While `isAway` is true, the push service refuses every push notification, as real ones sometimes do. `refused` counts these pushes.
+     */
     state,
     gone,
     pushes,

@@ -1,4 +1,4 @@
-/** A client for tests that needs no browser: it has a new key and a real socket, and can wait for events. */
+/** A client for tests without a browser. It has a new key pair and a real WebSocket, and tests can wait for events of the gateway. */
 import { createHash, createPrivateKey, createPublicKey, type KeyObject, randomBytes, sign } from 'node:crypto';
 import { type ClientOptions, WebSocket } from 'ws';
 import type { CipherEnvelope, Did } from '../../src/foundation/records';
@@ -9,13 +9,13 @@ export type EventOf<E extends GatewayEvent['event']> = Extract<GatewayEvent, { e
 
 const EVENT_TIMEOUT_MS = 120_000;
 
-/** The bytes before an Ed25519 seed in PKCS #8. */
+/** The bytes that come before an Ed25519 private key in the format PKCS #8. */
 const PKCS8_PREFIX = Buffer.from('302e020100300506032b657004220420', 'hex');
 
-/** The same seed creates the same identity. */
+/** Creates the key pair and DID of a person. The same seed always gives the same ones. */
 export function createTestIdentity(seed = randomBytes(32)): TestIdentity {
   const privateKey = createPrivateKey({ key: Buffer.concat([PKCS8_PREFIX, seed]), format: 'der', type: 'pkcs8' });
-  // Not exported as JWK, because Node 20 sometimes hangs there forever.
+  // The key is not exported as JWK, because Node 20 sometimes hangs forever when it does so.
   const key = createPublicKey(privateKey).export({ type: 'spki', format: 'der' }).subarray(-32);
   return {
     did: `did:quor:${createHash('sha256').update(key).digest('hex').slice(0, 32)}`,
@@ -24,7 +24,7 @@ export function createTestIdentity(seed = randomBytes(32)): TestIdentity {
   };
 }
 
-/** What a client answers to a login challenge. */
+/** Signs a login challenge of the gateway. Returns the data by which the client logs in. */
 export function proofFor(identity: TestIdentity, { challenge, gateway_did, ts }: EventOf<'AUTH_CHALLENGE'>) {
   const fields = ['halvex/auth/1', challenge, gateway_did, String(ts)].flatMap((field) => {
     const length = Buffer.alloc(4);
@@ -35,7 +35,7 @@ export function proofFor(identity: TestIdentity, { challenge, gateway_did, ts }:
   return { did: identity.did, identity_key: identity.identityKey, signature, ts };
 }
 
-/** An encrypted message as the gateway sees it. */
+/** Creates an envelope to one person, with the fields that the gateway reads. */
 export const testEnvelope = (from: Did, to: Did, fields: Record<string, unknown> = {}): CipherEnvelope => ({
   type: 'MESSAGE',
   sender_did: from,
@@ -45,13 +45,13 @@ export const testEnvelope = (from: Did, to: Did, fields: Record<string, unknown>
   ...fields,
 });
 
-/** Opens a socket without logging in. */
+/** Opens a WebSocket to a gateway, without logging in. */
 export function openTestSocket(origin: string, options: ClientOptions = {}) {
   const socket = new WebSocket(`${origin.replace(/^http/, 'ws')}/ws`, options);
   /** All events that the client has received, in order. */
   const events: GatewayEvent[] = [];
   const waiting = new Set<() => void>();
-  /** For each kind of event, how far `next` has already searched. */
+  /** For each kind of event, the place in `events` from which `next` will continue to search. */
   const taken = new Map<string, number>();
   const closed = new Promise<number>((resolve) => socket.on('close', resolve));
   socket.on('error', () => {});
@@ -66,8 +66,8 @@ export function openTestSocket(origin: string, options: ClientOptions = {}) {
     closed,
     send: (frame: GatewayAction) => socket.send(JSON.stringify(frame)),
     /**
-     * Resolves with the next event of this kind that fits, whether it has come already or comes later. Events that were skipped are not
-     * returned again.
+     * Resolves with the next event of this kind for which `fits` returns true. It may have arrived before this call. Earlier events of this
+     * kind that did not fit are not returned by later calls.
      */
     next<E extends GatewayEvent['event']>(kind: E, fits: (event: EventOf<E>) => boolean = () => true) {
       return new Promise<EventOf<E>>((resolve, reject) => {
@@ -93,16 +93,19 @@ export function openTestSocket(origin: string, options: ClientOptions = {}) {
 
 type LoginOptions = {
   identity?: TestIdentity;
-  /** Whether to answer WebSocket pings, as every browser does. */
+  /** Whether the client answers WebSocket pings, as every browser does. True by default. */
   autoPong?: boolean;
-  /** The id of the browser, which all of its tabs share. */
+  /** The id of the client's browser. All tabs of one browser have the same. */
   device?: string;
-  /** The address from which the client connects. This machine has many, such as 127.0.0.2. */
+  /**
+   * The address from which the client connects. This machine has many, such as 127.0.0.2, so tests can simulate clients in different
+   * networks.
+   */
   localAddress?: string;
   headers?: Record<string, string>;
 };
 
-/** Connects and logs in. Without an identity, as a new person. */
+/** Connects to a gateway and logs in. If no identity is given, logs in as a new person. */
 export async function connectTestClient(
   origin: string,
   { identity = createTestIdentity(), device, ...rest }: LoginOptions = {},
@@ -117,15 +120,16 @@ export async function connectTestClient(
   const mailIn = (events: readonly GatewayEvent[]) =>
     events.flatMap((one) => (one.event === 'INCOMING_MESSAGE' ? [one.data] : []));
   let named = 0;
-  /** Returns the ids of the deliveries that came since the last call. */
+  /** Returns the delivery ids of all messages that have arrived since the last call. */
   function newDeliveries() {
     const news = mailIn(connection.events.slice(named));
     named = connection.events.length;
     return news.map(({ delivery_id }) => delivery_id!);
   }
   /**
-   * Resolves when everything sent so far is stored or delivered, with the ids of the envelopes that were refused. `saved` are the ids of
-   * deliveries to confirm. By default, these are all that came since the last call, as in an app.
+   * Sends a heartbeat. Resolves when everything that the client has sent before is stored or delivered, with the ids of the envelopes that
+   * were refused. `saved` are the ids of deliveries that the client confirms. By default, these are all that have arrived since the last
+   * call, as in an app.
    */
   async function receipt(saved = newDeliveries()) {
     const client_timestamp = Math.random();
@@ -141,7 +145,7 @@ export async function connectTestClient(
     relay: (envelope: CipherEnvelope) =>
       connection.send({ action: 'Relay', data: { envelope, notify: envelope.notify !== false } }),
     receipt,
-    /** Allows only these people to see this person's presence. */
+    /** Sets who may see whether this person is online: only the given people. For the gateway, these are the person's friends. */
     async befriend(...allow: Did[]) {
       connection.send({ action: 'Presence', data: { mode: 'mutual', allow, friends: [] } });
       await receipt();

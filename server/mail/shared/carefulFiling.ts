@@ -1,6 +1,7 @@
 /**
- * Stores envelopes by all the rules: for mailboxes that are nearly full, and for envelopes that may have come before. The rows of all
- * recipients are locked first, and then the same rules run as on a single gateway.
+ * Stores envelopes by all rules for full mailboxes and for duplicates. This is slow, so it is used only for mailboxes that are nearly full,
+ * and for envelopes that the gateway may already have. First the rows of all recipients are locked. Then the same rules apply as on a
+ * single gateway.
  */
 import type { Did } from '../../../src/foundation/records';
 import type { Allowances } from '../../allowances';
@@ -19,28 +20,28 @@ import { DISK_BYTES_PER_READER, type Gone, listOf, noteRoom, RETURN_BYTES_SQL } 
 export type Filing = {
   item: MailboxItem;
   /**
-   * When the envelope came. If the database's answer to storing an envelope was lost, this time shows that it is already stored. Readers
-   * may see an earlier time.
+   * When the envelope came to the gateway. If the database's answer was lost while the envelope was being stored, the gateway recognises
+   * the envelope by this time when it tries again. Readers may see an earlier time.
    */
   cameAt: number;
-  /** The size of the envelope on the disk in bytes. */
+  /** The size of the envelope in bytes. */
   size: number;
   sender: Did;
-  /** The number of the sender's network in the table `accepted`. */
+  /** The number that the sender's network has in the table `accepted`, see `acceptedRows`. */
   source: number;
   recipients: readonly Did[];
-  /** If the recipients of an envelope were divided into several parts: the recipients of all parts. */
+  /** All recipients of the envelope. Only set if it was divided, and `recipients` has only some of them. */
   readers?: readonly Did[];
   quiet: boolean;
-  /** The envelope may already be stored, because the last answer of the database was lost. */
+  /** True if the envelope may already be stored, because the database's answer to the last attempt was lost. */
   isAgain?: boolean;
 };
 export type Outcome = {
-  /** What became of each envelope, in their order. */
+  /** For each envelope of the batch, in the same order, what became of it for each recipient. */
   results: [Did, Filed][][];
   /**
-   * People with new envelopes: the number of the last one, and the gateways where they are connected. `isToRead`: this gateway, too, has to
-   * read them from the database, because it does not deliver them itself.
+   * For each person with new envelopes, the number of the last one, and the gateways where the person is connected. `isToRead`: the person
+   * may be connected here, and has to get the envelopes from the database, because this gateway does not deliver them directly.
    */
   news: Map<Did, { n: number; places: string; isToRead?: boolean }>;
 };
@@ -54,16 +55,16 @@ export type FilingDeps = {
   sockets(): Pick<Sockets, 'isOnline'>;
   clock: Pick<Clock, 'now' | 'earliest' | 'mailTime'>;
   report(event: string, error: unknown): void;
-  /** Called when there are new envelopes, up to this number, for a person who may be connected here. */
+  /** Called when new envelopes, up to number `n`, were stored for a person who may be connected here. */
   onNews(recipient: Did, n: number): void;
-  /** Called when these envelopes were removed to make space for others. */
+  /** Called when envelopes were removed from full mailboxes. Their senders get the storage space back. */
   onGone(gone: readonly Gone[]): void;
 };
 
 const MAX_REMEMBERED_MAILBOX_SEARCHES = 10_000;
 
 type Person = Box & { did: Did; last: number; places: string; running: string };
-/** An envelope for one person, before it is written. */
+/** An envelope for one recipient, before it is written to the database. */
 type Entry = {
   filing: Filing;
   acceptedAt: number;
@@ -78,7 +79,10 @@ type Deps = FilingDeps & { nextEnvelopeId(): number };
 
 export function createCarefulFiling(deps: Deps) {
   const { postgres, siblings, settings, disk, allowances, sockets, clock, nextEnvelopeId } = deps;
-  /** When full mailboxes were last searched for expired envelopes. Everybody who writes to their owners waits during a search. */
+  /**
+   * For each full mailbox, when it was last searched for expired envelopes. It is not searched again at once, because everybody who writes
+   * to its owner waits during a search.
+   */
   const searches = new Map<Did, number>();
 
   async function fileIn(query: Query, batch: readonly Filing[], isAgain: boolean) {
@@ -96,7 +100,7 @@ export function createCarefulFiling(deps: Deps) {
     const facts = createFacts(query);
     for (;;) {
       const draft = decide(batch, marks, people, known, facts, isAgain);
-      // The rules needed something from the database that was not looked up yet, so they run again.
+      // If the rules needed facts that had not been read from the database yet, these are read now, and the rules are applied again.
       if (await facts.lookUp()) continue;
       await write(query, draft, people);
       return { ...draft, people };
@@ -119,7 +123,10 @@ export function createCarefulFiling(deps: Deps) {
     return look();
   }
 
-  /** Applies the rules to a batch. Asks the database nothing, because it may run several times. */
+  /**
+   * Applies the rules to a batch of envelopes: which are stored, refused or removed. This makes no database queries and changes nothing,
+   * because it may run several times.
+   */
   function decide(
     batch: readonly Filing[],
     marks: Map<Did, string>[],
@@ -180,14 +187,15 @@ export function createCarefulFiling(deps: Deps) {
         const takenAt = known.get(mark) ?? entries.get(mark)?.acceptedAt;
         const place = placeOf(people.get(recipient)!);
         const isThere = place !== 'away';
-        // This envelope is no duplicate: it was stored just before the connection to the database was lost.
+        // The envelope is in the database with exactly this time, so it is no duplicate. The first attempt to store it has succeeded, and
+        // only the answer was lost.
         if (isAgain && takenAt === cameAt && !entries.has(mark)) {
           found.add(recipient);
           return [recipient, { stored: true, dropped: 0, place: isThere ? 'elsewhere' : 'away', n: 0 }];
         }
         if (takenAt !== undefined) {
-          // The gateway that stored the envelope may have ended before it told any other gateway, so the recipient's apps have to look for
-          // it.
+          // The envelope was stored before, perhaps by a gateway that ended before it told the others. So the recipient's gateways are told
+          // to read the mailbox again.
           found.add(recipient);
           return [recipient, { takenAt }];
         }
@@ -236,7 +244,7 @@ export function createCarefulFiling(deps: Deps) {
     }
     const changed = [...new Set([...last.keys(), ...removed.keys()])];
     if (!changed.length) return;
-    /** An envelope for several people is stored once, in a table of its own. */
+    /** The numbers of envelopes to several people. Such an envelope is stored only once, in the table `letters`. */
     const shared = new Map<Filing, number>();
     for (const { filing } of entries)
       if (filing.recipients.length > 1 && !shared.has(filing)) shared.set(filing, nextEnvelopeId());
@@ -299,7 +307,10 @@ export function createCarefulFiling(deps: Deps) {
   }
 
   return {
-    /** `isAgain`: some of these envelopes may already be stored, because the last answer of the database was lost. */
+    /**
+     * Stores a batch of envelopes. `isAgain`: some of them may already be stored, because the database's answer to the last attempt was
+     * lost.
+     */
     async file(batch: readonly Filing[], isAgain: boolean): Promise<Outcome> {
       let tries = 0;
       const draft = await postgres.withoutSlowRetries.transaction((query) =>

@@ -1,4 +1,4 @@
-/** Queues of envelopes that wait to be stored. Envelopes of one sender keep their order. */
+/** Queues of envelopes that wait until the database can store them. Envelopes of the same sender stay in order. */
 import type { Did } from '../../../src/foundation/records';
 import { createFairQueue } from '../../fairQueue';
 import type { Query } from '../../store/store';
@@ -7,26 +7,26 @@ import { friendsAmong } from './mailFacts';
 type Waiting = { sender: Did; recipients: readonly Did[] };
 export type EnvelopeQueue<T extends Waiting> = {
   add(envelope: T): void;
-  /** Runs before the next envelopes are taken. */
+  /** Called before each batch of envelopes is taken from the queue, to sort the new ones. */
   arrange?(): Promise<void>;
   take(): T | undefined;
 };
 
-/** Senders take turns, so that nobody waits for the flood of another one. */
+/** A queue in which senders take turns, so that a flood of one sender does not delay the envelopes of others. */
 export function createEnvelopeQueue<T extends Waiting>(): EnvelopeQueue<T> {
   const { add, take } = createFairQueue<T>();
   return { add: (envelope) => add(envelope.sender, envelope), take };
 }
 
-/** For how many deliveries the gateway looks up in one query whether the sender is a friend. */
-const MAX_DELIVERIES_PER_LOOKUP = 3_000;
+/** The gateway looks up in one query which senders are friends of their recipients, for at most this many deliveries. */
+const MAX_DELIVERIES_PER_FRIEND_LOOKUP = 3_000;
 
 /**
- * Friends and strangers take turns. Accounts cost nothing, so otherwise friends could wait for any number of strangers. The two are never
- * stored together, because envelopes of strangers take longer.
+ * A queue in which batches of envelopes from friends and batches from strangers take turns. Accounts cost nothing, so in a common queue,
+ * friends could have to wait for any number of strangers. A batch never has both, because storing envelopes of strangers takes longer.
  *
- * `divide` makes several envelopes of one, each for some of its recipients. This is needed if the sender is a friend of only some
- * recipients: the others must not get this envelope before an earlier one that still waits among those of strangers.
+ * A sender may be a friend of only some recipients. Then `divide` makes two envelopes, one for the friends and one for the others, which
+ * waits among those of strangers. Otherwise the others could get it before an earlier envelope that still waits there.
  */
 export function createFriendsFirstQueue<T extends Waiting>(
   query: Query,
@@ -39,7 +39,11 @@ export function createFriendsFirstQueue<T extends Waiting>(
   const pairsOf = ({ sender, recipients }: T) => recipients.map((recipient) => `${sender} ${recipient}`);
 
   async function sort() {
-    for (let deliveries = 0; deliveries < MAX_DELIVERIES_PER_LOOKUP; deliveries += asked.at(-1)!.recipients.length) {
+    for (
+      let deliveries = 0;
+      deliveries < MAX_DELIVERIES_PER_FRIEND_LOOKUP;
+      deliveries += asked.at(-1)!.recipients.length
+    ) {
       const envelope = unknown.take();
       if (!envelope) break;
       asked.push(envelope);

@@ -5,7 +5,10 @@ import type { Filing } from './carefulFiling';
 import { createFriendsFirstQueue } from './envelopeQueues';
 import { createFiling } from './filing';
 
-/** `answer` returns what the database answers when envelopes are written for these people, and `other` answers all other queries. */
+/**
+ * Starts the code that stores envelopes, with a simulated database. `answer` gets the recipients when envelopes are written, and returns
+ * the answer to that query. `other` answers all other queries.
+ */
 function start(
   answer: (people: string[]) => unknown,
   other: (sql: string) => unknown = () => [],
@@ -40,7 +43,7 @@ const filedFor = (people: string[]) => people.map((did) => ({ did, last: 1, plac
 
 test('an envelope that takes too long to store does not hold up others, and is refused if the database stores others quickly', async () => {
   const tooLong = Object.assign(new Error('canceling statement due to statement timeout'), { code: '57014' });
-  /** While this is true, every query fails because the database is too slow. */
+  /** Simulates that the whole database is too slow at first. The gateway checks this by a query, which fails once. */
   let isBusy = true;
   const asked: string[] = [];
   const file = await start(
@@ -97,7 +100,7 @@ test('a large envelope or a full mailbox delays only senders who write to the sa
   for (const did of ['cal', 'full', 'eve']) send(did);
   await expect.poll(() => done).toEqual(['eve']);
   expect(asked).toEqual(['cal', 'full', 'eve']);
-  // The other members of a group get the message at once.
+  // Dan gets this group message at once, although it is also for a person whose mailbox is full.
   void file({ ...filingFor('full'), recipients: ['full', 'dan'] });
   await expect.poll(() => heard).toEqual(['dan']);
 });
@@ -123,7 +126,7 @@ test('a sender does not wait for another sender’s flood of envelopes, and frie
   for (let i = 0; i < 2; i++) add('ann');
   expect(await takeNext(3)).toEqual(['ann', 'ann', undefined]);
   add('ann');
-  // Strangers do not have to wait for friends either.
+  // Strangers get the next batch, although another message of a friend is waiting.
   expect((await takeNext(5_000)).filter(Boolean)).toHaveLength(5_000 - 500);
 });
 

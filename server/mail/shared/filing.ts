@@ -1,7 +1,7 @@
 /**
- * Stores all envelopes of the last milliseconds together. Nearly always this takes one statement, because a mailbox with few envelopes has
- * space for more, and a new envelope is no duplicate. All others go to `carefulFiling`, which is slower. These envelopes have a queue of
- * their own, so that nobody else waits for a flood into one full mailbox.
+ * Stores all envelopes that arrived in the last milliseconds together. For nearly all of them, one statement is enough: their recipients'
+ * mailboxes have few envelopes, so there is space, and they are no duplicates. All others go to `carefulFiling`, which is slower. They wait
+ * in a queue of their own, so that a flood into one full mailbox delays nobody else.
  */
 import type { Did } from '../../../src/foundation/records';
 import { isAway, tookTooLong } from '../../store/postgres/postgresStore';
@@ -13,7 +13,7 @@ import { createLoop, createPieces, DISK_BYTES_PER_READER, listOf, NO_PIECE, note
 
 type Results = Outcome['results'][number];
 type Waiting = Filing & { resolve(results: Results | Promise<Results>): void; reject(error: unknown): void };
-/** Divides an envelope into several, each for some of its recipients. */
+/** Divides an envelope into several with the same content, each for some of its recipients. */
 function divide(filing: Waiting, readers: Did[][]): Waiting[] {
   const parts: Waiting[] = [];
   const filed = readers.map(
@@ -26,34 +26,41 @@ function divide(filing: Waiting, readers: Did[][]): Waiting[] {
   return parts;
 }
 type Work = (batch: readonly Filing[]) => Promise<{ results: (Results | Promise<Results>)[]; news: Outcome['news'] }>;
-/** How many deliveries are stored at once. With more, those that come next would wait too long. */
+/** How many deliveries are stored in one batch. With larger batches, envelopes that arrive meanwhile would wait too long. */
 const MAX_DELIVERIES_PER_BATCH = 3_000;
-/** `carefulFiling` stores fewer deliveries at once, because it is slower. */
+/** How many deliveries `carefulFiling` stores in one batch. These are fewer, because it is slower. */
 const MAX_DELIVERIES_PER_BATCH_WITH_ALL_CHECKS = 500;
 const MAX_ENVELOPE_BATCH_BYTES = 2 * 1024 * 1024;
 /**
- * Envelopes from this size on have a queue of their own, because the database takes as long for one of them as for hundreds of short
- * messages.
+ * Envelopes from this size on wait in a queue of their own, because the database needs as much time for one of them as for hundreds of
+ * short messages.
  */
 const MIN_LARGE_ENVELOPE_BYTES = 16_384;
 const SLOW_ENVELOPE_BATCH_MS = 20;
 const MAX_PAUSE_AFTER_SLOW_ENVELOPE_BATCH_MS = 1_000;
-/** While more is waiting than can be stored at once, envelopes to more recipients than this also go into the queue for large ones. */
+/**
+ * While more deliveries wait than fit into one batch, an envelope to more recipients than this has to wait in the queue for large
+ * envelopes, even if it is small.
+ */
 const MAX_RECIPIENTS_IN_FAST_QUEUE = 50;
 /**
- * For connected people, a mailbox counts as nearly empty up to this share, because their apps keep reading and confirm only now and then.
+ * While a person is connected, their mailbox counts as nearly empty until this share of it is in use. The limit is higher than for others,
+ * because apps read envelopes at once, but confirm them only now and then.
  */
 const NEARLY_EMPTY_MAILBOX_SHARE_WHEN_CONNECTED = 0.2;
-const UNIQUE_VIOLATION = '23505';
-/** For this long after a mailbox was full, the gateway treats it as full. */
+const UNIQUE_VIOLATION_ERROR_CODE = '23505';
+/** After a mailbox was full, `carefulFiling` stores all further envelopes for its owner for this long. */
 const FULL_MAILBOX_REMEMBERED_MS = 5_000;
 const MAX_REMEMBERED_FULL_MAILBOXES = 10_000;
 
 type Piece = { from: number; length: number };
-/** `place` numbers the envelopes that one person gets in this batch. */
+/**
+ * One envelope for one recipient, as it is passed to `STORE_BATCH_SQL`. `place` is 1 for the first envelope that this person gets in the
+ * batch, 2 for the next, and so on.
+ */
 type Row = { filing: Filing; recipient: Did; place: number; id: number; text: Piece; wake: Piece };
 
-/** Stores a batch of envelopes. People whose mailbox is not nearly empty are skipped, and missing in the answer. */
+/** Stores a batch of envelopes. Recipients whose mailbox is not nearly empty get none, and are missing in the answer. */
 const STORE_BATCH_SQL = `
   WITH others AS MATERIALIZED (
     SELECT string_agg(name, '|') AS names FROM gateways WHERE name <> ?
@@ -107,15 +114,16 @@ const STORE_BATCH_SQL = `
 export async function createFiling(deps: FilingDeps) {
   const { postgres, siblings, settings, disk, allowances, sockets, report, onNews } = deps;
   const { own } = siblings;
-  // Each gateway has its own range of numbers for envelopes to several people.
+  // The numbers of envelopes to several people must be unique among all gateways. So each gateway reserves a range of numbers when it
+  // starts.
   const [block] = await postgres.query<{ n: number }>("SELECT nextval('letter_blocks') AS n");
   let lastEnvelopeId = block!.n * 2 ** 32;
   const nextEnvelopeId = () => ++lastEnvelopeId;
   const careful = createCarefulFiling({ ...deps, nextEnvelopeId });
 
   /**
-   * A queue whose envelopes are stored in batches, one batch at a time. `rest` runs between two batches, and gets the duration of the last
-   * one.
+   * A queue of envelopes, and the work that stores them in batches, one after the other. `rest` returns a promise for the pause after a
+   * batch; it gets the time that the batch took.
    */
   function createBatchQueue(
     waiting: EnvelopeQueue<Waiting>,
@@ -156,9 +164,9 @@ export async function createFiling(deps: FilingDeps) {
         batch.forEach((filing, i) => void filing.resolve(results[i]!));
       } catch (error) {
         const again = batch.map((filing) => ({ ...filing, isAgain: true }));
-        // The database could not be reached, so the envelopes are stored later and not refused.
+        // If the database cannot be reached, the envelopes are not refused, and the gateway tries again.
         if (isAway(error) && !tookTooLong(error)) return fileAll(again);
-        // One of these envelopes may be the cause, so each is tried alone.
+        // If storing a batch fails, a single envelope may be the cause. So each is stored alone.
         if (batch.length > 1) for (const filing of again) await fileAll([filing]);
         else if (tookTooLong(error) && (await isBusy())) return fileAll(again);
         else batch[0]!.reject(error);
@@ -172,7 +180,7 @@ export async function createFiling(deps: FilingDeps) {
       });
   }
 
-  /** Whether the database is too slow for all writes, and not just for one envelope. */
+  /** Checks with a small change whether the database is too slow for everything, or only for one envelope. */
   async function isBusy(): Promise<boolean> {
     try {
       await postgres.withoutSlowRetries.query('UPDATE gateways SET name = name WHERE name = ?', own);
@@ -192,8 +200,8 @@ export async function createFiling(deps: FilingDeps) {
       ),
   );
   /**
-   * People whose envelopes are with `carefulFiling`, or were a moment ago. Later envelopes for them go there as well, so that they keep
-   * their order.
+   * People for whom envelopes wait at `carefulFiling`, or did so a moment ago. Further envelopes for them go there, too, because they could
+   * otherwise overtake the waiting ones.
    */
   const carefulPeople = new Map<Did, { envelopes: number; until: number }>();
   const needsCare = (did: Did) => {
@@ -214,7 +222,8 @@ export async function createFiling(deps: FilingDeps) {
       return results;
     } finally {
       for (const did of recipients) carefulPeople.get(did)!.envelopes--;
-      // If the sender has used up their own space, envelopes were refused for that reason, and the mailboxes need not be full.
+      // Notes which mailboxes are full. If the sender has no storage space left, envelopes were refused for that reason, which says nothing
+      // about the mailboxes.
       if (allowances.hasRoom(sender, size))
         for (const [did, one] of results)
           if ('stored' in one && (one.dropped || !one.stored))
@@ -231,14 +240,15 @@ export async function createFiling(deps: FilingDeps) {
     try {
       outcome = await fileQuickly(quick);
     } catch (error) {
-      if ((error as { code?: string }).code !== UNIQUE_VIOLATION) throw error;
+      if ((error as { code?: string }).code !== UNIQUE_VIOLATION_ERROR_CODE) throw error;
       isAgain = true;
     }
     const { results, news } = outcome;
     const all = batch.map((filing, i): Results | Promise<Results> => {
       const filed = results[i]!;
       if (filed.length === filing.recipients.length) return filed;
-      // The other members of a group do not wait for the full mailbox of one.
+      // Some members of a group already have the envelope, while others have to wait for `carefulFiling`. Those who have it are told to
+      // read it now.
       for (const [did] of filed) news.get(did)!.isToRead = true;
       const isFiled = new Set(filed.map(([did]) => did));
       const recipients = filing.recipients.filter((did) => !isFiled.has(did));
@@ -252,7 +262,10 @@ export async function createFiling(deps: FilingDeps) {
     return { results: all, news };
   };
 
-  /** Returns each envelope with only those recipients whose mailbox surely has space for everything in this batch. */
+  /**
+   * Returns the envelopes of a batch with only those recipients whose mailbox can be assumed to be nearly empty. All other recipients are
+   * left to `carefulFiling`.
+   */
   function chooseQuick(batch: readonly Filing[]): Filing[] {
     const most = mostInBox();
     const sums = new Map<Did, { count: number; bytes: number }>();
@@ -281,7 +294,7 @@ export async function createFiling(deps: FilingDeps) {
     bytes: Math.floor(settings.mailboxBytes * MIN_FILL_FOR_STRANGER_CHECK),
   });
 
-  /** Stores all envelopes of a person or, if their mailbox is not nearly empty, none. */
+  /** Stores a batch of envelopes by one statement. A person whose mailbox is not nearly empty gets none of them. */
   async function fileQuickly(batch: readonly Filing[]): Promise<Outcome> {
     const most = mostInBox();
     const mostThere = Math.floor(settings.mailboxCount * NEARLY_EMPTY_MAILBOX_SHARE_WHEN_CONNECTED);
@@ -375,7 +388,7 @@ export async function createFiling(deps: FilingDeps) {
     return { results, news: new Map(rows.map(({ did, last, places }) => [did, { n: last, places }])) };
   }
 
-  /** Tells the other gateways which of the people who are connected there have new envelopes. */
+  /** Tells each gateway for which of the people who are connected there new envelopes were stored. */
   function tellOthers(news: Outcome['news']) {
     const perGateway = new Map<string, (string | number)[]>();
     for (const [did, { n, places, isToRead }] of news) {
@@ -390,11 +403,11 @@ export async function createFiling(deps: FilingDeps) {
     for (const [gateway, text] of perGateway) siblings.tell('mail', text.join(' '), gateway);
   }
 
-  /** Whether a small envelope came since the last batch of large ones. */
+  /** Whether small envelopes have arrived since the last batch of large ones. Then a pause after the next slow batch is useful. */
   let hasOthers = false;
   /**
-   * The database writes everything to one disk. If storing a batch of large envelopes took long, the next such batch waits for as long, so
-   * that small envelopes have the disk to themselves.
+   * Pauses after a batch of large envelopes for as long as storing it took. The database writes everything to one disk, and small envelopes
+   * have the disk to themselves during the pause.
    */
   function pauseAfterSlowBatch(ms: number) {
     const isNeeded = hasOthers && ms > SLOW_ENVELOPE_BATCH_MS;
@@ -406,8 +419,8 @@ export async function createFiling(deps: FilingDeps) {
   const small = createBatchQueue(createEnvelopeQueue(), MAX_DELIVERIES_PER_BATCH, fileQuick);
   const large = createBatchQueue(createEnvelopeQueue(), MAX_DELIVERIES_PER_BATCH, fileQuick, pauseAfterSlowBatch);
   /**
-   * For each person, the queue in which envelopes for them are waiting. Later envelopes join the same queue, so that none overtakes
-   * another.
+   * For each person, the queue in which envelopes for them are waiting at the moment. Until it is empty, all further envelopes for this
+   * person join the same queue. Otherwise a small envelope could overtake an earlier large one.
    */
   const places = new Map<Did, { queue: typeof small; envelopes: number }>();
   let underWay = 0;

@@ -3,7 +3,7 @@ import type { Query, Value } from '../../store/store';
 import { MAX_ENVELOPES_REMOVED_AT_ONCE, type MailFacts, MIN_FILE_PIECE_BYTES } from '../mailboxRoom';
 import { listOf } from './statements';
 
-/** Envelopes that may be removed from full mailboxes, in the order that `MailFacts` describes. */
+/** Reads the envelopes that may be removed from full mailboxes, in the order in which `MailFacts` needs them. */
 const REMOVABLE_ENVELOPES_SQL = `
   SELECT recipient, letter, size, quiet, strange FROM (
     SELECT recipient, n AS letter, size, quiet, strange, row_number() OVER (
@@ -16,8 +16,8 @@ const EXPIRED_ENVELOPES_SQL = `
   WHERE recipient = ANY (CAST(? AS text[])) AND expires_at <= ? ORDER BY recipient, n`;
 
 /**
- * Returns those pairs in which the recipient has the sender as a friend. A pair is the DID of the sender, a space, and the DID of the
- * recipient.
+ * Finds out which senders are friends of their recipients. Each pair is the sender's DID, a space, and the recipient's DID. Returns the
+ * pairs in which the recipient has the sender as a friend.
  */
 export async function friendsAmong(query: Query, pairs: readonly string[]): Promise<Set<string>> {
   const rows = await query<{ pair: string }>(
@@ -30,19 +30,23 @@ export async function friendsAmong(query: Query, pairs: readonly string[]): Prom
 }
 
 /**
- * Collects the questions of the mailbox rules, so that `lookUp` can answer them with few queries. Until then each answer is "no", and the
- * result of the rules does not count.
+ * Answers the questions that the mailbox rules ask, such as whether a sender is a friend. If an answer has not been read from the database
+ * yet, it is "no" or an empty list at first, and `lookUp` reads all missing answers with a few queries. Then the rules have to be applied
+ * again.
  */
 export function createFacts(query: Query) {
   type Row = { letter: number; size: number; quiet: number; strange: number };
   const boxes = new Map<Did, Row[] | undefined>();
   /**
-   * Expired envelopes have a query of their own, because a full mailbox is searched for them again and again, and there are nearly always
-   * none.
+   * The expired envelopes of each person. They are read by a query of their own. A full mailbox is searched for them again and again, and
+   * mostly there are none, so all other rows need not be read.
    */
   const expired = new Map<Did, Row[] | undefined>();
   let expiredAt = 0;
-  /** The rows of each person by number, because hundreds may be removed from a mailbox of thousands for each sender. */
+  /**
+   * For each person, the rows in `boxes` by their number. Hundreds of rows may be removed for each sender, and searching a list of
+   * thousands for each of them would be slow.
+   */
   const byNumber = new Map<Did, Map<number, Row>>();
   const friends = new Map<string, boolean | undefined>();
   const known = new Map<Did, boolean | undefined>();

@@ -5,7 +5,7 @@ import { createPlaces } from './places';
 test('after a crash of the database, the gateway tells it again who is connected, even if it crashes twice within a moment', async () => {
   const [ann, bob] = ['did:quor:a', 'did:quor:b'];
   const here = new Set<Did>([ann]);
-  /** People whom the database lists as connected here. */
+  /** The people whom the simulated database lists as connected to this gateway. */
   const named = new Set<string>();
   const answers: (() => void)[] = [];
   const places = createPlaces({
@@ -22,7 +22,7 @@ test('after a crash of the database, the gateway tells it again who is connected
       },
     } as never,
   });
-  /** Answers the database queries of the gateway until no more come. */
+  /** Answers the gateway's database queries, one after the other, until it makes no more. */
   const settle = async () => {
     for (let quiet = 0; quiet < 5; quiet++) {
       await new Promise(setImmediate);
@@ -34,7 +34,7 @@ test('after a crash of the database, the gateway tells it again who is connected
   places.placeAnew();
   await expect.poll(() => answers.length).toBe(1);
   answers.shift()!();
-  // The gateway is just telling the database that Ann is here.
+  // The gateway is telling the database that Ann is connected when the database crashes again.
   await expect.poll(() => answers.length).toBe(1);
   here.add(bob);
   places.placeAnew();

@@ -1,6 +1,6 @@
 /**
- * Tells the database at which gateways people are connected. A gateway that stores envelopes for them reads it there, and tells those
- * gateways.
+ * Keeps a list in the database of who is connected to which gateway. A gateway that stores an envelope reads there which gateways it has to
+ * tell.
  */
 import type { Did } from '../../../src/foundation/records';
 import type { Sockets } from '../../sockets';
@@ -12,12 +12,15 @@ type Deps = {
   own: string;
   sockets(): Pick<Sockets, 'isOnline' | 'dids'>;
   report(event: string, error: unknown): void;
-  /** The database now lists these people as connected here. */
+  /** Called when the database lists these people as connected to this gateway. */
   onPlaced(dids: readonly Did[]): void;
 };
 
 export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps) {
-  /** `placed`: people whom the database lists as connected here. `moving`: people for whom this may have changed. */
+  /**
+   * `placed`: people whom the database lists as connected to this gateway. `moving`: people who have connected or disconnected since, so
+   * that their entry may have to change.
+   */
   const placed = new Set<Did>();
   let moving = new Set<Did>();
 
@@ -35,7 +38,10 @@ export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps)
     (error) => report('the database could not hear who is here', error),
   );
 
-  /** The database may list people who have left, or may lack others. */
+  /**
+   * True after a crash of the database. Its list may then contain people who have left this gateway, or lack people who are here, so it has
+   * to be written again.
+   */
   let isOutdated = false;
   async function place(dids: readonly Did[]) {
     if (isOutdated) {
@@ -50,7 +56,8 @@ export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps)
         isOutdated = true;
         throw error;
       }
-      // Also forgets people who were added while the query was running.
+      // The query has deleted everybody from the database's list, so `placed` has to be empty, too. This comes after the query, because
+      // people may have been added to `placed` while it was running.
       placed.clear();
       dids = [...sockets().dids()].sort();
     }
@@ -69,7 +76,8 @@ export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps)
       onPlaced(come);
     }
     if (!gone.length) return;
-    // Removed before the query, so that people who reconnect meanwhile are listed again.
+    // These people are removed from `placed` before the query and not after it. So if one of them reconnects while the query runs, the
+    // database is told again.
     for (const did of gone) placed.delete(did);
     try {
       await postgres.query(
@@ -92,9 +100,9 @@ export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps)
 
   return {
     has: (did: Did) => placed.has(did),
-    /** This person has connected or disconnected. */
+    /** Call this when a person has connected or disconnected. */
     move,
-    /** Lists everybody again, because the database may have lost some of this in a crash. */
+    /** Tells the database again who is connected to this gateway, because it may have lost some entries in a crash. */
     placeAnew() {
       placed.clear();
       isOutdated = true;

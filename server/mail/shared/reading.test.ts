@@ -28,7 +28,7 @@ test('a person with one waiting message does not wait for a crowd with full mail
 
 test('when thousands behind one address connect at once, the gateway looks for their messages in large batches', async () => {
   const PEOPLE_BEHIND_ONE_ADDRESS = 20_000;
-  /** For each person, how many queries there had been when they got their answer. */
+  /** For each person, how many queries the gateway had made when this person got an answer. */
   const answeredAt = new Map<string, number>();
   const pages = new Map<string, number>();
   let questions = 0;
@@ -73,7 +73,7 @@ test('when thousands behind one address connect at once, the gateway looks for t
   }
   await expect.poll(() => answeredAt.size).toBe(PEOPLE_BEHIND_ONE_ADDRESS);
   expect([...pages.values()].filter(Boolean)).toHaveLength(PEOPLE_BEHIND_ONE_ADDRESS / 10);
-  // People with messages do not wait for those who have none.
+  // A person with a waiting message gets it after at most two queries, before the gateway has looked for the messages of everybody else.
   expect(answeredAt.get('person 7')).toBeLessThanOrEqual(2);
   expect(questions).toBeLessThan(PEOPLE_BEHIND_ONE_ADDRESS / 200);
 });

@@ -1,4 +1,4 @@
-/** Reads waiting envelopes from the database, with one query for many connected people. */
+/** Reads waiting envelopes from the database for people who are connected. One query reads them for many people. */
 import type { Did } from '../../../src/foundation/records';
 import { createFairQueue } from '../../fairQueue';
 import { MAX_BYTES_SENT_PER_ROUND, type Sockets } from '../../sockets';
@@ -19,16 +19,22 @@ type Row = Omit<MailboxItem, 'n' | 'wake'> & {
 
 const bytesOf = ({ mostBytes = MAX_PAGE_BYTES }: Reading) => Math.min(mostBytes, MAX_PAGE_BYTES);
 
-/** The envelopes of this many people are read at once. Each may have a whole page waiting, and all these pages are in memory together. */
-const MAX_READERS_PER_QUERY = 60;
-/** The gateway looks up for this many people at once whether envelopes are waiting. This is cheap, and mostly there are none. */
+/**
+ * For how many people one query reads envelopes. There may be a whole page for each of them, and all these pages are in memory at the same
+ * time.
+ */
+const MAX_READERS_PER_ENVELOPE_QUERY = 60;
+/**
+ * For how many people one query finds out whether envelopes are waiting. These are more people, because this query is fast, and mostly
+ * nothing is waiting.
+ */
 export const MAX_PEOPLE_PER_LOOKUP = 2_000;
 
 type Deps = {
   postgres: Postgres;
   /**
-   * Whether the database lists this person as connected here. If their mailbox were read before that, an envelope that comes at the same
-   * moment would be missed.
+   * Whether the database already lists this person as connected to this gateway. The mailbox must not be read before that. Otherwise
+   * another gateway could store an envelope just after it was read, and would not tell this one.
    */
   isPlaced(did: Did): boolean;
   sockets(): Pick<Sockets, 'isOnline'>;
@@ -40,16 +46,17 @@ type Deps = {
 export function createReading({ postgres, isPlaced, isSettled, sockets, sources, report }: Deps) {
   const unplaced = new Map<Did, Reading[]>();
   /**
-   * People whose app has just asked for their envelopes. Networks take turns, so that nobody waits for hundreds of people in another
-   * network.
+   * People who have asked for their envelopes, and for whom nobody has looked yet whether any are waiting. Networks take turns, so that
+   * nobody has to wait for hundreds of people in another network.
    */
   const newcomers = createFairQueue<Reading>();
-  /** People for whom envelopes are waiting. */
+  /** People for whom the gateway has found waiting envelopes, which it still has to read. */
   const withEnvelopes = createFairQueue<Reading>();
   /**
-   * How many people are read at once. Fewer while their pages are long, because people who connect meanwhile have to wait for all of them.
+   * For how many people the next query reads envelopes. If the last pages were long, these are fewer, because people who connect meanwhile
+   * have to wait until all pages are read.
    */
-  let most = MAX_READERS_PER_QUERY;
+  let most = MAX_READERS_PER_ENVELOPE_QUERY;
   let current: Promise<void> = Promise.resolve();
 
   const add = (lanes: typeof newcomers, all: readonly Reading[]) => {
@@ -93,8 +100,8 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
   }
 
   /**
-   * Answers everybody for whom nothing is waiting. So when everybody reconnects at once, people with messages are not held up by those
-   * without.
+   * Finds out for whom no envelopes are waiting, and tells them so. When everybody reconnects at once, people with messages then need not
+   * wait for all the others.
    */
   async function lookUp(all: readonly Reading[]) {
     const rows = await postgres.query<{ reader: number; last: number; has_news: boolean }>(
@@ -146,11 +153,14 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
       one.rows++;
       one.bytes += size;
       if (isSettled(all[reader - 1]!.did, n, key)) continue;
-      // The fields are written out, because copying by `...` is slow for so many rows.
+      // The fields are copied one by one, because the operator `...` is slow for so many rows.
       one.page.push({ n, key, acceptedAt, expiresAt, envelope, wake: wake ? JSON.parse(wake) : undefined });
     }
     const usual = found.reduce((sum, { bytes }) => sum + bytes, 1) / all.length;
-    most = Math.max(1, Math.min(MAX_READERS_PER_QUERY, 2 * most, Math.floor(MAX_BYTES_SENT_PER_ROUND / usual)));
+    most = Math.max(
+      1,
+      Math.min(MAX_READERS_PER_ENVELOPE_QUERY, 2 * most, Math.floor(MAX_BYTES_SENT_PER_ROUND / usual)),
+    );
     let sent = 0;
     for (const [i, reading] of all.entries()) {
       const { page, rows: count, bytes, last } = found[i]!;
@@ -168,7 +178,10 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
       add(newcomers, [reading]);
       void readSoon();
     },
-    /** The database now lists these people as connected here, so their envelopes can be read. */
+    /**
+     * Call this when the database lists these people as connected to this gateway. If they have asked for their envelopes, these are read
+     * now.
+     */
     readFor(dids: readonly Did[]) {
       for (const did of dids) {
         add(newcomers, unplaced.get(did) ?? []);
@@ -176,11 +189,14 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
       }
       void readSoon();
     },
-    /** Discards the requests of a person who has disconnected before the database listed them. */
+    /**
+     * Call this when a connection of this person has ended. If it was the last one, requests that still wait for the database's list are
+     * discarded.
+     */
     forget(did: Did) {
       if (!sockets().isOnline(did)) unplaced.delete(did);
     },
-    /** Resolves when the query that is running now has ended. */
+    /** Resolves when the query for envelopes that is running now has ended. */
     done: () => current.catch(() => {}),
   };
 }

@@ -1,6 +1,6 @@
 /**
- * Removes envelopes that were read or have expired, many at once. This is not urgent: if a crash prevents it, the envelope is sent again,
- * and the app discards it.
+ * Removes envelopes from the database after readers have confirmed them or after they have expired, many at once. It does no harm if a
+ * crash prevents this: the envelope is sent again, and the recipient's app discards the duplicate.
  */
 import type { Did } from '../../../src/foundation/records';
 import type { Allowances } from '../../allowances';
@@ -14,8 +14,8 @@ const ENVELOPE_REMOVAL_DELAY_MS = 50;
 const MAILBOX_CLEANUP_INTERVAL_MS = 10_000;
 const PEOPLE_PER_CLEANUP = 5_000;
 /**
- * After this many removals, their space is made available for new envelopes. The database itself does so only once a minute, and would grow
- * meanwhile.
+ * After this many removed envelopes, the gateway tells PostgreSQL to use their space again (`VACUUM`). By itself, PostgreSQL does so only
+ * once a minute, and its files would grow meanwhile.
  */
 const REMOVALS_BEFORE_VACUUM = 2_000;
 
@@ -25,19 +25,19 @@ type Deps = {
   chores: Chores;
   clock: Pick<Clock, 'earliest'>;
   report(event: string, error: unknown): void;
-  /** Resolves when no query is running any more that may return removed envelopes. */
+  /** Resolves when the running queries for envelopes have ended. Their answers may still contain envelopes that were just removed. */
   readingDone(): Promise<unknown>;
 };
 /**
- * The number of an envelope and its key. The key is needed, because another envelope may have the same number after a failover of the
- * database.
+ * The number of an envelope and its key. The number alone is not enough: after a failover, the database may have given it to another
+ * envelope.
  */
 type Settled = readonly [n: number, key: string];
 
 export function createSettling({ postgres, allowances, chores, clock, report, readingDone }: Deps) {
   const { query } = postgres;
   let waiting = new Map<Did, Map<number, string>>();
-  /** Envelopes that wait to be removed, or are being removed now. */
+  /** Confirmed or expired envelopes that may still be in the database, or in the answer to a running query. They are not sent any more. */
   const settled = new Map<Did, Map<number, string>>();
 
   function settle(recipient: Did, envelopes: readonly Settled[]) {
@@ -100,7 +100,7 @@ export function createSettling({ postgres, allowances, chores, clock, report, re
   async function giveBack(gone: readonly Gone[]) {
     for (const { sender, bytes } of gone) allowances.use(sender, -bytes, true);
     const shared = [...new Set(gone.flatMap(({ letters }) => letters ?? []))];
-    // If this was the last reader of an envelope to several people, the envelope itself can go.
+    // An envelope to several people is stored once. When its last reader has confirmed it, it is deleted.
     if (shared.length) await deleteWithoutReaders('id = ANY (CAST(? AS bigint[]))', listOf(shared));
   }
 
@@ -124,7 +124,8 @@ export function createSettling({ postgres, allowances, chores, clock, report, re
   }
 
   let lookedUpTo = 0;
-  // Deletes envelopes without readers. They are left behind if a gateway ends after it has removed the last reader.
+  // Deletes envelopes to several people that have no readers any more. They stay in the database if a gateway ends just after it has
+  // removed the last reader.
   chores.every(10_000, async () => {
     const [part] = await query<{ last: number | null }>(
       'SELECT max(id) AS last FROM (SELECT id FROM letters WHERE id > ? ORDER BY id LIMIT 1000) AS part',
@@ -135,8 +136,8 @@ export function createSettling({ postgres, allowances, chores, clock, report, re
   });
   let lookedAtPeopleUpTo = '';
   /**
-   * Removes people who have never connected and for whom nothing is waiting, because many of these DIDs belong to nobody. Returns how many
-   * they were.
+   * Deletes the rows of people who have never connected and for whom no envelopes are waiting. When somebody writes to a DID, it gets a
+   * row, even if it belongs to nobody. Returns how many rows were deleted.
    */
   async function sweepPeople(): Promise<number> {
     const [part] = await query<{ last: Did | null }>(
@@ -155,13 +156,14 @@ export function createSettling({ postgres, allowances, chores, clock, report, re
     );
     return gone.length;
   }
-  // Somebody who writes to invented DIDs creates thousands of them in a second.
+  // An attacker can write to thousands of invented DIDs in a second. So this goes on while there is much to delete.
   chores.every(MAILBOX_CLEANUP_INTERVAL_MS, async () => {
     while ((await sweepPeople()) > PEOPLE_PER_CLEANUP / 10);
   });
   chores.every(600_000, () => query('DELETE FROM accepted WHERE at <= ?', clock.earliest() - DAY_MS));
   let swept = { recipient: '', n: 0 };
-  // Looks for expired envelopes in small steps, over and over. Until one is removed, `delivery` skips it.
+  // Looks for expired envelopes in small steps, and begins again at the end. An expired envelope that is still in the database is not sent,
+  // because `delivery` skips it.
   chores.every(MAILBOX_CLEANUP_INTERVAL_MS, async () => {
     const rows = await query<{ recipient: Did; n: number; key: string; expires_at: number }>(
       'SELECT recipient, n, key, expires_at FROM mail WHERE (recipient, n) > (?, ?) ORDER BY recipient, n LIMIT 5000',

@@ -1,7 +1,7 @@
 /**
- * The mailboxes of several gateways with one PostgreSQL database. Storing an envelope locks the rows of its recipients in the table
- * `people`. Without this lock, an envelope could become readable after one with a higher number, several gateways could use the same free
- * space of a mailbox, and a recipient who logs in at that moment could miss an envelope.
+ * The mailboxes of several gateways that share a PostgreSQL database. To store an envelope, a gateway locks the rows of its recipients in
+ * the table `people`. Without this lock, an envelope could become readable after one with a higher number, two gateways could use the same
+ * free space of a mailbox, and a recipient who logs in at that moment could miss the envelope.
  */
 import type { Did } from '../../../src/foundation/records';
 import type { Chores } from '../../chores';
@@ -48,7 +48,9 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
   });
   const file = await createFiling({ ...deps, onNews: (recipient, n) => onNews(recipient, n), onGone: giveBack });
   const startReading = () => createReading({ ...deps, isPlaced: places.has, isSettled });
-  /** Messages of friends are read separately, so that they do not wait for long pages of others. */
+  /**
+   * Envelopes from friends are read by queries of their own, so that they do not have to wait until long pages for other people are read.
+   */
   const [reading, readingOfFriends] = [startReading(), startReading()];
   const readings = [reading, readingOfFriends];
   const { claimWake, woken } = createWakes({ ...deps, own });
@@ -57,7 +59,10 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
     const words = text.split(' ');
     for (let i = 0; i < words.length; i += 2) onNews(words[i]!, Number(words[i + 1]));
   });
-  /** A gateway that has ended may have stored envelopes without telling the others. Only people who missed one read their mailbox again. */
+  /**
+   * Call this when another gateway has ended, because it may have stored envelopes without telling this one. Compares the numbers of the
+   * last envelopes, so that only people who have missed one read their mailbox again.
+   */
   const lookForMissed = createLoop(
     () =>
       inPieces([...sockets().dids()], MAX_PEOPLE_PER_LOOKUP, async (dids) => {
@@ -119,11 +124,11 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
       const unread = new Set(rows.flatMap(({ place, key }) => (isSettled(...envelopes[place - 1]!, key) ? [] : place)));
       return envelopes.map((_, i) => unread.has(i + 1));
     },
-    // When a gateway ends, the others wake the people whom it still had to wake.
+    // Nothing to do at the start: when a gateway ended, the other gateways woke the people whom it still had to wake.
     toWake: () => [],
     readsInPieces: true,
-    // Other gateways store envelopes, too. The envelopes of one person are numbered without gaps, so only the next number is surely the
-    // next envelope.
+    // Other gateways may have stored envelopes for this person, too. The envelopes of each person are numbered without gaps, so none can be
+    // missing before the number that directly follows.
     isNext: (sent, n) => n === sent + 1,
     onNews(run) {
       onNews = run;

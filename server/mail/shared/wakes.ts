@@ -1,4 +1,4 @@
-/** Makes sure that an envelope wakes its reader only once, although several gateways could do it. */
+/** Makes sure that an envelope wakes its reader only once, although each of several gateways could send the push notification. */
 import type { Did } from '../../../src/foundation/records';
 import type { Chores } from '../../chores';
 import type { Clock } from '../../clock';
@@ -7,14 +7,18 @@ import type { Postgres } from '../../store/postgres/postgresStore';
 import type { Wake } from '../mailbox';
 import { createLoop, listOf, WITHOUT_DISK_WAIT_SQL } from './statements';
 
-/** Until an envelope is this old, only the gateway where its reader is connected wakes the reader. */
-const OTHER_GATEWAYS_WAKE_AFTER_MS = 20_000;
-const MISSED_WAKES_CHECK_INTERVAL_MS = 5_000;
-const MAX_MISSED_WAKES_PER_CHECK = 500;
-/** A gateway that takes longer than this to wake somebody has ended. */
-const MAX_WAKING_MS = 60_000;
 /**
- * SQL for a time that is far from now in either direction. The time can be in the future if a clock was ahead and has been corrected since.
+ * If a reader is connected, only the gateway with that connection may wake the reader at first. When an envelope is older than this and
+ * nobody was woken for it, the other gateways do so.
+ */
+const DELAY_BEFORE_OTHER_GATEWAYS_SEND_PUSH_MS = 20_000;
+const MISSED_PUSHES_CHECK_INTERVAL_MS = 5_000;
+const MAX_MISSED_WAKES_PER_CHECK = 500;
+/** Waking a person takes less time than this. If it takes longer, the gateway that began has ended, and another one may try. */
+const MAX_TIME_TO_WAKE_PERSON_MS = 60_000;
+/**
+ * SQL that checks whether a time is long ago. A time far in the future counts, too: it was written by a clock that was ahead and has been
+ * corrected since.
  */
 const isLongAgo = (column: string) => `(${column} <= ? OR ${column} > ?)`;
 const around = (time: number, ms: number) => [time - ms, time + ms] as const;
@@ -35,10 +39,10 @@ type Deps = {
 
 export function createWakes({ postgres, own, chores, clock, sockets, absent, report }: Deps) {
   const { now } = clock;
-  // Wakes people whom no gateway has woken for an envelope, because the gateway that had to do so has ended, or because they disconnected
-  // at that moment. If a gateway had already begun, they are woken even while they are connected: their app was not responding, and the
-  // gateway where they are connected tries only once.
-  chores.every(MISSED_WAKES_CHECK_INTERVAL_MS, async () => {
+  // Wakes people whom no gateway has woken for an envelope. This happens if the gateway that should have done it has ended, or if a person
+  // disconnected at that moment. If another gateway had begun to wake a person, the app did not respond, so the person is woken even while
+  // a connection is open.
+  chores.every(MISSED_PUSHES_CHECK_INTERVAL_MS, async () => {
     const rows = await postgres.query<{ recipient: Did; n: number; wake: string }>(
       `WITH unseen AS (
          SELECT recipient, n FROM mail WHERE wake IS NOT NULL AND ${isLongAgo('accepted_at')} AND ${IS_NOT_BEING_WOKEN_SQL}
@@ -47,8 +51,8 @@ export function createWakes({ postgres, own, chores, clock, sockets, absent, rep
        )
        UPDATE mail SET waking_since = ? FROM unseen WHERE mail.recipient = unseen.recipient AND mail.n = unseen.n
        RETURNING mail.recipient, mail.n, wake`,
-      ...around(now(), OTHER_GATEWAYS_WAKE_AFTER_MS),
-      ...around(now(), MAX_WAKING_MS),
+      ...around(now(), DELAY_BEFORE_OTHER_GATEWAYS_SEND_PUSH_MS),
+      ...around(now(), MAX_TIME_TO_WAKE_PERSON_MS),
       '',
       now(),
     );
@@ -72,7 +76,10 @@ export function createWakes({ postgres, own, chores, clock, sockets, absent, rep
     (error) => report('the database could not hear who was woken', error),
   );
 
-  /** Returns false if another gateway wakes the reader, or if the envelope has been read. */
+  /**
+   * Returns true if this gateway has to wake the reader for this envelope. False if another gateway does so, or if the envelope was already
+   * read.
+   */
   async function claimWake(recipient: Did, n: number): Promise<boolean> {
     const rows = await postgres.query(
       `UPDATE mail SET waking_since = ?
@@ -80,15 +87,16 @@ export function createWakes({ postgres, own, chores, clock, sockets, absent, rep
       now(),
       recipient,
       n,
-      ...around(now(), MAX_WAKING_MS),
-      // A person whose app here does not respond is woken even if they are also connected elsewhere.
+      ...around(now(), MAX_TIME_TO_WAKE_PERSON_MS),
+      // If the person has a connection here, their app did not respond. Then they are woken even if they are also connected to another
+      // gateway.
       Number(sockets().isOnline(recipient)),
       own,
     );
     return rows.length > 0;
   }
 
-  /** Notes that nobody has to be woken for this envelope any more. */
+  /** Notes in the database that the reader was woken for this envelope, so that no gateway does it again. */
   function woken(recipient: Did, n: number) {
     done.push({ recipient, n });
     void noteSoon();

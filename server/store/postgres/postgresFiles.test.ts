@@ -50,6 +50,6 @@ test('thirty downloads at once leave most database connections free for messages
   const read = await Promise.all(Array.from({ length: 30 }, () => Readable.from(file.read()).toArray()));
   expect(read.every((parts: Buffer[]) => Buffer.concat(parts).equals(bytes))).toBe(true);
   expect(most).toBeLessThan(4);
-  // Files are sent in small parts, because each part stays in memory while its reader is slow.
+  // A file is read in parts of less than 300 kB. Each part stays in memory until its reader has received it, which may take long.
   expect(Math.max(...read[0]!.map(({ length }: Buffer) => length))).toBeLessThan(300_000);
 });

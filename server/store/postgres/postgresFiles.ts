@@ -1,6 +1,6 @@
 /**
- * Stores files in PostgreSQL. They are divided into pieces, so that none is in memory as a whole, and a file gets its name only when it is
- * complete.
+ * Stores files in PostgreSQL. Each file is divided into pieces, so that it is never in memory as a whole. It gets its name only when all
+ * pieces are stored, so nobody finds an incomplete file.
  */
 import { randomBytes } from 'node:crypto';
 import { setImmediate as nextRound } from 'node:timers/promises';
@@ -10,21 +10,21 @@ import type { Files } from '../files';
 import { one, type Store } from '../store';
 import { WITHOUT_DISK_WAIT_SQL } from './postgresStore';
 
-/** The largest upload fits into one piece. */
+/** The size of the pieces in which a file is stored. All uploads except backups fit into one piece. */
 export const FILE_PIECE_BYTES = 1024 * 1024;
-/** How much of a piece is read at once. This much stays in memory while its reader is slow. */
+/** How many bytes of a file one query reads. They stay in memory until the client has received them, which may take long. */
 const BYTES_PER_FILE_READ = 256 * 1024;
-/** Each read of a file takes one of the few database connections, which messages need, too. */
+/** How many queries may read files at the same time. Each occupies one of the few connections to the database, which messages need, too. */
 const MAX_PARALLEL_FILE_READS = 2;
 /**
- * So many rounds of the event loop pass between two reads of files. Each round accepts one new connection, and decoding what was read takes
- * long.
+ * How many rounds of the event loop pass before the next part of a file is read. Decoding a part takes long, and each round accepts only
+ * one new connection.
  */
 const EVENT_LOOP_ROUNDS_BETWEEN_FILE_READS = 10;
-/** A file that was begun longer ago than this will never be finished, because no request takes so long. */
+/** No upload takes longer than this. If a file is still incomplete after this time, its upload has failed, and its pieces are deleted. */
 const MAX_UPLOAD_MS = 3_600_000;
 
-/** Divides the bytes of all chunks into pieces of equal size. */
+/** Joins and divides chunks of any size, so that all pieces except the last one have the same size. */
 export async function* inPieces(chunks: Iterable<Uint8Array> | AsyncIterable<Uint8Array>): AsyncGenerator<Buffer> {
   let waiting: Uint8Array[] = [];
   let size = 0;
@@ -52,7 +52,7 @@ export function createPostgresFiles({ store: { query, alone }, clock }: Deps): F
     if (reading < MAX_PARALLEL_FILE_READS) reading++;
     else await new Promise<void>((resolve) => waiting.add(reader, resolve));
     try {
-      // Files are read as Base64, because the driver takes twice as long for binary data.
+      // The bytes are transferred as Base64, because the database driver takes twice as long for binary data.
       return await one(
         query<{ text: string }>(
           `SELECT encode(substring(bytes FROM CAST(? AS INTEGER) FOR ${BYTES_PER_FILE_READ}), 'base64') AS text
@@ -83,12 +83,13 @@ export function createPostgresFiles({ store: { query, alone }, clock }: Deps): F
   }
 
   return {
-    /** Deletes files that were not finished because their gateway ended. */
+    /** Deletes the pieces of incomplete files. They are left behind when a gateway ends during an upload. */
     sweep: () => query('DELETE FROM contents WHERE name IS NULL AND begun_at < ?', clock.earliest() - MAX_UPLOAD_MS),
     async write(chunks, place) {
       const id = randomBytes(12).toString('hex');
       let isKept = false;
-      // These statements do not wait for the disk. The one that gives the file its name waits for all of them.
+      // The statements that store the pieces do not wait for the disk. The last one, which gives the file its name, waits until everything
+      // is on the disk.
       await query(
         `INSERT INTO contents (id, begun_at) SELECT ?, CAST(? AS BIGINT) FROM ${WITHOUT_DISK_WAIT_SQL} ON CONFLICT DO NOTHING`,
         id,
@@ -136,7 +137,8 @@ export function createPostgresFiles({ store: { query, alone }, clock }: Deps): F
     },
     remove: (name) => query('DELETE FROM contents WHERE name = ?', name),
     async list(folder) {
-      // "0" is the character after "/", so this finds all names in the folder.
+      // Finds all names that begin with the folder and "/". They come before the folder followed by "0", because "0" is the character after
+      // "/".
       const found = await query<{ name: string }>(
         'SELECT name FROM contents WHERE name >= ? AND name < ? ORDER BY name',
         `${folder}/`,

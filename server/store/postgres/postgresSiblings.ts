@@ -1,6 +1,6 @@
 /**
- * Gateways with one PostgreSQL database talk to each other by its notifications. These arrive when the changes that they are about can be
- * read.
+ * Lets gateways with the same PostgreSQL database talk to each other by its notifications (`LISTEN` and `NOTIFY`). PostgreSQL delivers a
+ * notification when the changes of the same transaction can be read.
  */
 import { randomBytes } from 'node:crypto';
 import pg from 'pg';
@@ -12,7 +12,7 @@ import { WITHOUT_DISK_WAIT_SQL } from './postgresStore';
 type News = [topic: string, text: string];
 type Deps = {
   url: string;
-  /** Names the builds of the page that this gateway has, as a short text. */
+  /** The names of the builds of the page that this gateway has, joined into one short text. */
   builds: string;
   query: Query;
   chores: Chores;
@@ -21,23 +21,23 @@ type Deps = {
 };
 
 const CHANNEL_TO_ALL_GATEWAYS = 'halvex';
-/** PostgreSQL refuses notifications of 8,000 bytes or more. */
+/** The longest text in one notification. PostgreSQL refuses notifications of 8,000 bytes or more. */
 const MAX_NOTIFICATION_LENGTH = 7_500;
 const GATEWAY_HEARTBEAT_INTERVAL_MS = 2_000;
-/** A gateway that has not been seen for this long has ended. */
+/** If a gateway has not shown for this long that it is running, the others assume that it has ended. */
 const GATEWAY_TIMEOUT_MS = 8_000;
 const DATABASE_RECONNECT_DELAY_MS = 250;
 const ANNOUNCE_SHUTDOWN_TIMEOUT_MS = 2_000;
-/** A database connection that does not answer for this long is broken. */
+/** If the database does not answer on the connection for notifications within this time, the connection counts as broken. */
 const DATABASE_ANSWER_TIMEOUT_MS = 5_000;
 /**
  * The kinds of PostgreSQL notifications by which gateways send messages to each other. A long message is divided into several
- * notifications: after `PART`, more follow. An announcement is never divided, and its sender gets it, too.
+ * notifications: all but the last one are marked as `PART`. An announcement is never divided, and the gateway that sends it gets it, too.
  */
 const [PART, LAST_PART, ANNOUNCEMENT] = ['0', '1', '2'];
 
 const NOW_IN_MS_SQL = 'CAST(extract(epoch FROM clock_timestamp()) * 1000 AS BIGINT)';
-/** JSON with only ASCII characters, so that it can be divided anywhere. */
+/** Encodes a value as JSON with only ASCII characters. Each character is one byte, so the text can be divided anywhere. */
 const asciiJson = (value: unknown) =>
   JSON.stringify(value).replace(/[\u007f-\uffff]/g, (char) => `\\u${char.charCodeAt(0).toString(16).padStart(4, '0')}`);
 
@@ -59,8 +59,8 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
     try {
       news = JSON.parse(text);
     } catch {
-      // The first part of this message from another gateway was missed, because one of the two was disconnected. The error itself is not
-      // reported, because it would quote the message.
+      // The text cannot be parsed, because its first part was missed while this gateway or the other one was disconnected. The error itself
+      // is not logged, because it would quote the message.
       report('a part of what another gateway said is missing', 'all is read anew');
       return reportGap();
     }
@@ -92,7 +92,7 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
       for (const [channel, news] of unsent) {
         const text = asciiJson(news);
         for (let at = 0; at < text.length; at += MAX_NOTIFICATION_LENGTH)
-          // Notifications are numbered, because PostgreSQL sends identical ones only once.
+          // Each notification gets a number, because PostgreSQL delivers only one of several equal notifications.
           payloads.push([
             channel,
             `${own} ${++notifications} ${at + MAX_NOTIFICATION_LENGTH < text.length ? PART : LAST_PART} ${text.slice(at, at + MAX_NOTIFICATION_LENGTH)}`,
@@ -100,7 +100,8 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
       }
       unsent = new Map();
       await query(
-        // Transactions with notifications wait for one another, so they must not wait for the disk as well.
+        // PostgreSQL commits transactions with notifications one after the other. So they must not wait for the disk, or all others would
+        // have to wait, too.
         `SELECT pg_notify(CAST(value AS json) ->> 0, CAST(value AS json) ->> 1)
          FROM ${WITHOUT_DISK_WAIT_SQL}, json_each(?)`,
         JSON.stringify(payloads),
@@ -109,7 +110,7 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
     isTelling = false;
   }
 
-  /** The time until which this gateway has surely missed no notification. */
+  /** Until this time, this gateway has surely received all notifications. */
   let heardUntil = now();
   const reportGap = () => {
     for (const look of gaps) look(heardUntil);
@@ -153,7 +154,10 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
     }
   }
 
-  /** Asks a question on the connection for notifications, because it can break without an error. */
+  /**
+   * Sends a query on the connection that receives notifications from other gateways. If there is no answer, the connection has broken
+   * without an error, and a new one is opened.
+   */
   async function checkConnection() {
     const [askedAt, asked] = [now(), client];
     if (!asked) return;
@@ -177,13 +181,15 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
     if (!seen.length) {
       await query(`INSERT INTO gateways VALUES (?, ${NOW_IN_MS_SQL})`, own);
       if (isKnown) {
-        // This gateway was missing in the table of gateways, because the others assumed that it had ended.
+        // The other gateways had deleted this one from the table, because they assumed that it had ended. They may have discarded what they
+        // knew about it, so they are told.
         siblings.tell('gone', own);
         reportGap();
       }
       isKnown = true;
     }
-    // While the database was unavailable, no gateway could show that it is running. So all of them get the full time again.
+    // While the database was unavailable, no gateway could show that it is running. So after an outage, each gateway has the full time
+    // again before the others assume that it has ended.
     const wasAway = performance.now() - seenAt > 2 * GATEWAY_HEARTBEAT_INTERVAL_MS;
     seenAt = performance.now();
     if (wasAway) judgesFrom = seenAt + GATEWAY_TIMEOUT_MS;
@@ -197,7 +203,7 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
     }
   }
   const end = (name: string) => {
-    // If this gateway itself was removed, `sendHeartbeat` notices it.
+    // Another gateway assumes that this one has ended. `sendHeartbeat` will notice and correct this.
     if (name === own) return;
     unfinished.delete(name);
     for (const run of ends) run(name);
@@ -236,7 +242,8 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
   return {
     ...siblings,
     /**
-     * Tells the other gateways that this one ends, so that they need not wait to find out. Gives up soon if the database does not answer.
+     * Tells the other gateways that this one is stopping. Otherwise they would notice it only after some seconds. If the database does not
+     * answer, this gives up after two seconds.
      */
     async leave() {
       const tellOthers = async () => {

@@ -1,6 +1,6 @@
 /**
- * The PostgreSQL database of several gateways. When it has answered, the data is on disk. While it cannot be reached, everybody waits:
- * nothing is refused or confirmed, and apps send again.
+ * The PostgreSQL database that several gateways share. An answer means that the data is on the disk. While the database cannot be reached,
+ * queries wait: nothing is refused or confirmed, and apps send their data again.
  */
 import pg from 'pg';
 import { createQueues } from '../../../src/foundation/queues';
@@ -9,13 +9,19 @@ import { type Query, type Store, withoutNul } from '../store';
 import { schema } from './schema';
 
 export type Postgres = Store & {
-  /** Runs several statements in one transaction. After a deadlock or a lost connection, `work` runs again from its beginning. */
+  /**
+   * Runs several statements in one transaction. If it fails because of a deadlock or a lost connection, `work` runs again from its
+   * beginning.
+   */
   transaction<T>(work: (query: Query) => Promise<T>): Promise<T>;
-  /** Like `query` and `transaction`, but a statement that took too long is not tried again, because the caller tries something smaller. */
+  /**
+   * Like `query` and `transaction`, but they fail if a statement takes too long, instead of running it again. The caller can then try a
+   * smaller one.
+   */
   withoutSlowRetries: { query: Query; transaction: Postgres['transaction'] };
   /**
-   * By how many milliseconds the clock of the database is ahead of this machine's. Gateways use the clock of the database, so that their
-   * dates agree.
+   * Returns by how many milliseconds the clock of the database is ahead of this machine's. Gateways use the clock of the database, so that
+   * their dates agree.
    */
   clockAheadMs(machineNow: () => number): Promise<number>;
   close(): Promise<void>;
@@ -26,55 +32,63 @@ type Deps = { url: string; report(event: string, error: unknown): void };
 const MAX_DATABASE_CONNECTIONS = 8;
 const DATABASE_RETRY_DELAY_MS = 250;
 /**
- * If the database has answered any query within this time, a failed query is simply tried again. Otherwise it waits until the database is
- * back.
+ * If a query fails although the database has answered another one within this time, it is tried again after a short pause. Otherwise the
+ * database counts as unavailable, and the query waits until it can be reached.
  */
 const RECENT_DATABASE_ANSWER_MS = 1_000;
-/** There is a query every second, so a longer time without an answer means that the database was unavailable. */
+/** The gateway makes at least one query each second. So if there was no answer for this long, the database was unavailable. */
 const MIN_DATABASE_OUTAGE_MS = 5_000;
-/** A query that still has no answer fails after this time. A restart of the database is faster, also on a slow machine. */
+/** How long a query is tried again before it fails. A restart of the database takes less time, even on a slow machine. */
 const QUERY_TIMEOUT_MS = 60_000;
 const DATABASE_ANSWER_TIMEOUT_MS = 20_000;
 /**
- * Updating the tables may take an hour, because new tables may be filled from all stored data. Other gateways that start meanwhile have to
- * wait for it.
+ * How long updating the tables may take when a gateway starts. A new table may have to be filled from all stored data. Other gateways that
+ * start meanwhile wait for it.
  */
 const SCHEMA_UPDATE_TIMEOUT_MS = 3_600_000;
-/** A transaction that sends no new statement for this long is cancelled, because its locks may hold up everybody. It then begins again. */
+/**
+ * If a transaction sends no statement for this long, the database cancels it, because others may be waiting for its locks. The gateway then
+ * runs it again.
+ */
 const IDLE_TRANSACTION_TIMEOUT_MS = 3_000;
-/** When the gateway ends, running queries get this time to finish. */
+/** How long the gateway waits for running queries when it stops. */
 const DATABASE_CLOSE_TIMEOUT_MS = 3_000;
-const DEADLOCK_DETECTED = '40P01';
-const QUERY_CANCELED = '57014';
-const BIGINT_TYPE = 20;
-const NUMERIC_TYPE = 1700;
+const DEADLOCK_ERROR_CODE = '40P01';
+const QUERY_CANCELED_ERROR_CODE = '57014';
+const BIGINT_TYPE_ID = 20;
+const NUMERIC_TYPE_ID = 1700;
 
 const types = {
   getTypeParser: ((type: number, format: 'text') =>
-    type === BIGINT_TYPE || type === NUMERIC_TYPE
+    type === BIGINT_TYPE_ID || type === NUMERIC_TYPE_ID
       ? Number
       : pg.types.getTypeParser(type, format)) as typeof pg.types.getTypeParser,
 };
 
-/** Whether an error means that the database could not be reached, and not that the query was wrong. */
+/** Whether an error means that the database is unavailable. Otherwise the query itself was wrong, and trying it again would not help. */
 export function isAway(error: unknown): boolean {
   const { code = '', message = '' } = error as { code?: string; message?: string };
-  // These codes mean: the database is starting or shutting down; it is read-only, as after a failover; its disk is full or no connection is
-  // free; the connection is broken; a name server did not answer (EAI_AGAIN). Errors of Node itself begin with "ERR_" and do not count.
+  // These codes mean: the database is starting or shutting down (57P0); its disk is full, or it has no free connection (53); it is
+  // read-only, as after a failover (25); the connection is broken (08, or a code of the system such as ECONNRESET); a name server did not
+  // answer (EAI_AGAIN). Errors of Node's own code begin with "ERR_" and do not count.
   return (
     /^(57P0|53|25|08|(E|EAI_)[A-Z]+$)/.test(code) ||
     /^(Connection terminated|timeout exceeded|Query read timeout|Client (has encountered|was closed))/.test(message)
   );
 }
 
-/** Whether a statement took too long: the database may be busy, or the statement is too much for it. */
+/** Whether a statement was cancelled because it took too long. Either the database is busy, or this statement is too large. */
 export const tookTooLong = (error: unknown): boolean =>
-  (error as { code?: string }).code === QUERY_CANCELED || /^Query read timeout/.test((error as Error).message);
+  (error as { code?: string }).code === QUERY_CANCELED_ERROR_CODE ||
+  /^Query read timeout/.test((error as Error).message);
 
-/** A newer gateway has added a column to a table, so statements have to be prepared again. */
+/**
+ * Whether a prepared statement no longer fits its table, because a newer gateway has added a column. Then all statements have to be
+ * prepared again.
+ */
 const isOutdated = (error: unknown): boolean => (error as { routine?: string }).routine === 'RevalidateCachedQuery';
 
-/** Translates the SQL that `Store` takes into that of PostgreSQL. */
+/** Translates SQL in the common form that `Store` describes into SQL for PostgreSQL. */
 export function translate(sql: string): string {
   let n = 0;
   return sql
@@ -83,22 +97,23 @@ export function translate(sql: string): string {
 }
 
 /**
- * Makes PostgreSQL use indexes, because all frequent queries look up rows by a key. By itself it would sometimes read a whole table, since
- * it knows neither how long our lists are nor how quickly envelopes come and go.
+ * Settings that make PostgreSQL use indexes. All frequent queries look up rows by a key. PostgreSQL knows neither how long our lists are
+ * nor how quickly envelopes come and go, so it would sometimes read a whole table instead.
  */
 const POSTGRES_PLANNER_SETTINGS = [
   'plan_cache_mode=force_generic_plan',
   'enable_seqscan=off',
   'enable_hashjoin=off',
   'enable_mergejoin=off',
-  // Tables in a CROSS JOIN are read in the written order, as in SQLite.
+  // Makes PostgreSQL read the tables of a CROSS JOIN in the order in which the statement names them, as SQLite does.
   'join_collapse_limit=1',
   'max_parallel_workers_per_gather=0',
   'jit=off',
 ];
 /**
- * The gateway or the database may lose its power or network without notice. Then the other side must not wait for it, nor keep its locks.
- * The database gives up first, because a statement that is still running would block the next attempt.
+ * Time limits for statements and transactions in the database. The gateway's machine may lose its power or network without notice, and its
+ * locks must not stay. The limit for a statement is shorter than the time for which the gateway waits. Otherwise the gateway would try
+ * again while the first attempt is still running.
  */
 const POSTGRES_TIMEOUT_SETTINGS = [
   `statement_timeout=${DATABASE_ANSWER_TIMEOUT_MS - 2_000}`,
@@ -108,7 +123,10 @@ const POSTGRES_TIMEOUT_SETTINGS = [
   'tcp_keepalives_count=3',
 ];
 
-/** SQL to add after the tables of a statement, so that it does not wait for the disk. Only for changes that may be lost in a crash. */
+/**
+ * A part of a FROM clause that makes a statement return before its changes are on the disk. It may only be used for changes that may be
+ * lost in a crash.
+ */
 export const WITHOUT_DISK_WAIT_SQL = "(SELECT set_config('synchronous_commit', 'off', true)) AS lazily";
 
 function openPool(url: string): pg.Pool {
@@ -121,8 +139,8 @@ function openPool(url: string): pg.Pool {
     query_timeout: DATABASE_ANSWER_TIMEOUT_MS,
     options: [...POSTGRES_PLANNER_SETTINGS, ...POSTGRES_TIMEOUT_SETTINGS].map((setting) => `-c ${setting}`).join(' '),
   });
-  // A connection may break at any time, and without a listener the error would end the process. The pool replaces unused connections, and
-  // queries on a broken one fail by themselves.
+  // A connection may break at any time. Without these listeners, the error would end the process. Nothing else has to be done: the pool
+  // replaces unused connections, and a query on a broken connection fails and is tried again.
   pool.on('error', () => {});
   pool.on('connect', (client) => void client.on('error', () => {}));
   return pool;
@@ -149,8 +167,8 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
   let returnedAt = Number.NEGATIVE_INFINITY;
   let back: Promise<void> | undefined;
   /**
-   * Waits until the database can be reached again. Only one caller tries it for all, because thousands may be waiting, and each attempt
-   * would also ask the name server.
+   * Tries to connect until the database can be reached again. All waiting queries share these attempts. There may be thousands, and each
+   * attempt of its own would also ask the name server.
    */
   async function reconnect() {
     let isBack = false;
@@ -181,7 +199,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
     const startedAt = performance.now();
     const leftMs = () => startedAt + QUERY_TIMEOUT_MS - performance.now();
     for (;;) {
-      // After the gateway has ended, queries never resolve, so that no code goes on.
+      // After the gateway has stopped, queries are never answered, so the code that waits for them does not continue.
       if (isClosed) return new Promise(() => {});
       try {
         const answer = await run();
@@ -192,7 +210,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
       } catch (error) {
         if (isClosed) continue;
         if (leftMs() < 0) throw error;
-        if ((error as { code?: string }).code === DEADLOCK_DETECTED) continue;
+        if ((error as { code?: string }).code === DEADLOCK_ERROR_CODE) continue;
         if (isOutdated(error)) {
           statements.clear();
           continue;
@@ -227,13 +245,17 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
 
   const lanes = createFairQueue<() => void>();
   let connected = 0;
-  /** Different kinds of queries take turns, so that a flood of one kind does not delay the others. */
+  /**
+   * Waits for a free connection to the database. Different kinds of queries take turns, so that thousands of one kind do not delay the
+   * others.
+   */
   async function inLane<T>(kind: string, work: () => Promise<T>): Promise<T> {
     const askedAt = performance.now();
     if (connected < MAX_DATABASE_CONNECTIONS) connected++;
     else await new Promise<void>((resolve) => lanes.add(kind, resolve));
     try {
-      // While the database does not answer, clients reconnect and ask again, so queries that are too old are discarded.
+      // If a query has waited too long for a connection, it fails without being sent. Its client has probably reconnected and asked again
+      // meanwhile.
       if (performance.now() - askedAt > QUERY_TIMEOUT_MS)
         throw new Error('timeout exceeded before the database had time');
       return await work();
@@ -267,7 +289,10 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
   }
 
   const inTurnOf = createQueues();
-  /** Callers in this process wait for each other here, because in the database each of them would occupy a connection. */
+  /**
+   * Runs `work` in a transaction that has locked these names in the database. Callers in this process first wait for each other in
+   * `inTurnOf`. If they waited in the database, each would occupy a connection.
+   */
   function alone<T>(
     names: string | readonly string[],
     work: (query: Query) => Promise<T>,
@@ -295,7 +320,8 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
       const [known] = await query<{ steps: number }>('SELECT steps FROM version');
       if (!known) await query('INSERT INTO version VALUES (0)');
       const steps = known?.steps ?? 0;
-      // The database may have been updated by a newer gateway. This one can still use it, because updates only add something.
+      // If a newer gateway has updated the tables, there are more steps than this gateway knows. It can still use the tables, because an
+      // update only adds to them.
       for (const step of schema.slice(steps)) for (const sql of step.split(/;\s*\n/)) if (sql.trim()) await query(sql);
       await query('UPDATE version SET steps = ?', Math.max(steps, schema.length));
     },
@@ -325,8 +351,8 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
           return [before, found, machineNow()] as const;
         }),
       );
-      // The database read its clock between these two times of this machine. So the clocks are only known to differ if its answer is not
-      // between them.
+      // The database has read its clock at some moment between `askedAt` and `answeredAt`. If its time is between these two, the clocks may
+      // agree, and the result is 0.
       return Math.min(0, row!.ms - askedAt) + Math.max(0, row!.ms - answeredAt);
     },
     async close() {

@@ -4,11 +4,9 @@ const BYTES_PER_LATE_PUSH = storedLimits.late_pushes.bytes;
 const MIN_BYTES_COUNTED_PER_FILE = storedLimits.files.bytes;
 
 /**
- * The tables that several gateways share. To change them, add an entry at the end. The table `version` says how many entries the database
- * has had.
- *
- * Gateways are updated one after the other, and older ones go on using the new tables, even after a restart. So an entry may add tables,
- * and columns with a default value, but remove nothing.
+ * The tables that several gateways share. To change them, add an entry at the end of this list. The table `version` says how many entries
+ * the database has had. Gateways are updated one after the other, and those of the former release go on using the tables meanwhile. So an
+ * entry may add tables, and columns with a default value, but must not remove anything.
  */
 export const schema: readonly string[] = [
   `

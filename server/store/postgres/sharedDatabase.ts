@@ -1,4 +1,4 @@
-/** The database of several gateways: what they store together, and how they talk to each other. */
+/** The PostgreSQL database that several gateways share: its data, its files, and the messages between these gateways. */
 import { findBuilds, joinBuildNames } from '../../builds';
 import { createRemoteDisk, unmeasuredDisk } from '../../disk';
 import { createSharedMailbox } from '../../mail/shared/sharedMailbox';
@@ -13,7 +13,10 @@ const ADD_UP_BYTES_SQL = `
   INSERT INTO text_usage AS kept SELECT did, CAST(sum(bytes) AS BIGINT) FROM gone GROUP BY did ORDER BY did
   ON CONFLICT (did) DO UPDATE SET bytes = kept.bytes + excluded.bytes`;
 
-/** The used bytes of the database. It does not become smaller when files are deleted, so the free space that they leave is subtracted. */
+/**
+ * Calculates how many bytes of the database are in use. The database does not get smaller when files are deleted, so the free space inside
+ * it is subtracted.
+ */
 const USED_BYTES_SQL = `
   SELECT pg_database_size(current_database()) - greatest(0, pg_total_relation_size('pieces') - kept) AS used
   FROM (SELECT coalesce(CAST(1.05 * sum(size) AS BIGINT), 0) AS kept FROM contents) AS files`;
@@ -42,7 +45,7 @@ export async function joinSharedDatabase({ url, ...deps }: Deps): Promise<Databa
         ? createRemoteDisk({ ...deps, allowances, diskBytes: settings.databaseDiskBytes, usedBytes })
         : unmeasuredDisk,
     openMailbox: (deps) => createSharedMailbox({ ...deps, postgres: store }),
-    // PostgreSQL answers only when the data is on disk.
+    // Everything that was written is already on the disk, because PostgreSQL answers only after that.
     whenWritten: (run) => run(),
     close() {
       closed ??= siblings.leave().then(store.close);

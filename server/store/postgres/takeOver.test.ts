@@ -7,7 +7,7 @@ import { runGateway, temporaryFolder } from '../../testing/runGateway';
 import { connectTestClient, testEnvelope } from '../../testing/testClient';
 import { takeOver } from './takeOver';
 
-test('after their gateway has moved to PostgreSQL, people still have everything', async () => {
+test('after a gateway has moved to PostgreSQL, its users still have all of their data', async () => {
   const folder = temporaryFolder();
   const url = await createDatabase(inject('postgresUrl')!);
   const move = () => takeOver({ folder, url, report: () => {} });

@@ -1,5 +1,6 @@
 /**
- * Copies everything that a single gateway has stored into a new PostgreSQL database, in one transaction. The data folder stays as it is.
+ * Moves a single gateway to PostgreSQL: copies everything that it has stored into a new database, in one transaction. The data folder is
+ * not changed.
  */
 import { createReadStream, existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
@@ -12,7 +13,7 @@ import { createPostgresFiles } from './postgresFiles';
 import { openPostgres } from './postgresStore';
 import { mailRows } from './takeOverMail';
 
-/** Tables with the same names and columns in both databases. */
+/** The tables that can be copied row by row, because they have the same columns in SQLite and PostgreSQL. */
 const COPIED_TABLES = [
   'secrets',
   'bundles',
@@ -32,13 +33,13 @@ const COPIED_TABLES = [
   'late_pushes',
   'text_usage',
 ];
-/** Limits for the rows that are copied at once. */
+/** How many bytes and rows one statement copies. */
 const MAX_BYTES_COPIED_AT_ONCE = 1024 * 1024;
 const MAX_ROWS_COPIED_AT_ONCE = 1_000;
 
 export type TakenOver = { accounts: number; letters: number; files: number; bytes: number };
 
-/** Writes rows in batches that fit into memory. Each row has the columns of its table. */
+/** Writes rows into a table, in batches that fit into memory. The fields of each row are named like the columns. */
 async function copyRows(query: Query, table: string, rows: Iterable<unknown>) {
   let waiting: string[] = [];
   let size = 0;
@@ -89,14 +90,16 @@ const namesIn = (folder: string): Promise<string[]> =>
 async function copyAll(query: Query, db: Database, folder: string): Promise<TakenOver> {
   if ((await query('SELECT 1 FROM secrets LIMIT 1')).length)
     throw new Error('This PostgreSQL belongs to a gateway already. Only an empty one can take over a folder.');
-  // Turns off the timeout for idle transactions, because reading from a slow disk may take long.
+  // The gateway's connections are set so that PostgreSQL cancels a transaction that sends no statement for three seconds. This is turned
+  // off here, because reading the data folder from a slow disk may take longer.
   await query('SET LOCAL idle_in_transaction_session_timeout = 0');
   for (const table of COPIED_TABLES) await copyRows(query, table, db.prepare(`SELECT * FROM ${table}`).iterate());
-  // Triggers have noted sizes that `text_usage` already contains, so these notes are deleted.
+  // While the rows were being copied, triggers have written into `text_changes` how much space they use. The copied table `text_usage`
+  // already contains this space, so it would count twice.
   await query('DELETE FROM text_changes');
   for (const [table, rows] of mailRows(db)) await copyRows(query, table, rows);
   const { files, bytes } = await copyFiles(query, folder);
-  // Files were written without waiting for the disk, so the end of the transaction has to wait for the disk.
+  // The statements that write files do not wait for the disk. This makes the end of the transaction wait until everything is on the disk.
   await query('SET LOCAL synchronous_commit = on');
   const accounts = await one(query<{ count: number }>('SELECT count(*) AS count FROM bundles'));
   const letters = await one(query<{ count: number }>('SELECT count(*) AS count FROM mail'));
@@ -108,12 +111,13 @@ type Deps = { folder: string; url: string; report(event: string, error: unknown)
 export async function takeOver({ folder, url, report }: Deps): Promise<TakenOver> {
   const path = join(folder, 'gateway.db');
   if (!existsSync(path)) throw new Error(`There is nothing to take over: ${path} is missing.`);
-  // Fails if a gateway is using the folder, or if its database is damaged.
+  // This fails if a gateway is still using the data folder, or if the database in it is damaged.
   const { db, closeInOrder } = openDatabaseFile(path);
   const postgres = await openPostgres({ url, report });
   let isSound = false;
   try {
-    // The lock "schema" keeps gateways from starting with the new database meanwhile.
+    // Gateways need the lock "schema" when they start. So none can start with the new PostgreSQL database while the data is being copied
+    // into it.
     const taken = await postgres.alone('schema', (query) => copyAll(query, db, folder));
     isSound = true;
     try {
@@ -123,7 +127,8 @@ export async function takeOver({ folder, url, report }: Deps): Promise<TakenOver
     }
     return taken;
   } finally {
-    // If copying failed, the file may be damaged. It is not marked as closed in order, so the next start checks all of it.
+    // If copying has failed, the SQLite file may be damaged. Then it is closed without the note that it is in order, so the gateway checks
+    // the whole file at its next start.
     if (isSound) closeInOrder();
     else db.close();
     await postgres.close();

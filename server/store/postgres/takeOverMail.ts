@@ -1,7 +1,10 @@
-/** Converts waiting envelopes from the tables of SQLite to those of PostgreSQL, where each reader has numbers of their own. */
+/**
+ * Converts waiting envelopes when a gateway moves from SQLite to PostgreSQL. There, the envelopes of each person are numbered separately,
+ * and the tables are different.
+ */
 import type { Database } from '../sqlite/sqlite';
 
-/** An envelope for several people is stored in the table `letters`. */
+/** In PostgreSQL, only an envelope for several people is in the table `letters`. An envelope for one person is in the table `mail`. */
 const mail = `
   SELECT recipient, letter AS n, key, sender, accepted_at, mail.expires_at, size, quiet, strange,
     iif(unwoken, json_set(wake, '$.sender', sender), NULL) AS wake,
@@ -25,7 +28,7 @@ function* accepted(db: Database) {
   }
 }
 
-/** The tables for envelopes, each with its rows. */
+/** The tables of PostgreSQL for envelopes, each with the rows to write into it. */
 export const mailRows = (db: Database): [table: string, rows: Iterable<unknown>][] => [
   ['letters', db.prepare(sharedEnvelopes).iterate()],
   ['mail', db.prepare(mail).iterate()],

@@ -1,24 +1,33 @@
-/** Prepares the SQLite file before it is used: checks it, updates its tables, and makes it smaller. */
+/**
+ * Prepares the SQLite file of a gateway when it starts: checks it for damage, updates its tables, and makes it smaller if much of it is
+ * empty.
+ */
 import { existsSync, readFileSync, rmSync, statfsSync, statSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { schema } from './schema';
 import { type Database, openDatabase } from './sqlite';
 
-/** The database file is only made smaller if this frees at least so much space, because the rest has to be copied. */
+/** The file is made smaller only if this frees at least so many bytes, because all remaining data has to be copied for it. */
 const MIN_BYTES_FREED_BY_SHRINKING = 64 * 1024 * 1024;
-/** The database file is checked at least this often, even if it was always closed in order, because disks can lose data. */
+/**
+ * The whole file is checked for damage at the first start after this time, even if it was always closed without errors, because disks can
+ * lose data.
+ */
 const DATABASE_CHECK_INTERVAL_MS = 30 * 86_400_000;
-/** Checking a database file that is larger than this takes a while, so the log says why nobody can connect yet. */
+/** Checking a larger file takes so long that the gateway logs why nobody can connect yet. */
 const LARGE_DATABASE_BYTES = 256 * 1024 * 1024;
 
-/** Returns the number that a pragma answers. */
+/** Reads a number from SQLite, such as the size of its pages (`page_size`). */
 export const readNumber = (db: Database, pragma: string): number =>
   Number(Object.values(db.prepare(`PRAGMA ${pragma}`).get() as object)[0]);
 
-/** The file that marks a database as moved to PostgreSQL. */
+/** The name of the file that says that this database was moved to PostgreSQL. */
 const movedFor = (path: string) => `${path}-moved`;
 
-/** Marks a database as moved to PostgreSQL. A gateway that went on using it would deliver old messages again, and lose the new ones. */
+/**
+ * Notes that this database was moved to PostgreSQL, so that no gateway starts with it by mistake. It would deliver old messages again, and
+ * the new ones in PostgreSQL would not arrive.
+ */
 export const noteMoved = (path: string): void =>
   writeFileSync(
     movedFor(path),
@@ -31,7 +40,10 @@ export function refuseMoved(path: string) {
 To go on with the folder as it was then, delete ${movedFor(path)}.`);
 }
 
-/** The file that says how the database was left, and when it was last checked. It only exists while nobody has the database open. */
+/**
+ * The name of a file that is written when the database was closed without errors. It says when the database was last checked for damage.
+ * While a gateway uses the database, this file does not exist.
+ */
 const noteFor = (path: string) => `${path}-closed`;
 function describe(path: string): string {
   const { size, mtimeMs } = statSync(path);
@@ -39,8 +51,8 @@ function describe(path: string): string {
 }
 
 /**
- * Returns when the database was last checked. Undefined if it has to be checked now, because it was not closed in order or has changed
- * since.
+ * Returns when the database was last checked for damage. Undefined if it has to be checked now: if it was not closed in order, has changed
+ * since, or was last checked a month ago.
  */
 function readNote(path: string): number | undefined {
   if (!existsSync(noteFor(path)) || existsSync(`${path}-wal`)) return undefined;
@@ -51,18 +63,19 @@ function readNote(path: string): number | undefined {
 
 export type DatabaseFile = {
   db: Database;
-  /** Closes the file after a run without errors, so that the next start need not check all of it. */
+  /** Closes the database after a run without errors. Then the next start need not check the whole file for damage. */
   closeInOrder(): void;
 };
 
 export function openDatabaseFile(path: string, say: (line: string) => void = () => {}): DatabaseFile {
-  // SQLite would silently create a new database in an empty file, and the gateway would get a new key.
+  // If the file is empty, something has gone wrong. SQLite would create a new database in it without an error, and the gateway would start
+  // with a new key and no data.
   if (existsSync(path) && statSync(path).size === 0)
     throw new Error(`${path} is empty. Put back your last copy of that folder, or delete the file to begin anew.`);
   const known = readNote(path);
   const db = openDatabase(path);
   try {
-    // The lock keeps a second gateway from starting with the same file, because both would give the same numbers to different envelopes.
+    // Locks the file, so that a second gateway cannot start with it. Both would give the same numbers to different envelopes.
     db.exec('PRAGMA busy_timeout = 1000; PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL');
     rmSync(noteFor(path), { force: true });
     if (known === undefined) {
@@ -71,7 +84,7 @@ export function openDatabaseFile(path: string, say: (line: string) => void = () 
       check(db);
     }
     const checkedAt = known ?? Date.now();
-    // `secure_delete` overwrites everything that is deleted.
+    // `secure_delete` overwrites deleted data with zeros, so that nobody can read delivered messages from the disk.
     db.exec('PRAGMA secure_delete = ON; PRAGMA cache_size = -16000');
     migrate(db);
     shrink(db, dirname(path));
@@ -82,7 +95,7 @@ export function openDatabaseFile(path: string, say: (line: string) => void = () 
         try {
           writeFileSync(noteFor(path), `${checkedAt} ${describe(path)}`);
         } catch {
-          // If the disk has no space for this note, the next start checks the whole database file.
+          // The disk has no space for the note that the database was closed in order. So the next start will check the whole file.
         }
       },
     };
@@ -92,7 +105,7 @@ export function openDatabaseFile(path: string, say: (line: string) => void = () 
   }
 }
 
-/** A gateway must not start with a damaged file, because it would lose messages one by one. */
+/** Fails if the database is damaged. With a damaged database, a gateway would lose single messages without anybody noticing. */
 function check(db: Database) {
   const [found] = Object.values(db.prepare('PRAGMA quick_check(1)').get() as object);
   if (found !== 'ok') throw Object.assign(new Error(String(found).replace(/^.*\n/, '')), { code: 'SQLITE_CORRUPT' });
@@ -105,13 +118,13 @@ function migrate(db: Database) {
     db.exec(`BEGIN IMMEDIATE; ${schema[step]}; PRAGMA user_version = ${step + 1}; COMMIT`);
 }
 
-/** Makes the file smaller if much of it is empty. Otherwise only new envelopes can use this space, but not uploaded files. */
+/** Makes the database file smaller if more than half of it is empty. Uploaded files are outside it, and cannot use the empty space. */
 function shrink(db: Database, folder: string) {
   const [pageBytes, pages, free] = ['page_size', 'page_count', 'freelist_count'].map((name) =>
     readNumber(db, name),
   ) as [number, number, number];
   const { bavail, bsize } = statfsSync(folder);
-  // Making the file smaller needs three times the space of its content, because the copy is also written to the journal.
+  // Making the file smaller needs free space of three times its content, because the new copy is also written to the journal.
   const hasRoom = bavail * bsize > 3 * (pages - free) * pageBytes;
   if (free > pages / 2 && free * pageBytes > MIN_BYTES_FREED_BY_SHRINKING && hasRoom)
     db.exec('VACUUM; PRAGMA wal_checkpoint(TRUNCATE)');

@@ -1,4 +1,4 @@
-/** The database of a single gateway: SQLite and files in its data folder. */
+/** The database of a single gateway: an SQLite file and other files, all in the gateway's data folder. */
 import { join } from 'node:path';
 import { createDisk } from '../../disk';
 import { createAcceptedRows } from '../../mail/acceptedRows';
@@ -9,10 +9,10 @@ import { createDiskFiles } from '../diskFiles';
 import { refuseMoved } from './databaseFile';
 import { openSqlite, storeIn } from './sqliteStore';
 
-/** Delivered envelopes stay readable in the journal on the disk for at most this long. */
+/** How often deleted data is removed from the database's journal. Until then, delivered envelopes can still be read from the disk. */
 const CLEAR_JOURNAL_INTERVAL_MS = 600_000;
 
-/** `onLost`: the last changes could not be written, so everything in memory may be wrong. */
+/** `onLost` is called when the last changes could not be written. What the gateway has in memory may then differ from the database. */
 type Deps = DatabaseDeps & { durable: boolean; onLost(): void };
 
 export function openOwnDatabase({ durable, onLost, ...deps }: Deps): Database {
@@ -26,7 +26,7 @@ export function openOwnDatabase({ durable, onLost, ...deps }: Deps): Database {
     durable,
     say,
     onLost(error) {
-      // The gateway is still starting. The error ends the start, and says why.
+      // There are no connections yet, so the gateway is still starting. The error makes the start fail, and is logged.
       if (!sockets()) throw error;
       report('changes could not be written', error);
       forgetMail();
@@ -43,7 +43,7 @@ export function openOwnDatabase({ durable, onLost, ...deps }: Deps): Database {
     openDisk(allowances) {
       const disk = createDisk({ ...deps, dataDir, sqlite, allowances });
       chores.every(CLEAR_JOURNAL_INTERVAL_MS, () => {
-        // On a full disk, the journal is not cleared, because it could not grow again.
+        // Clearing the journal makes its file smaller. On a full disk this is not done, because the file could not grow again.
         if (disk.hasRoomFor('files')) sqlite.clearJournal();
       });
       return disk;
@@ -55,7 +55,8 @@ export function openOwnDatabase({ durable, onLost, ...deps }: Deps): Database {
         acceptedRows: createAcceptedRows({ ...mailboxDeps, query: store.query }),
       });
       forgetMail = mailbox.reload;
-      // Writes the sums of used space in the same transaction as the envelopes, and after them, because envelopes change these sums.
+      // Writes how much space each person uses, in the same transaction as the envelopes. This has to come after the envelopes, because
+      // writing them changes the used space.
       sqlite.holdBack(() => {
         mailboxDeps.allowances.save().catch((error) => report('nobody knows how much some have left here', error));
       });

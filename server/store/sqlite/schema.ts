@@ -3,7 +3,10 @@ import { storedLimits } from '../../storedLimits';
 const BYTES_PER_LATE_PUSH = storedLimits.late_pushes.bytes;
 const MIN_BYTES_COUNTED_PER_FILE = storedLimits.files.bytes;
 
-/** The tables of a single gateway. To change them, add an entry at the end. `user_version` of the file says how many entries it has had. */
+/**
+ * The tables of a single gateway. To change them, add an entry at the end of this list. SQLite stores in `user_version` how many entries
+ * the file has had.
+ */
 export const schema: readonly string[] = [
   `
   -- The gateway's own keys and secrets.

@@ -1,6 +1,6 @@
 /**
- * Opens SQLite databases by the module that is a part of Node, and needs neither a package nor a compiler. Node before 22.13 does not have
- * it, so there a package is used.
+ * Opens SQLite databases. Node has a module for this since version 22.13, which needs no compiler. With an older Node, the package
+ * "better-sqlite3" is used.
  */
 import { createRequire } from 'node:module';
 
@@ -13,14 +13,14 @@ type Statement = {
 export type Database = {
   exec(sql: string): unknown;
   prepare(sql: string): Statement;
-  /** Lets SQL statements call this function. */
+  /** Makes a JavaScript function available to SQL statements under this name. */
   function(name: string, run: (value: never) => unknown): unknown;
   close(): unknown;
 };
 type Sqlite = new (path: string) => Database;
 
 function sqliteOfNode(): Sqlite | undefined {
-  // Node 22 warns that this module may still change, which is of no use to people who host a gateway.
+  // Hides a warning of Node 22 that this module may still change. It would only worry the people who host a gateway.
   const { emitWarning } = process;
   process.emitWarning = () => {};
   try {
@@ -35,15 +35,15 @@ export function openDatabase(path: string): Database {
   return new Sqlite(path);
 }
 
-/** The names of the SQLite errors that the gateway handles. */
+/** The SQLite errors that the gateway handles, by their number. */
 const SQLITE_ERROR_NAMES = { 5: 'BUSY', 11: 'CORRUPT', 13: 'FULL', 19: 'CONSTRAINT', 26: 'NOTADB' } as Record<
   number,
   string
 >;
 
-/** Returns SQLite's name for an error, or undefined if it is not from SQLite. */
+/** Returns the name of an SQLite error, such as "FULL", or undefined if the error does not come from SQLite. */
 export function sqliteProblem(error: unknown): string | undefined {
-  // Node gives errors a number, the package gives them a name.
+  // Errors of Node's module have a number (`errcode`), and those of the package have a name (`code`).
   const { code, errcode } = error as { code?: unknown; errcode?: number };
   if (errcode !== undefined) return SQLITE_ERROR_NAMES[errcode & 0xff] ?? 'OTHER';
   return /^SQLITE_([A-Z]+)/.exec(String(code))?.[1];

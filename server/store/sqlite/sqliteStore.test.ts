@@ -62,7 +62,8 @@ test('when the disk is full, nothing is confirmed that was not written', async (
   for (let i = 0; i < 10; i++) send(`large ${i}`, 'x'.repeat(100_000));
   await expect(sqlite.committed()).rejects.toThrow('full');
   expect(losses).toHaveLength(1);
-  // When there is space again, the sender sends the envelope again, and it must not count as a duplicate.
+  // The envelopes that did not fit on the disk were not confirmed, so the sender sends them again later. Then they must not count as
+  // duplicates.
   expect(itemsOf(bob).map(({ key }) => key)).toEqual(['small']);
   sqlite.read('PRAGMA max_page_count = 100000').one();
   expect(send('large 0', 'x'.repeat(100_000))).toMatchObject([[bob, { stored: true, dropped: 0 }]]);
@@ -71,7 +72,7 @@ test('when the disk is full, nothing is confirmed that was not written', async (
   close();
 });
 
-/** Opens a database whose timers run only when the test moves the clock. */
+/** Opens a database with simulated timers, so that it writes only when the test moves the time. */
 function openHolding() {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
@@ -94,7 +95,7 @@ test('many new envelopes are written in several steps, because everybody waits w
   sqlite.close();
 });
 
-test('if much input arrives at once, envelopes are written before all of it is handled, but not within a transaction that may be undone', async () => {
+test('if very many envelopes arrive at once, the first ones are written before all are handled, but never during a transaction that may be undone', async () => {
   const { sqlite, holding, writes } = openHolding();
   const afterThisInput = () => new Promise((resolve) => process.nextTick(() => setImmediate(resolve)));
   holding.mark(3_000_000);
@@ -136,12 +137,12 @@ test('many short envelopes to many people are also written in several steps', ()
 
 test('an envelope to several people is kept until the last of them has confirmed it', async () => {
   const { sqlite, mailbox, itemsOf, close } = openMailbox(join(temporaryFolder(), 'gateway.db'));
-  // Somebody could create a DID that ends like the one of another member, and must not take the place of that member.
+  // All four DIDs end in the same way. Anybody can create such a DID, and it must not be confused with that of another recipient.
   const people = ['a', 'b', 'c', 'd'].map((letter) => `did:quor:${letter.repeat(24)}01234567`);
   const item = mailbox.createItem('key', '{}');
   mailbox.file(item, people[0]!, people, false);
   const settle = (at: number) => mailbox.settle(people[at]!, [[deliveryId(item, people[at]!), item.n]]);
-  // The first reader confirms before the envelope is written to disk, and the others afterwards.
+  // The first reader confirms the envelope before it is written to the disk, and the others do so afterwards.
   settle(0);
   await sqlite.committed();
   const waiting = () => people.map((did) => itemsOf(did).length);
@@ -189,7 +190,7 @@ test('each problem that the host has to solve is logged only once, and never wit
   const gateway = await runGateway({ dataDir, log: (line) => said.push(line) });
   const ann = await connectTestClient(gateway.origin);
   const id = ann.did.slice('did:quor:'.length);
-  // A file with this name keeps the gateway from creating the folder.
+  // There is a file where the gateway needs the folder "backups", so it cannot create this folder, and each upload of a backup fails.
   writeFileSync(join(dataDir, 'backups'), '');
   for (let i = 0; i < 2; i++) {
     expect((await fetch(`${gateway.origin}/ws`)).status).toBe(426);
@@ -313,7 +314,7 @@ test('a gateway does not start with a damaged database, and searches all of it f
   damage(path, 'account_people');
   const gateway = await startGateway({ dataDir });
   const killed = asIfKilled(dataDir);
-  // This query finds the damage.
+  // This query reads the damaged table, so the gateway notices the damage.
   await expect(gateway.store.query('SELECT * FROM account_people')).rejects.toThrow('malformed');
   await gateway.stop();
   await expect(startGateway({ dataDir: killed })).rejects.toThrow('page');

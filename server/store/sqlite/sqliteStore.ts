@@ -1,7 +1,7 @@
 /**
- * The database of a single gateway. Changes run at once, within a transaction that stays open for some milliseconds. Then it is written to
- * disk for all clients together, so that they wait only once. Code that confirms something to a client has to do so in `afterCommit`, so
- * that it is still true after a crash or a power cut.
+ * The SQLite database of a single gateway. Each change runs at once, within a transaction that stays open for some milliseconds. Then the
+ * whole transaction is written to the disk, so that all clients wait for the disk only once. When the gateway confirms something to a
+ * client, it has to do so in `afterCommit`. Then the confirmation is still true after a crash or a power cut.
  */
 
 import { createQueues } from '../../../src/foundation/queues';
@@ -10,64 +10,71 @@ import { openDatabaseFile, readNumber } from './databaseFile';
 import { sqliteProblem } from './sqlite';
 
 export type Sqlite = {
-  /** Prepares a statement that changes something. */
+  /** Prepares a statement that changes data and returns nothing. */
   write(sql: string): (...values: unknown[]) => void;
-  /** Prepares a statement that changes something and returns rows. */
+  /** Prepares a statement that changes data and returns rows. */
   take<Row>(sql: string): (...values: unknown[]) => Row[];
   read<Row>(sql: string): { one(...values: unknown[]): Row | undefined; all(...values: unknown[]): Row[] };
-  /** Writes everything that `work` does or, if it fails, nothing. `work` must wait for nothing but its own statements. */
+  /**
+   * Runs `work`. If it fails, all changes that it has made are undone. `work` must only wait for its own statements, because changes of
+   * other code during that time would be undone, too.
+   */
   undoable<T>(work: () => Promise<T>): Promise<T>;
-  /** Runs the callback when everything written so far is on disk. If writing fails, the callback never runs. */
+  /** Calls `run` when everything that was written so far is on the disk. If writing it fails, `run` is never called. */
   afterCommit(run: () => void): void;
   /**
-   * Registers a function that writes changes to the database before each commit. Until then, the changes stay in memory, in case they
-   * become needless. `mark` says that there are new changes.
+   * Registers a function that writes changes which are only in memory. It is called before each commit of the database. Many changes, such
+   * as envelopes that are confirmed within a moment, never have to be written. Call `mark` when there are new changes.
    */
   holdBack(write: () => void): { mark(bytes?: number): void };
   committed(): Promise<void>;
   commit(): void;
-  /** Free bytes inside the database file, which new rows use before it grows. */
+  /** How many bytes inside the database file are free. New rows use them before the file grows. */
   spareBytes(): number;
-  /** Removes deleted data from the journal. */
+  /** Empties the journal, which still contains deleted data. */
   clearJournal(): void;
   close(): void;
 };
 
 type Deps = {
   path: string;
-  /** False for data that need not survive the process: then nothing waits for the disk. */
+  /** False if the data is only needed until the process ends, as in tests. Then the database does not wait for the disk. */
   durable?: boolean;
   onLost(error: unknown): void;
   say?(line: string): void;
 };
 
 const MIN_DATABASE_COMMIT_INTERVAL_MS = 20;
-/** When more bytes than this wait in memory, they are written at once, because everybody waits while the database writes. */
+/**
+ * If more bytes than this wait in memory, they are written at once. Writing more of them together would take so long that all clients would
+ * notice it.
+ */
 const MAX_UNWRITTEN_BYTES = 2 * 1024 * 1024;
 
 export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite {
   const { db, closeInOrder } = openDatabaseFile(path, say);
-  // `FULL` waits for the disk. The gateway confirms to senders that it has their messages, and this must be true after a power cut, too.
-  // There are few commits, because each contains everything of the last milliseconds.
+  // With `FULL`, each commit waits until the data is on the disk. This is necessary, because the gateway confirms messages to their
+  // senders, and must not lose them in a power cut.
   db.exec(`PRAGMA synchronous = ${durable ? 'FULL' : 'OFF'}`);
-  // The journal is copied into the file rarely, because most envelopes are deleted within seconds and need not be copied then.
+  // The journal is copied into the database file only when it is long. Most envelopes are deleted within seconds, and never have to be
+  // copied.
   db.exec('PRAGMA wal_autocheckpoint = 10000');
   const pageBytes = readNumber(db, 'page_size');
 
   const begin = db.prepare('BEGIN IMMEDIATE');
   const end = db.prepare('COMMIT');
   const heldBack: (() => void)[] = [];
-  /** Whether a transaction is open. */
+  /** Whether the database has an open transaction, with changes that are not committed yet. */
   let isOpen = false;
   let isClosed = false;
   let waiting: { done(): void; lost?(error: unknown): void }[] = [];
   let lastLoss: unknown;
-  /** False after an error that may mean a damaged file. */
+  /** False after an error that may mean that the file is damaged. Then the next start checks the whole file. */
   let isSound = true;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let pauseMs = MIN_DATABASE_COMMIT_INTERVAL_MS;
   let heldBytes = 0;
-  /** True while changes are being written that may have to be undone. */
+  /** True while `undoable` is running. Its changes may still be undone, so nothing must be committed. */
   let isUndoable = false;
 
   const plan = () => {
@@ -80,8 +87,8 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
     if (wasFull || heldBytes <= MAX_UNWRITTEN_BYTES) return;
     clearTimeout(timer);
     timer = setTimeout(commit);
-    // One round of the event loop may receive ten times as many bytes as this limit, so the changes are written before the round ends.
-    // Running microtasks finish first.
+    // Writes the changes before this round of the event loop ends. If it waited for the timer, ten times as many bytes could arrive in the
+    // same round. Promise callbacks that are already waiting run first.
     queueMicrotask(() => process.nextTick(() => heldBytes > MAX_UNWRITTEN_BYTES && !isUndoable && commit()));
   };
   const open = () => {
@@ -101,13 +108,15 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
     try {
       db.exec('ROLLBACK');
     } catch {
-      // After some errors, SQLite has already undone the transaction.
+      // SQLite has already undone the transaction itself, as it does after some errors.
     }
   }
 
-  /** Handles a full or broken disk. Everything since the last commit is lost, so nobody may be told that it was written. */
+  /**
+   * Called when the disk is full or broken. All changes since the last commit are lost, so nothing that waits for them may be confirmed.
+   */
   function lose(error: unknown) {
-    // A callback of `holdBack` has failed with this error, which was handled there.
+    // This error was already handled, when a function that `holdBack` has registered could not write its changes.
     if (error === lastLoss) return;
     lastLoss = error;
     isSound = false;
@@ -131,7 +140,7 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
       return lose(error);
     }
     timer = undefined;
-    // With a slow disk, commits are so rare that at most a fifth of the time is spent waiting for them.
+    // After a slow commit, the next one comes later, so that at most a fifth of the time is spent waiting for the disk.
     pauseMs = Math.min(500, Math.max(MIN_DATABASE_COMMIT_INTERVAL_MS, 4 * (performance.now() - startedAt)));
     const heard = waiting;
     waiting = [];
@@ -143,7 +152,10 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
     else done();
   };
 
-  /** If the database refuses a value, only this change is lost. After an error of the disk, everything since the last commit is. */
+  /**
+   * Handles the error of a statement. If the database only refuses a value, nothing else is lost. If the disk is full or broken, everything
+   * since the last commit is lost.
+   */
   function fail(error: unknown): never {
     if ((sqliteProblem(error) ?? 'CONSTRAINT') !== 'CONSTRAINT') lose(error);
     throw error;
@@ -197,7 +209,7 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
         db.exec('RELEASE undoable');
         return result;
       } catch (error) {
-        // After an error of the disk, everything has already been undone.
+        // If the disk is full or broken, the whole transaction was already undone.
         if (isOpen) db.exec('ROLLBACK TO undoable; RELEASE undoable');
         throw error;
       } finally {
@@ -226,7 +238,7 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
   };
 }
 
-/** The SQLite database with the asynchronous functions of `Store`. */
+/** Makes the SQLite database available through the functions of `Store`, which are asynchronous. */
 export function storeIn({ read, write, take, undoable, committed }: Sqlite): Store {
   const statements = new Map<string, (...values: Value[]) => unknown>();
   const inTurnOf = createQueues();
@@ -234,7 +246,10 @@ export function storeIn({ read, write, take, undoable, committed }: Sqlite): Sto
     if (!/^\s*(SELECT|WITH|PRAGMA)/i.test(sql)) return /\bRETURNING\b/i.test(sql) ? take(sql) : write(sql);
     return read(sql).all;
   };
-  /** The transaction that `alone` is running. Other queries wait for it, because their changes could be undone together with it. */
+  /**
+   * Pending while `alone` runs a transaction. Other queries wait for its end. If the transaction is undone, their changes would otherwise
+   * be undone, too.
+   */
   let underWay: Promise<unknown> | undefined;
   const queryNow: Query = async (sql, ...values) => {
     let run = statements.get(sql);
