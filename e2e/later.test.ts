@@ -193,8 +193,8 @@ test('after messages were unsent or have disappeared, neither device has their t
     await b.evaluate(
       async ({ store, services }, { text, named }) => {
         const { conversations, activeContactDid: did } = store.get();
-        const { id, senderDid } = conversations[did]!.find((one) => one.text.includes(text))!;
-        const reply = { id, senderDid, senderName: 'Ada', text };
+        const { id, claimedId = id, senderDid } = conversations[did]!.find((one) => one.text.includes(text))!;
+        const reply = { id: claimedId, senderDid, senderName: 'Ada', text };
         await services.messageSender.send(did, { body: named, reply });
       },
       { text, named: `re ${text.length}` },
