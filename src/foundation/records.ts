@@ -127,8 +127,8 @@ export type ChatMessage = {
   recalled?: boolean;
   reactions?: MessageReaction[];
   /**
-   * When the gateway accepted the last reaction of each friend. Reactions with an earlier time are ignored. They can arrive later if they
-   * could not be decrypted at first.
+   * When each person chose their last reaction, by that person's clock. Reactions that they chose earlier are ignored. They can arrive
+   * later if they could not be decrypted at first.
    */
   reactedAt?: Readonly<Record<Did, Time>>;
   /** The user has removed their reaction to this message, but other people may still see it. */

@@ -161,9 +161,8 @@ export const controlKinds = {
     from: 'anybody',
     inGroups: true,
     waits: true,
-    changes({ emoji, ...name }, { threadDid, actorDid, isSelf, rowId }, { store }) {
-      const about = isSelf ? { isSelf } : { takenAt: rowId };
-      change(store, threadDid, (messages) => toggleReaction(messages, name, actorDid, emoji, about));
+    changes({ emoji, chosenAt, ...name }, { threadDid, actorDid, isSelf }, { store }) {
+      change(store, threadDid, (messages) => toggleReaction(messages, name, actorDid, emoji, { isSelf, chosenAt }));
     },
   },
   expire: {

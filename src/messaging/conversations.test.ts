@@ -163,11 +163,11 @@ test('each person has one reaction to a message, and the empty emoji removes it'
 
   // The older reaction arrives last, because its first decryption failed.
   let all: readonly ChatMessage[] = [message(T)];
-  for (const [emoji, takenAt] of [
+  for (const [emoji, chosenAt] of [
     ['🙏', T + 20],
     ['👍', T + 10],
   ] as const)
-    all = toggleReaction(all, { msgId: T }, BEA, emoji, { takenAt });
+    all = toggleReaction(all, { msgId: T }, BEA, emoji, { chosenAt });
   expect(all[0]?.reactions).toEqual([{ emoji: '🙏', dids: [BEA] }]);
 });
 

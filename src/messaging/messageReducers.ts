@@ -91,25 +91,25 @@ export function withReaction(all: readonly MessageReaction[] = [], did: Did, emo
 
 /**
  * Adds or removes a reaction to a message. This also works for unsent messages, where reactions are hidden, because the unsending may be
- * undone. `takenAt`: when the gateway accepted another person's reaction.
+ * undone. `chosenAt`: when the person chose the reaction. A reaction that was chosen before the present one is ignored.
  */
 export function toggleReaction(
   messages: Messages,
   name: MessageName,
   did: Did,
   emoji: string,
-  { isSelf = false, takenAt }: { isSelf?: boolean; takenAt?: Time } = {},
+  { isSelf = false, chosenAt }: { isSelf?: boolean; chosenAt?: Time } = {},
 ): Messages {
   const by = normalizeDid(did);
   const message = findMessage(messages, name);
   if (!by || !message) return messages;
-  if (takenAt && takenAt < (message.reactedAt?.[by] ?? 0)) return messages;
+  if (chosenAt && chosenAt < (message.reactedAt?.[by] ?? 0)) return messages;
   const reactions = withReaction(message.reactions, by, emoji);
   return messages.with(messages.indexOf(message), {
     ...message,
     reactions: reactions.length ? reactions : undefined,
     ...(isSelf && { isUnreacted: !emoji || undefined }),
-    ...(takenAt && { reactedAt: { ...message.reactedAt, [by]: takenAt } }),
+    ...(chosenAt && { reactedAt: { ...message.reactedAt, [by]: chosenAt } }),
   });
 }
 

@@ -1,5 +1,5 @@
-import { includesDid, isAgentDid, isGroupDid } from '../foundation/did';
-import type { ChatMessage, Did } from '../foundation/records';
+import { includesDid, isAgentDid, isGroupDid, normalizeDid } from '../foundation/did';
+import type { ChatMessage, Did, Time } from '../foundation/records';
 import { encodeReactionControl } from '../protocol/controlMessage';
 import { sharedIdOf } from './messageReducers';
 
@@ -7,10 +7,16 @@ import { sharedIdOf } from './messageReducers';
  * Encodes the user's reaction to a message as a signal. Null for an answer of the assistant between two people, because only this device
  * has it. In a group, the assistant's answer counts as a message of the user who asked.
  */
-export function reactionSignal(threadDid: Did, message: ChatMessage, emoji: string, me: Did): string | null {
+export function reactionSignal(
+  threadDid: Did,
+  message: ChatMessage,
+  emoji: string,
+  me: Did,
+  chosenAt: Time | undefined = message.reactedAt?.[normalizeDid(me)],
+): string | null {
   const isAnswer = isAgentDid(message.senderDid);
   if (isAnswer && !isGroupDid(threadDid)) return null;
-  return encodeReactionControl(sharedIdOf(message), emoji, isAnswer ? me : message.senderDid);
+  return encodeReactionControl(sharedIdOf(message), emoji, isAnswer ? me : message.senderDid, chosenAt);
 }
 
 /** Encodes the user's present reaction to a message, or its removal if others may still show it. Null if there is neither. */

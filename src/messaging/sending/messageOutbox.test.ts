@@ -434,7 +434,7 @@ test('a waiting signal also takes effect on the device that sends it, if the pag
   store.subscribe(() => shown.push(store.get().conversations[BEA]?.[1]?.reactions?.[0]?.emoji));
   const controls = [
     ...[encodeExpireControl(300, T + 8), encodeExpireControl(60, T + 7), encodeRecallControl(T)],
-    ...[encodeReactionControl(T + 1, '👍', ME), encodeReactionControl(T + 1, '❤️', ME)],
+    ...[encodeReactionControl(T + 1, '👍', ME, T + 8), encodeReactionControl(T + 1, '❤️', ME, T + 9)],
     encodeEditControl(T + 2, 'new text', T + 9),
   ];
   for (const [i, text] of controls.entries())
@@ -452,14 +452,14 @@ test('a waiting signal also takes effect on the device that sends it, if the pag
 test('a reaction that waited does not replace a newer one that is just being stored', async () => {
   const { outbox, store, services } = outboxHarness();
   const signal = { conversationId: BEA, isGroup: false, notify: false } as const;
-  await outbox.enqueue({ ...signal, id: T + 10, text: encodeReactionControl(T, '👍', ME) });
+  await outbox.enqueue({ ...signal, id: T + 10, text: encodeReactionControl(T, '👍', ME, T + 1) });
   const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
-  applyControl({ kind: 'react', msgId: T, author: ME, emoji: '❤️' }, source, { store, services });
+  applyControl({ kind: 'react', msgId: T, author: ME, emoji: '❤️', chosenAt: T + 2 }, source, { store, services });
   services.stateSaver.storeFirst = async (write) => {
     await new Promise((done) => setTimeout(done, 500));
     return write();
   };
-  const leaving = outbox.deliver({ ...signal, id: T + 11, text: encodeReactionControl(T, '❤️', ME) });
+  const leaving = outbox.deliver({ ...signal, id: T + 11, text: encodeReactionControl(T, '❤️', ME, T + 2) });
   void outbox.flush();
   await vi.advanceTimersByTimeAsync(5_000);
   await leaving;
@@ -470,15 +470,15 @@ test('a reaction that waited does not replace a newer one that is chosen while t
   const kv = createMemoryKv();
   const { outbox, store, services, world } = outboxHarness(kv);
   const signal = { conversationId: BEA, isGroup: false, notify: false } as const;
-  await outbox.enqueue({ ...signal, id: T + 10, text: encodeReactionControl(T, '👍', ME) });
+  await outbox.enqueue({ ...signal, id: T + 10, text: encodeReactionControl(T, '👍', ME, T + 1) });
   const { get } = kv;
   kv.get = async (key) => {
     const stored = await get(key);
     if (world.relayed.length) {
       kv.get = get;
       const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
-      applyControl({ kind: 'react', msgId: T, author: ME, emoji: '❤️' }, source, { store, services });
-      await outbox.deliver({ ...signal, id: T + 11, text: encodeReactionControl(T, '❤️', ME) });
+      applyControl({ kind: 'react', msgId: T, author: ME, emoji: '❤️', chosenAt: T + 2 }, source, { store, services });
+      await outbox.deliver({ ...signal, id: T + 11, text: encodeReactionControl(T, '❤️', ME, T + 2) });
     }
     return stored;
   };

@@ -64,7 +64,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
   const lateChanges = createLateChanges({ ...common, resending });
   const rows = createLeavingRows(common);
   const sealing = createSealing(common);
-  const effects = createOwnEffects({ ...common, getAll: queue.getAll });
+  const effects = createOwnEffects(common);
   const settling = createSettling({ ...common, rows, lateChanges, resending, onDiskSpace: wakeWhenDue });
   const getWaiting = async () => (await queue.getAll()).filter((entry) => !settling.isWaitingForDisk(entry));
   const look = () => readWaiting(getWaiting, { store, services });
@@ -122,7 +122,6 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
 
   async function deliver(given: NewEntry, storeEntry: StoreEntry): Promise<SendResult> {
     const job = newEntry(given);
-    effects.noteReaction(given);
     try {
       if (isChannelDid(job.conversationId)) return await storeInChannel(job, storeEntry);
       const delivery = await storeAndLeave(job, storeEntry);

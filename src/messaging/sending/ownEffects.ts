@@ -3,29 +3,22 @@
  * necessary because the page in which the user wrote them may have been closed before it stored their effect.
  */
 import type { Store } from '../../foundation/app';
-import type { ChatMessage, Did, MessageId } from '../../foundation/records';
+import type { ChatMessage, Did } from '../../foundation/records';
 import { applyControl, findTarget, type SignalTarget } from '../controlKinds';
 import { messagesOf } from '../conversations';
 import { MAX_ID_LEAD_OVER_CLOCK_MS } from '../messageClock';
 import type { StateSaver } from '../stored/stateSaver';
-import type { MessageOutboxEntry, NewEntry } from './entryState';
+import type { MessageOutboxEntry } from './entryState';
 import { withWaitingMessages } from './waitingMessages';
-import { reactionTarget, signalOf } from './waitingSignals';
+import { signalOf } from './waitingSignals';
 
 type Deps = {
   store: Store;
   services: SignalTarget['services'] & { stateSaver: Pick<StateSaver, 'reread'> };
   now(): number;
-  getAll(): Promise<MessageOutboxEntry[]>;
 };
 
-export function createOwnEffects({ store, services, now, getAll }: Deps) {
-  /**
-   * The user's latest reaction to each message, if it was chosen in this tab. An older reaction from the outbox must not replace it, even
-   * if the latest one is not in the outbox yet.
-   */
-  const latestReactions = new Map<string, MessageId>();
-
+export function createOwnEffects({ store, services, now }: Deps) {
   function isMissingHere(entry: MessageOutboxEntry): boolean {
     const state = store.get();
     const [control, did, me] = [signalOf(entry), entry.conversationId, state.myIdentity?.did ?? ''];
@@ -35,12 +28,6 @@ export function createOwnEffects({ store, services, now, getAll }: Deps) {
   }
 
   return {
-    /** To be called when the user has just chosen a reaction, before it is in the outbox. */
-    noteReaction(job: NewEntry): void {
-      const message = reactionTarget(job);
-      if (message) latestReactions.set(message, job.id);
-    },
-
     /**
      * Reads the stored conversation again if it lacks a message that is about to be sent, or to which a signal refers. Another tab may
      * have stored that message just before it was closed.
@@ -56,9 +43,6 @@ export function createOwnEffects({ store, services, now, getAll }: Deps) {
       store.set('conversations', (all) => withWaitingMessages(all, [entry], me));
       const control = signalOf(entry);
       if (!control || control.kind === 'refused') return;
-      // Skip a reaction that a later one has replaced in the outbox, or is about to replace.
-      const isReplaced = !(await getAll()).some(({ id }) => id === entry.id);
-      if (isReplaced || (latestReactions.get(reactionTarget(entry) ?? '') ?? 0) > entry.id) return;
       // If a fast clock has made the signal's id, date its effect by the present time. With an id far in the future, later choices by other
       // people, for example of a timer, would seem older and be ignored.
       const rowId = entry.id - now() > MAX_ID_LEAD_OVER_CLOCK_MS ? now() : entry.id;

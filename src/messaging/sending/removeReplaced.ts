@@ -5,9 +5,15 @@
 import type { ChatMessage } from '../../foundation/records';
 import { changesOf, envelopeIdOf, type MessageOutboxEntry } from './entryState';
 import type { Jobs, NewJob } from './persistentQueue';
-import { reactionTarget, signalOf } from './waitingSignals';
+import { signalOf } from './waitingSignals';
 
 type Entries = Jobs<MessageOutboxEntry>;
+
+/** If the entry is a reaction, returns a name for the message to which it belongs. Otherwise returns null. */
+function reactionTarget(entry: NewJob<MessageOutboxEntry>): string | null {
+  const reaction = signalOf(entry);
+  return reaction?.kind === 'react' ? `${entry.conversationId} ${reaction.author} ${reaction.msgId}` : null;
+}
 
 /**
  * Removes the last edits of a message if they were never sent, and returns the message as it was before them. That is the version that
@@ -25,8 +31,7 @@ function removeWaitingEdits(former: ChatMessage, entries: Entries): ChatMessage 
 
 export function removeReplaced(job: NewJob<MessageOutboxEntry>, entries: Entries): NewJob<MessageOutboxEntry> {
   const message = reactionTarget(job);
-  // Remove the user's earlier reaction to the same message. Otherwise it could be retried after a failure, arrive after the new one, and
-  // replace it.
+  // Readers need only the user's latest reaction to a message.
   if (message)
     for (const entry of Object.values(entries)) if (reactionTarget(entry) === message) delete entries[entry.id];
   if (job.notify !== false || !job.changes) return job;

@@ -23,12 +23,6 @@ export function mustArrive(entry: Entry): boolean {
   return control !== null && control.kind !== 'refused' && kindOf(control).waits === 'for good';
 }
 
-/** If the entry is a reaction, returns a name for the message to which it belongs. Otherwise returns null. */
-export function reactionTarget(entry: Entry): string | null {
-  const reaction = signalOf(entry);
-  return reaction?.kind === 'react' ? `${entry.conversationId} ${reaction.author} ${reaction.msgId}` : null;
-}
-
 /** If the signal refers to a message of the user, returns the id of that message in its conversation. */
 export function subjectOf(entry: Entry, { myIdentity, conversations }: AppState): MessageId | undefined {
   const me = myIdentity?.did;

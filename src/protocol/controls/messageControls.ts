@@ -105,15 +105,19 @@ export function parseTyping(fields: Fields) {
 
 /**
  * Writes a reaction to a message; an empty `emoji` removes it. `author` is the message's writer, because messages of
- * different people can have the same id.
+ * different people can have the same id. `chosenAt`: when the user chose the reaction. The latest one counts, whichever
+ * arrives last.
  */
-export const encodeReactionControl = (msgId: MessageId, emoji: string, author?: Did): string =>
-  encodeControl('react', { mid: Math.floor(msgId), e: emoji.slice(0, MAX_EMOJI_LENGTH), by: author });
+export const encodeReactionControl = (msgId: MessageId, emoji: string, author?: Did, chosenAt?: Time): string =>
+  encodeControl('react', { mid: Math.floor(msgId), e: emoji.slice(0, MAX_EMOJI_LENGTH), by: author, at: chosenAt });
 
-export function parseReaction(fields: Fields): { kind: 'react'; msgId: MessageId; emoji: string; author?: Did } | null {
+export function parseReaction(
+  fields: Fields,
+): { kind: 'react'; msgId: MessageId; emoji: string; author?: Did; chosenAt?: Time } | null {
   const msgId = readTime(fields.mid);
   if (msgId === undefined) return null;
-  return { kind: 'react', msgId, emoji: readText(fields.e, MAX_EMOJI_LENGTH) ?? '', author: readDid(fields.by) };
+  const emoji = readText(fields.e, MAX_EMOJI_LENGTH) ?? '';
+  return { kind: 'react', msgId, emoji, author: readDid(fields.by), chosenAt: readTime(fields.at) };
 }
 
 /**

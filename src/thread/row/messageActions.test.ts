@@ -230,10 +230,12 @@ test('if a message is edited twice, the second edit counts, even if the clock wa
 });
 
 test('a reaction can be set, changed and removed, and in a group it is sent to all members', async () => {
-  const { sendReaction, control, row } = harness([own()]);
+  // The clock was a year ahead when the user last reacted. Readers ignore a reaction that is dated before the last one.
+  const reactedAt = Date.now() + 365 * 86_400_000;
+  const { sendReaction, control, row } = harness([own('helo', { reactedAt: { [ME]: reactedAt } })]);
   for (const emoji of ['👍', '❤️', '❤️']) await sendReaction(BEA, T, emoji);
   expect(control.mock.calls.map(([, text]) => JSON.parse(text.slice(text.indexOf('{'))))).toEqual(
-    ['👍', '❤️', ''].map((e) => ({ k: 'react', mid: T, e, by: ME })),
+    ['👍', '❤️', ''].map((e, i) => ({ k: 'react', mid: T, e, by: ME, at: reactedAt + i + 1 })),
   );
   expect(row().reactions).toBeUndefined();
 

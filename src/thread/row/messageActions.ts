@@ -5,8 +5,9 @@
 
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
+import { laterThan } from '../../foundation/clock';
 import { whyActionsAreRefused } from '../../foundation/departure';
-import { includesDid, isAgentDid, sameDid } from '../../foundation/did';
+import { includesDid, isAgentDid, normalizeDid, sameDid } from '../../foundation/did';
 import { givenName } from '../../foundation/displayNames';
 import type { ChatMessage, Contact, Did, Identity, MessageId } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
@@ -123,8 +124,9 @@ export function createMessageActions(deps: Deps) {
     if (!open || !message || message.recalled || !canBeNamed(messages, message)) return;
     const mine = reactionOf(message, open.me.did) === emoji ? '' : emoji;
     const sharedId = sharedIdOf(message);
-    applyOwn(did, open.me.did, { kind: 'react', msgId: sharedId, author: message.senderDid, emoji: mine });
-    const signal = reactionSignal(open.thread.did, message, mine, open.me.did);
+    const chosenAt = laterThan(message.reactedAt?.[normalizeDid(open.me.did)]);
+    applyOwn(did, open.me.did, { kind: 'react', msgId: sharedId, author: message.senderDid, emoji: mine, chosenAt });
+    const signal = reactionSignal(open.thread.did, message, mine, open.me.did, chosenAt);
     if (signal) await services.sendControl(open.thread.did, signal);
   }
 
