@@ -10,9 +10,9 @@ import { buildAll } from '../scripts/build.mjs';
 import { backUp, openCloud, restoreBackup } from './cloudBackup';
 import { longestHalt, watchTasks } from './watchTasks';
 
-const CHAT_COUNT = 100;
-const MESSAGES_PER_CHAT = 1_000;
-const BACKUP_PASSWORD = 'long enough';
+const CHATS_IN_TEST_ACCOUNT = 100;
+const MESSAGES_PER_TEST_CHAT = 1_000;
+const TEST_BACKUP_PASSWORD = 'long enough';
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
@@ -38,7 +38,7 @@ const fill = async (page: Page) =>
       store.set('conversations', (all) => ({ ...all, ...Object.fromEntries(threads) }));
       await services.stateSaver.save();
     },
-    [CHAT_COUNT, MESSAGES_PER_CHAT],
+    [CHATS_IN_TEST_ACCOUNT, MESSAGES_PER_TEST_CHAT],
   );
 
 async function openFiles(page: Page): Promise<Locator> {
@@ -63,10 +63,10 @@ export default async function bench(report: Report): Promise<void> {
     await ada.page.waitForTimeout(5_000);
 
     const files = await openFiles(ada.page);
-    await files.getByLabel('Backup password').fill(BACKUP_PASSWORD);
+    await files.getByLabel('Backup password').fill(TEST_BACKUP_PASSWORD);
     await files.getByLabel('I have saved this password somewhere safe').check();
     const downloaded = ada.page.waitForEvent('download');
-    await measured(`${CHAT_COUNT * MESSAGES_PER_CHAT} messages into a file`, ada.page, async () => {
+    await measured(`${CHATS_IN_TEST_ACCOUNT * MESSAGES_PER_TEST_CHAT} messages into a file`, ada.page, async () => {
       await files.getByRole('button', { name: 'Export chat backup' }).click();
       await files.getByText('Chat backup downloaded').waitFor();
     });
@@ -87,7 +87,7 @@ export default async function bench(report: Report): Promise<void> {
     };
     const first = await phone();
     const restoring = await openFiles(first.page);
-    await restoring.getByLabel('Backup password').fill(BACKUP_PASSWORD);
+    await restoring.getByLabel('Backup password').fill(TEST_BACKUP_PASSWORD);
     await measured('… out of the file', first.page, async () => {
       const chooser = first.page.waitForEvent('filechooser');
       await restoring.getByRole('button', { name: 'Restore from file' }).click();

@@ -6,7 +6,7 @@ import { startTestApp } from '../e2e/testApp';
 import { buildAll } from '../scripts/build.mjs';
 import { median } from './median';
 
-const MEASURED_CALLS = 5;
+const MEASURED_VOICE_CALLS = 5;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
@@ -42,7 +42,7 @@ export default async function bench(report: Report): Promise<void> {
     const [ada, ben] = await app.twoUsers();
     await openThread(ada.page, ben.name);
     const [rings, sounds]: [number[], number[]] = [[], []];
-    for (let i = 0; i < MEASURED_CALLS; i++) {
+    for (let i = 0; i < MEASURED_VOICE_CALLS; i++) {
       const heard = firstSound(ben.page);
       const accept = ben.page.getByRole('button', { name: 'Accept' });
       const pressedAt = Date.now();

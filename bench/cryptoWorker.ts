@@ -5,20 +5,28 @@ import type { CryptoWorkerBenchPage } from './page/cryptoWorker';
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 declare const cryptoWorkerBench: CryptoWorkerBenchPage;
 
-const WRITER_COUNT = 20;
-const IDLE_SESSION_COUNT = 200;
-const WAITING_MESSAGE_COUNT = 1_000;
+const PEOPLE_WHO_SENT_WAITING_MESSAGES = 20;
+const UNUSED_ENCRYPTION_SESSION_COUNT = 200;
+const MESSAGES_WAITING_FOR_DECRYPTION = 1_000;
 
 export default async function bench(report: Report): Promise<void> {
   const { page, open, close } = await openBenchPage('/bench/page/cryptoWorker.ts', 'cryptoWorkerBench');
   try {
     await open();
-    await page.evaluate((count) => cryptoWorkerBench.fill(count), WRITER_COUNT + IDLE_SESSION_COUNT);
+    await page.evaluate(
+      (count) => cryptoWorkerBench.fill(count),
+      PEOPLE_WHO_SENT_WAITING_MESSAGES + UNUSED_ENCRYPTION_SESSION_COUNT,
+    );
     const { allMs, writtenMs } = await page.evaluate(([writers, mail]) => cryptoWorkerBench.morning(writers, mail), [
-      WRITER_COUNT,
-      WAITING_MESSAGE_COUNT,
+      PEOPLE_WHO_SENT_WAITING_MESSAGES,
+      MESSAGES_WAITING_FOR_DECRYPTION,
     ] as const);
-    report(`decrypt and store ${WAITING_MESSAGE_COUNT} messages from ${WRITER_COUNT} people`, allMs, 'ms', '< 5,000');
+    report(
+      `decrypt and store ${MESSAGES_WAITING_FOR_DECRYPTION} messages from ${PEOPLE_WHO_SENT_WAITING_MESSAGES} people`,
+      allMs,
+      'ms',
+      '< 5,000',
+    );
     report('a message written meanwhile, at most', writtenMs, 'ms', '< 100');
   } finally {
     await close();

@@ -1,10 +1,16 @@
 /** Two gateways share all users. Measures what users notice when one of the two stops, as it does in every update. */
 import { defaultSettings } from '../server/settings';
 import { startPostgres } from '../server/testing/postgres';
-import { askAll, buildLoad, CLIENT_PROCESSES, withGateway, withoutClientLimits } from './load/withGateway';
+import {
+  askAll,
+  buildLoad,
+  TEST_CLIENT_PROCESSES_PER_GATEWAY,
+  withGateway,
+  withoutClientLimits,
+} from './load/withGateway';
 
 /** The number of simulated people. On a small machine, set it by an environment variable, as in `PEOPLE=3000`. */
-const PEOPLE_ONLINE = Number(process.env.PEOPLE) || Math.min(15_000, defaultSettings().connections);
+const SIMULATED_PEOPLE_ONLINE = Number(process.env.PEOPLE) || Math.min(15_000, defaultSettings().connections);
 const SECONDS_PER_MEASUREMENT = 30;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
@@ -14,7 +20,7 @@ export default async function bench(report: Report) {
   const postgres = await startPostgres({ durable: true });
   if (!postgres) return console.log('  PostgreSQL is not installed (Debian: apt-get install postgresql)');
   const shared = { ...withoutClientLimits, HALVEX_DATABASE: postgres.url, HALVEX_STUN_PORT: '0' };
-  const count = Math.floor(PEOPLE_ONLINE / 2 / CLIENT_PROCESSES);
+  const count = Math.floor(SIMULATED_PEOPLE_ONLINE / 2 / TEST_CLIENT_PROCESSES_PER_GATEWAY);
   const longest = (values: number[]) => values.reduce((most, one) => Math.max(most, one), 0);
   try {
     await withGateway(folder, shared, (origin, _gateway, staying) =>
@@ -24,7 +30,7 @@ export default async function bench(report: Report) {
           askAll(moving, { do: 'move in', origin: endingOrigin, count, others: [origin] }),
         ]);
         const before = await askAll(staying, { do: 'watch', seconds: SECONDS_PER_MEASUREMENT / 3, who: 'staying' });
-        report(`${PEOPLE_ONLINE} people on two gateways: the longest wait`, longest(before), 'ms');
+        report(`${SIMULATED_PEOPLE_ONLINE} people on two gateways: the longest wait`, longest(before), 'ms');
         ending.kill('SIGTERM');
         const [waits, moves] = await Promise.all([
           askAll(staying, { do: 'watch', seconds: SECONDS_PER_MEASUREMENT, who: 'staying' }),

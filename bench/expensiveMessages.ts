@@ -5,8 +5,8 @@ import { withOfflineReader } from './afterANight';
 
 const MESSAGES_SENT_BY_STRANGER = 2_000;
 const MEASURED_APP_STARTS = 4;
-const MEASURED_FRIEND_MESSAGES = 10;
-const PAUSE_BETWEEN_MESSAGES_MS = 200;
+const MEASURED_MESSAGES_FROM_FRIEND = 10;
+const PAUSE_BETWEEN_TEST_MESSAGES_MS = 200;
 
 type Report = (name: string, value: number | number[], unit: string, target?: string) => void;
 
@@ -45,12 +45,12 @@ export default async function bench(report: Report): Promise<void> {
 
     const areSent = expensiveMessages.send(MESSAGES_SENT_BY_STRANGER / 10);
     const waits: number[] = [];
-    for (let i = 1; i <= MEASURED_FRIEND_MESSAGES; i++) {
+    for (let i = 1; i <= MEASURED_MESSAGES_FROM_FRIEND; i++) {
       const startedAt = performance.now();
       await say(`Are you there? ${i}`);
       await until(MEASURED_APP_STARTS + i, friend.did);
       waits.push(performance.now() - startedAt);
-      await new Promise((done) => setTimeout(done, PAUSE_BETWEEN_MESSAGES_MS));
+      await new Promise((done) => setTimeout(done, PAUSE_BETWEEN_TEST_MESSAGES_MS));
     }
     await areSent;
     report('the slowest text of a friend while more letters come', Math.max(...waits), 'ms', '< 1,000');

@@ -5,7 +5,7 @@ import { signUpPeople } from '../e2e/signUpPeople';
 import { startTestApp } from '../e2e/testApp';
 import { buildAll } from '../scripts/build.mjs';
 
-const MESSAGE_COUNT = 4_000;
+const MESSAGES_MOVED_TO_NEW_PHONE = 4_000;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
@@ -15,7 +15,7 @@ export default async function bench(report: Report): Promise<void> {
   const app = await startTestApp();
   try {
     const [old, fresh] = await Promise.all([app.newUser('cal_m'), app.newUser('dee_o')]);
-    await fillWithHistory(old.page, MESSAGE_COUNT);
+    await fillWithHistory(old.page, MESSAGES_MOVED_TO_NEW_PHONE);
     await scanTransferCode(fresh.page, await showTransferCode(old.page));
     await old.page.getByRole('button', { name: 'Yes, send everything' }).waitFor();
     // Simulate a switched-off screen: the page is hidden, and browsers run the timers of hidden pages at most once a second.

@@ -7,13 +7,13 @@ import { startTestApp } from '../e2e/testApp';
 import { buildAll } from '../scripts/build.mjs';
 import { busyMs } from './busyMs';
 
-const FILE_PIECE_BYTES = 65_536;
+const TEST_FILE_PIECE_BYTES = 65_536;
 /** The length of the sent file. The speed is measured after the first 10,000 pieces, because late pieces must be as fast as early ones. */
-const FILE_PIECE_COUNT = 10_250;
-const MEASURED_PIECES = 200;
-const PLAIN_CHANNEL_MESSAGE_COUNT = 2_000;
+const PIECES_IN_TEST_FILE = 10_250;
+const MEASURED_FILE_PIECES = 200;
+const MESSAGES_PER_DATA_CHANNEL_SPEED_TEST = 2_000;
 /** Length of a 64 kB piece after encryption and encoding. */
-const ENCODED_PIECE_LENGTH = 87_600;
+const ENCRYPTED_FILE_PIECE_LENGTH = 87_600;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
@@ -61,14 +61,18 @@ async function bareRate(from: Page, to: Page): Promise<number> {
         channel.send(text);
       }
     },
-    [PLAIN_CHANNEL_MESSAGE_COUNT, ENCODED_PIECE_LENGTH] as const,
+    [MESSAGES_PER_DATA_CHANNEL_SPEED_TEST, ENCRYPTED_FILE_PIECE_LENGTH] as const,
   );
-  await to.waitForFunction((all) => bare.received >= all, PLAIN_CHANNEL_MESSAGE_COUNT * ENCODED_PIECE_LENGTH, {
-    polling: 10,
-  });
+  await to.waitForFunction(
+    (all) => bare.received >= all,
+    MESSAGES_PER_DATA_CHANNEL_SPEED_TEST * ENCRYPTED_FILE_PIECE_LENGTH,
+    {
+      polling: 10,
+    },
+  );
   const seconds = (Date.now() - startedAt) / 1_000;
   await from.evaluate(() => bare.pc.close());
-  return (PLAIN_CHANNEL_MESSAGE_COUNT * FILE_PIECE_BYTES) / seconds;
+  return (MESSAGES_PER_DATA_CHANNEL_SPEED_TEST * TEST_FILE_PIECE_BYTES) / seconds;
 }
 
 export default async function bench(report: Report): Promise<void> {
@@ -87,7 +91,7 @@ export default async function bench(report: Report): Promise<void> {
         const file = new File(new Array(pieces).fill(part), 'wedding.mov');
         await services.fileTransfers.offer(store.get().activeContactDid, file);
       },
-      [FILE_PIECE_COUNT, FILE_PIECE_BYTES] as const,
+      [PIECES_IN_TEST_FILE, TEST_FILE_PIECE_BYTES] as const,
     );
     const benApp = await appIn(ben.page);
     const until = (count: number) =>
@@ -99,7 +103,7 @@ export default async function bench(report: Report): Promise<void> {
     const costOf = async (first: number) => {
       await until(first);
       const before = await benApp.evaluate(({ store }) => Object.values(store.get().fileTransfers)[0]!.currentChunk);
-      const ms = await busyMs(ben.page, () => until(before + MEASURED_PIECES));
+      const ms = await busyMs(ben.page, () => until(before + MEASURED_FILE_PIECES));
       const after = await benApp.evaluate(({ store }) => Object.values(store.get().fileTransfers)[0]!.currentChunk);
       return ms / (after - before);
     };
@@ -118,8 +122,8 @@ export default async function bench(report: Report): Promise<void> {
     const first = 1_000;
     await until(first);
     const from = Date.now();
-    await until(first + PLAIN_CHANNEL_MESSAGE_COUNT);
-    const rate = (PLAIN_CHANNEL_MESSAGE_COUNT * FILE_PIECE_BYTES) / ((Date.now() - from) / 1_000);
+    await until(first + MESSAGES_PER_DATA_CHANNEL_SPEED_TEST);
+    const rate = (MESSAGES_PER_DATA_CHANNEL_SPEED_TEST * TEST_FILE_PIECE_BYTES) / ((Date.now() - from) / 1_000);
     await ben.page.getByRole('button', { name: 'Pause' }).click();
     const bareMean = (bareBefore + (await bareRate(ada.page, ben.page))) / 2;
     report('a file from device to device', rate / 1_048_576, 'MB/s');

@@ -7,29 +7,29 @@ import {
   ask,
   askAll,
   buildLoad,
-  CLIENT_PROCESSES,
   stop,
   sumOf,
+  TEST_CLIENT_PROCESSES_PER_GATEWAY,
   withGateway,
   withoutClientLimits,
 } from './load/withGateway';
 import { median } from './median';
 
 const SECONDS_PER_MEASUREMENT = 4;
-const PEOPLE_ONLINE = 5_000;
+const SIMULATED_PEOPLE_ONLINE = 5_000;
 const ENVELOPES_FOR_OFFLINE_PEOPLE = 50_000;
 /** How many people are online and how much they write on an ordinary day, and for how many seconds this is simulated. */
-const LOAD_OF_ORDINARY_DAY = { people: 2_000, messagesPerSecond: 100, seconds: 20 };
+const SIMULATED_LOAD_OF_ORDINARY_DAY = { people: 2_000, messagesPerSecond: 100, seconds: 20 };
 
-const ONLINE_LIST_REQUEST_COUNT = 500;
-const MEASURED_ROUNDS = 3;
-const WARM_UP_SECONDS = 15;
+const MEASURED_REQUESTS_FOR_ONLINE_FRIENDS = 500;
+const MEASUREMENTS_PER_DATABASE = 3;
+const GATEWAY_WARM_UP_SECONDS = 15;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
 async function benchRates(report: Report, folder: string) {
   const bare = fork(join(folder, 'load.js'));
-  const others = Array.from({ length: CLIENT_PROCESSES }, () => fork(join(folder, 'load.js')));
+  const others = Array.from({ length: TEST_CLIENT_PROCESSES_PER_GATEWAY }, () => fork(join(folder, 'load.js')));
   try {
     const echoOrigin = `http://127.0.0.1:${await ask(bare, { do: 'serve echo' })}`;
     await withGateway(folder, withoutClientLimits, async (origin, _gateway, people) => {
@@ -47,7 +47,7 @@ async function benchRates(report: Report, folder: string) {
       const stored = await sumOf(people, {
         do: 'store',
         origin,
-        count: ENVELOPES_FOR_OFFLINE_PEOPLE / CLIENT_PROCESSES,
+        count: ENVELOPES_FOR_OFFLINE_PEOPLE / TEST_CLIENT_PROCESSES_PER_GATEWAY,
       });
       report('mail stored for people who are away', stored, 'envelopes/s', '≥ 5000');
     });
@@ -62,9 +62,9 @@ async function benchRates(report: Report, folder: string) {
  */
 const benchMemory = (report: Report, folder: string) =>
   withGateway(folder, withoutClientLimits, async (origin, gateway, people) => {
-    await askAll(people, { do: 'log in', origin, count: PEOPLE_ONLINE / CLIENT_PROCESSES });
+    await askAll(people, { do: 'log in', origin, count: SIMULATED_PEOPLE_ONLINE / TEST_CLIENT_PROCESSES_PER_GATEWAY });
     const kilobytes = Number(execFileSync('ps', ['-o', 'rss=', '-p', String(gateway.pid)]));
-    report(`memory with ${PEOPLE_ONLINE} people online`, kilobytes / 1024, 'MB', '< 300');
+    report(`memory with ${SIMULATED_PEOPLE_ONLINE} people online`, kilobytes / 1024, 'MB', '< 300');
   });
 
 /**
@@ -72,8 +72,8 @@ const benchMemory = (report: Report, folder: string) =>
  * already.
  */
 async function reportWaits(report: Report, name: string, people: ChildProcess[], half: number) {
-  const perSecond = LOAD_OF_ORDINARY_DAY.messagesPerSecond / CLIENT_PROCESSES;
-  const waits = await askAll(people, { do: 'live on', perSecond, seconds: LOAD_OF_ORDINARY_DAY.seconds });
+  const perSecond = SIMULATED_LOAD_OF_ORDINARY_DAY.messagesPerSecond / TEST_CLIENT_PROCESSES_PER_GATEWAY;
+  const waits = await askAll(people, { do: 'live on', perSecond, seconds: SIMULATED_LOAD_OF_ORDINARY_DAY.seconds });
   waits.sort((a, b) => a - b);
   report(`${name}: half take less than`, waits[Math.floor(waits.length / 2)]!, 'ms', `< ${half}`);
   report(`${name}: 99 in 100 take less than`, waits[Math.floor(waits.length * 0.99)]!, 'ms', '< 150');
@@ -82,27 +82,31 @@ async function reportWaits(report: Report, name: string, people: ChildProcess[],
 /** Measures how long messages take on an ordinary day. The gateway has its default settings, also its rate limits. */
 const benchDay = (report: Report, folder: string) =>
   withGateway(folder, {}, async (origin, gateway, people) => {
-    const perSecond = LOAD_OF_ORDINARY_DAY.messagesPerSecond / CLIENT_PROCESSES;
+    const perSecond = SIMULATED_LOAD_OF_ORDINARY_DAY.messagesPerSecond / TEST_CLIENT_PROCESSES_PER_GATEWAY;
     const busyMs = async () => {
       const { user, system } = await ask<NodeJS.CpuUsage>(gateway, 'usage');
       return (user + system) / 1_000;
     };
-    await askAll(people, { do: 'gather', origin, count: LOAD_OF_ORDINARY_DAY.people / CLIENT_PROCESSES });
+    await askAll(people, {
+      do: 'gather',
+      origin,
+      count: SIMULATED_LOAD_OF_ORDINARY_DAY.people / TEST_CLIENT_PROCESSES_PER_GATEWAY,
+    });
     await askAll(people, { do: 'live on', perSecond, seconds: 5 });
     const [busyBefore, startedAt] = [await busyMs(), performance.now()];
     await reportWaits(
       report,
-      `${LOAD_OF_ORDINARY_DAY.people} people, ${LOAD_OF_ORDINARY_DAY.messagesPerSecond} messages/s`,
+      `${SIMULATED_LOAD_OF_ORDINARY_DAY.people} people, ${SIMULATED_LOAD_OF_ORDINARY_DAY.messagesPerSecond} messages/s`,
       people,
       20,
     );
     const share = ((await busyMs()) - busyBefore) / (performance.now() - startedAt);
     report('share of a core meanwhile', share * 100, '%', '< 33');
     const before = await busyMs();
-    await ask(people[0]!, { do: 'list online', count: ONLINE_LIST_REQUEST_COUNT });
+    await ask(people[0]!, { do: 'list online', count: MEASURED_REQUESTS_FOR_ONLINE_FRIENDS });
     report(
       'work for a list of 200 friends online',
-      ((await busyMs()) - before) / ONLINE_LIST_REQUEST_COUNT,
+      ((await busyMs()) - before) / MEASURED_REQUESTS_FOR_ONLINE_FRIENDS,
       'ms',
       '< 0.3',
     );
@@ -124,13 +128,13 @@ async function benchSharing(report: Report, folder: string) {
           { name: 'one on SQLite', origin: oneOrigin, people: itsPeople, rates: [] as number[], half: 20 },
           { name: 'four on PostgreSQL', origin: sharedOrigin, people: theirPeople, rates: [] as number[], half: 30 },
         ];
-        for (let round = 0; round <= MEASURED_ROUNDS; round++)
+        for (let round = 0; round <= MEASUREMENTS_PER_DATABASE; round++)
           for (const { origin, people, rates } of sides) {
             await askAll(people, { do: 'relay', origin });
             // The first round is a warm-up, in which Node compiles the code that runs often.
             const rate = await sumOf(people, {
               do: 'flow',
-              seconds: round ? SECONDS_PER_MEASUREMENT : WARM_UP_SECONDS,
+              seconds: round ? SECONDS_PER_MEASUREMENT : GATEWAY_WARM_UP_SECONDS,
             });
             if (round) rates.push(rate);
           }
@@ -138,7 +142,11 @@ async function benchSharing(report: Report, folder: string) {
         for (const [i, { name, rates }] of sides.entries())
           report(`relay, ${name}`, median(rates), 'envelopes/s', i ? least : undefined);
         for (const { name, origin, people, half } of sides) {
-          await askAll(people, { do: 'gather', origin, count: LOAD_OF_ORDINARY_DAY.people / CLIENT_PROCESSES });
+          await askAll(people, {
+            do: 'gather',
+            origin,
+            count: SIMULATED_LOAD_OF_ORDINARY_DAY.people / TEST_CLIENT_PROCESSES_PER_GATEWAY,
+          });
           await reportWaits(report, name, people, half);
         }
       }),

@@ -4,11 +4,11 @@ import type { GroupId } from '../src/foundation/records';
 import { startTestUser, type TestUser } from '../src/messaging/testing/testUser';
 import { measureMorning } from './afterANight';
 
-const MEMBER_COUNT = 200;
+const MEMBERS_IN_TEST_GROUP = 200;
 /** The size of a school class that creates a group, in which all pupils write at the same moment. */
-const CLASS_SIZE = 50;
-const WRITER_COUNT = 20;
-const MESSAGE_COUNT = 1_000;
+const PUPILS_IN_SIMULATED_SCHOOL_CLASS = 50;
+const MEMBERS_WHO_WRITE_MESSAGES = 20;
+const GROUP_MESSAGES_SENT_WHILE_OFFLINE = 1_000;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
@@ -54,7 +54,7 @@ async function withPeople(
 }
 
 const benchFanout = (report: Report) =>
-  withPeople(MEMBER_COUNT, { strangersPerAddress: MEMBER_COUNT }, async (people) => {
+  withPeople(MEMBERS_IN_TEST_GROUP, { strangersPerAddress: MEMBERS_IN_TEST_GROUP }, async (people) => {
     const id = await found(people);
     const writer = people[0]!;
     for (const [i, [name, target]] of [
@@ -64,7 +64,12 @@ const benchFanout = (report: Report) =>
       const startedAt = performance.now();
       await writer.services.messageSender.send(id, { body: `text ${i}` });
       await until(() => people.every((person) => countTexts(person, id) > i));
-      report(`until ${MEMBER_COUNT} people have the ${name} text`, performance.now() - startedAt, 'ms', target);
+      report(
+        `until ${MEMBERS_IN_TEST_GROUP} people have the ${name} text`,
+        performance.now() - startedAt,
+        'ms',
+        target,
+      );
     }
   });
 
@@ -73,29 +78,44 @@ const benchFanout = (report: Report) =>
  * settings, also its rate limits.
  */
 const benchClass = (report: Report) =>
-  withPeople(CLASS_SIZE, {}, async (people) => {
+  withPeople(PUPILS_IN_SIMULATED_SCHOOL_CLASS, {}, async (people) => {
     const startedAt = performance.now();
     const id = await found(people);
     await until(() =>
-      people.every(({ store }) => store.get().groups.some((group) => group.members.length === CLASS_SIZE)),
+      people.every(({ store }) =>
+        store.get().groups.some((group) => group.members.length === PUPILS_IN_SIMULATED_SCHOOL_CLASS),
+      ),
     );
     await Promise.all(people.map(({ services }, i) => services.messageSender.send(id, { body: `I am number ${i}` })));
-    await until(() => people.every((person) => countTexts(person, id) === CLASS_SIZE));
-    report(`until ${CLASS_SIZE} new members have read each other`, performance.now() - startedAt, 'ms', '< 30,000');
+    await until(() => people.every((person) => countTexts(person, id) === PUPILS_IN_SIMULATED_SCHOOL_CLASS));
+    report(
+      `until ${PUPILS_IN_SIMULATED_SCHOOL_CLASS} new members have read each other`,
+      performance.now() - startedAt,
+      'ms',
+      '< 30,000',
+    );
   });
 
 async function benchMorning(report: Report) {
-  const [shownMs, pauseMs] = await measureMorning(MESSAGE_COUNT, async (origin, reader) => {
-    const people = await comeOnline(origin, WRITER_COUNT);
+  const [shownMs, pauseMs] = await measureMorning(GROUP_MESSAGES_SENT_WHILE_OFFLINE, async (origin, reader) => {
+    const people = await comeOnline(origin, MEMBERS_WHO_WRITE_MESSAGES);
     const id = await found(people, [reader]);
     await until(() => people.every(({ store }) => store.get().groups.some((group) => group.members.includes(reader))));
-    const texts = Array.from({ length: MESSAGE_COUNT / WRITER_COUNT }, (_, i) => `Shall we meet at ${i}?`);
+    const texts = Array.from(
+      { length: GROUP_MESSAGES_SENT_WHILE_OFFLINE / MEMBERS_WHO_WRITE_MESSAGES },
+      (_, i) => `Shall we meet at ${i}?`,
+    );
     for (const { services } of people)
       await Promise.all(texts.map((body) => services.messageSender.send(id, { body })));
-    await until(() => people.every((person) => countTexts(person, id) === MESSAGE_COUNT));
+    await until(() => people.every((person) => countTexts(person, id) === GROUP_MESSAGES_SENT_WHILE_OFFLINE));
     for (const person of people) person.close();
   });
-  report(`from the tap to ${MESSAGE_COUNT} texts that waited, from ${WRITER_COUNT} members`, shownMs, 'ms', '< 15,000');
+  report(
+    `from the tap to ${GROUP_MESSAGES_SENT_WHILE_OFFLINE} texts that waited, from ${MEMBERS_WHO_WRITE_MESSAGES} members`,
+    shownMs,
+    'ms',
+    '< 15,000',
+  );
   report('the longest wait for a frame meanwhile', pauseMs, 'ms', '< 100');
 }
 

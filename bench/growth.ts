@@ -9,10 +9,10 @@ import { backUp, openCloud, restoreBackup } from './cloudBackup';
 import { fillDevice } from './fillDevice';
 import { longestHalt, watchTasks } from './watchTasks';
 
-const ACCOUNT_SIZE_FACTORS = [1, 3, 10, 30];
-const FRIENDS_OF_SMALLEST_ACCOUNT = 33;
-const MESSAGES_PER_FRIEND = 300;
-const MEASURED_STARTS = 3;
+const TEST_ACCOUNT_SIZE_FACTORS = [1, 3, 10, 30];
+const FRIENDS_IN_SMALLEST_TEST_ACCOUNT = 33;
+const TEST_MESSAGES_PER_FRIEND = 300;
+const APP_STARTS_PER_MEASUREMENT = 3;
 
 type Report = (name: string, value: number | number[], unit: string, target?: string) => void;
 
@@ -75,7 +75,7 @@ async function measure(page: Page) {
     await page.getByRole('main').getByRole('listitem').first().waitFor();
   };
   const starts: number[] = [];
-  for (let i = 0; i < MEASURED_STARTS; i++) starts.push(await busyMs(page, start));
+  for (let i = 0; i < APP_STARTS_PER_MEASUREMENT; i++) starts.push(await busyMs(page, start));
   await watchTasks(page, { sinceStart: true });
   // Wait for the work that the app does after its first screen.
   await page.waitForTimeout(10_000);
@@ -97,9 +97,9 @@ export default async function bench(report: Report): Promise<void> {
   type Figures = Awaited<ReturnType<typeof measure>> & Awaited<ReturnType<typeof measureBackup>>;
   const measured: Figures[] = [];
   try {
-    for (const size of ACCOUNT_SIZE_FACTORS) {
+    for (const size of TEST_ACCOUNT_SIZE_FACTORS) {
       const person = await app.newUser(`size_${size}`);
-      await fillDevice(person.page, size * FRIENDS_OF_SMALLEST_ACCOUNT, MESSAGES_PER_FRIEND);
+      await fillDevice(person.page, size * FRIENDS_IN_SMALLEST_TEST_ACCOUNT, TEST_MESSAGES_PER_FRIEND);
       const figures = await measure(person.page);
       measured.push({ ...figures, ...(await measureBackup(person, () => app.newDevice('phone'))) });
     }
@@ -110,7 +110,7 @@ export default async function bench(report: Report): Promise<void> {
   const all = (what: keyof (typeof measured)[number]) => measured.map((one) => one[what]);
   report(
     'messages',
-    ACCOUNT_SIZE_FACTORS.map((size) => size * FRIENDS_OF_SMALLEST_ACCOUNT * MESSAGES_PER_FRIEND),
+    TEST_ACCOUNT_SIZE_FACTORS.map((size) => size * FRIENDS_IN_SMALLEST_TEST_ACCOUNT * TEST_MESSAGES_PER_FRIEND),
     '',
   );
   report('from the tap to the list', all('start'), unit, 'less than half as much again');

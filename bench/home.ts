@@ -14,11 +14,11 @@ import type { ChatsBenchPage } from './page/chats';
 import { servePage } from './servePage';
 import { startSlowLine } from './slowLine';
 
-const FRIEND_COUNT = 100;
-const MEASURED_STARTS = 5;
-const RECEIVED_MESSAGE_COUNT = 100;
+const FRIENDS_IN_TEST_ACCOUNT = 100;
+const APP_STARTS_PER_MEASUREMENT = 5;
+const MEASURED_INCOMING_MESSAGES = 100;
 /** How many times slower the processor of a cheap phone is. */
-const CPU_SLOWDOWN_FACTOR = 6;
+const SIMULATED_CHEAP_PHONE_CPU_SLOWDOWN = 6;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 declare const chatsBench: ChatsBenchPage;
@@ -53,7 +53,7 @@ async function measureFirstLoad(browser: Browser, origin: string, report: Report
  */
 async function slowDown(page: Page): Promise<() => Promise<void>> {
   const devTools = await page.context().newCDPSession(page);
-  await devTools.send('Emulation.setCPUThrottlingRate', { rate: CPU_SLOWDOWN_FACTOR });
+  await devTools.send('Emulation.setCPUThrottlingRate', { rate: SIMULATED_CHEAP_PHONE_CPU_SLOWDOWN });
   return () => devTools.detach();
 }
 
@@ -62,7 +62,7 @@ async function measureFirstVisits(browser: Browser, gateway: Gateway, report: Re
   await waitForCompression(`http://[::1]:${gateway.port}`);
   const splashes: number[] = [];
   const checks: number[] = [];
-  for (let i = 0; i < MEASURED_STARTS; i++) {
+  for (let i = 0; i < APP_STARTS_PER_MEASUREMENT; i++) {
     const line = await startSlowLine(gateway.port);
     const context = await browser.newContext({ viewport: { width: 400, height: 800 }, locale: 'en-US' });
     const page = await context.newPage();
@@ -93,11 +93,11 @@ async function measureColdStart(browser: Browser, gateway: Gateway, report: Repo
   const page = await browser.newPage({ viewport: { width: 400, height: 800 }, locale: 'en-US', hasTouch: true });
   await page.goto(origin);
   await signUp(page, 'ada_l');
-  await fillDevice(page, FRIEND_COUNT, 1_000);
+  await fillDevice(page, FRIENDS_IN_TEST_ACCOUNT, 1_000);
 
   const start = async () => {
     const starts: number[] = [];
-    for (let i = 0; i < MEASURED_STARTS; i++) {
+    for (let i = 0; i < APP_STARTS_PER_MEASUREMENT; i++) {
       await page.reload();
       starts.push(
         await page.evaluate(async () => {
@@ -110,7 +110,7 @@ async function measureColdStart(browser: Browser, gateway: Gateway, report: Repo
   };
   while (!(await page.evaluate(async () => Boolean(await caches.match('/kept-build'))))) await page.waitForTimeout(100);
   const ms = await start();
-  report(`from the tap to a list of ${FRIEND_COUNT} chats`, ms, 'ms', '< 1000');
+  report(`from the tap to a list of ${FRIENDS_IN_TEST_ACCOUNT} chats`, ms, 'ms', '< 1000');
   const speedUp = await slowDown(page);
   report('the same on a cheap phone', await start(), 'ms');
   await speedUp();
@@ -161,7 +161,7 @@ async function measureFirstTaps(page: Page, report: Report) {
     return { 'a chat': chat, 'its menu': menu, 'the Me tab': me, '“Add Friend”': addFriend };
   }
   const rounds: Awaited<ReturnType<typeof openAll>>[][] = [[], []];
-  for (let i = 0; i < MEASURED_STARTS; i++) {
+  for (let i = 0; i < APP_STARTS_PER_MEASUREMENT; i++) {
     await page.reload();
     await friend.waitFor();
     // Wait until the app has prefetched everything: no download has ended within the last second.
@@ -196,9 +196,14 @@ export default async function bench(report: Report): Promise<void> {
       .first()
       .waitFor();
     const receiving = await busyMs(page, () =>
-      page.evaluate((count) => chatsBench.receive(count), RECEIVED_MESSAGE_COUNT),
+      page.evaluate((count) => chatsBench.receive(count), MEASURED_INCOMING_MESSAGES),
     );
-    report('a message into a list of 100 chats', receiving / RECEIVED_MESSAGE_COUNT, 'ms of the page’s thread', '< 16');
+    report(
+      'a message into a list of 100 chats',
+      receiving / MEASURED_INCOMING_MESSAGES,
+      'ms of the page’s thread',
+      '< 16',
+    );
   } finally {
     await browser.close();
     await server.close();

@@ -17,8 +17,8 @@ import type { Did, GroupId } from '../src/foundation/records';
 import { groupIdOf } from '../src/protocol/groups/groupId';
 import { longestHalt, watchTasks } from './watchTasks';
 
-const GROUP_CHANGE_COUNT = 10_000;
-const OTHER_MEMBER_COUNT = 198;
+const MEMBER_CHANGES_IN_TEST_GROUP = 10_000;
+const OTHER_MEMBERS_IN_TEST_GROUP = 198;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
@@ -31,7 +31,11 @@ async function comeAndGo(owner: TestClient, group: GroupId, count: number): Prom
   let startedAt = performance.now();
   for (let i = 0; i < count; i++) {
     if (i % 2)
-      await commit(owner, group, { kind: 'add', dids: [stranger((i >> 1) + OTHER_MEMBER_COUNT)], names: [''] });
+      await commit(owner, group, {
+        kind: 'add',
+        dids: [stranger((i >> 1) + OTHER_MEMBERS_IN_TEST_GROUP)],
+        names: [''],
+      });
     else await commit(owner, group, { kind: 'kick', did: stranger(i >> 1), name: '', link });
     if (i % 100 < 99) continue;
     await owner.next('GROUP_COMMIT', ({ data }) => data.group_id === group && data.seq === i + 2);
@@ -79,12 +83,15 @@ export default async function bench(report: Report): Promise<void> {
     const me = await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity!.did);
     const owner = await connectTestClient(`http://localhost:${gateway.port}`);
     const group = groupIdOf(owner.did, 'r');
-    await commit(owner, group, founding(strangers(0, OTHER_MEMBER_COUNT)));
-    const times = await comeAndGo(owner, group, GROUP_CHANGE_COUNT);
+    await commit(owner, group, founding(strangers(0, OTHER_MEMBERS_IN_TEST_GROUP)));
+    const times = await comeAndGo(owner, group, MEMBER_CHANGES_IN_TEST_GROUP);
     report('the gateway takes 1,000 changes, at first', times[0]!, 'ms');
-    report(`the same after ${GROUP_CHANGE_COUNT.toLocaleString('en')}`, times.at(-1)!, 'ms');
+    report(`the same after ${MEMBER_CHANGES_IN_TEST_GROUP.toLocaleString('en')}`, times.at(-1)!, 'ms');
     await commit(owner, group, { kind: 'add', dids: [me], names: [''] });
-    await owner.next('GROUP_COMMIT', ({ data }) => data.group_id === group && data.seq === GROUP_CHANGE_COUNT + 2);
+    await owner.next(
+      'GROUP_COMMIT',
+      ({ data }) => data.group_id === group && data.seq === MEMBER_CHANGES_IN_TEST_GROUP + 2,
+    );
     const { port } = gateway;
     await gateway.stop();
     // Restart the gateway with its default limits, because a real gateway has them when a new member reads the log.
@@ -94,7 +101,7 @@ export default async function bench(report: Report): Promise<void> {
       while (!services.session?.gateway.isReady()) await new Promise((done) => setTimeout(done, 50));
     });
     const [ms, haltMs] = await read(page, group);
-    report(`a new member reads all ${GROUP_CHANGE_COUNT.toLocaleString('en')}`, ms, 'ms', '< 4,000');
+    report(`a new member reads all ${MEMBER_CHANGES_IN_TEST_GROUP.toLocaleString('en')}`, ms, 'ms', '< 4,000');
     report('the longest halt of the page meanwhile', haltMs, 'ms', '< 100');
   } finally {
     await browser.close();

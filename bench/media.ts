@@ -8,7 +8,7 @@ import { median } from './median';
 import { longestHalt, watchTasks } from './watchTasks';
 import { withThreadPage } from './withThreadPage';
 
-const FILE_BYTES = 24_000_000;
+const TEST_FILE_BYTES = 24_000_000;
 const MEASURED_CHAT_OPENINGS = 21;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
@@ -71,7 +71,7 @@ export default async function bench(report: Report): Promise<void> {
     // Create the file beforehand, because that blocks the page. A user's file would already be on the disk.
     const film = await ada.page.evaluateHandle(
       (size) => new File([new Uint8Array(size)], 'film.mp4', { type: 'video/mp4' }),
-      FILE_BYTES,
+      TEST_FILE_BYTES,
     );
     await Promise.all([ada, ben].map(({ page }) => watchTasks(page)));
 

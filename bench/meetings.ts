@@ -7,10 +7,10 @@ import { startTestApp } from '../e2e/testApp';
 import { buildAll } from '../scripts/build.mjs';
 import { busyMs } from './busyMs';
 
-const STROKE_COUNT = 500;
-const POINTS_PER_STROKE = 60;
-const MEASURED_POINTER_MOVES = 300;
-const MEASURED_MEETING_MS = 10_000;
+const PEN_STROKES_ON_TEST_WHITEBOARD = 500;
+const POINTS_PER_WHITEBOARD_PEN_STROKE = 60;
+const MEASURED_POINTER_MOVES_ON_WHITEBOARD = 300;
+const CPU_MEASUREMENT_DURING_MEETING_MS = 10_000;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
@@ -35,7 +35,7 @@ const fillBoard = async (page: Page) =>
           },
         });
     },
-    [STROKE_COUNT, POINTS_PER_STROKE] as const,
+    [PEN_STROKES_ON_TEST_WHITEBOARD, POINTS_PER_WHITEBOARD_PEN_STROKE] as const,
   );
 
 export default async function bench(report: Report): Promise<void> {
@@ -60,10 +60,14 @@ export default async function bench(report: Report): Promise<void> {
       },
       await appIn(ada.page),
     );
-    const scripts = await busyMs(ada.page, () => ada.page.waitForTimeout(MEASURED_MEETING_MS), 'ScriptDuration');
+    const scripts = await busyMs(
+      ada.page,
+      () => ada.page.waitForTimeout(CPU_MEASUREMENT_DURING_MEETING_MS),
+      'ScriptDuration',
+    );
     report(
       'scripts during a meeting of three',
-      (scripts / MEASURED_MEETING_MS) * 100,
+      (scripts / CPU_MEASUREMENT_DURING_MEETING_MS) * 100,
       '% of the page’s thread',
       '< 10',
     );
@@ -75,13 +79,13 @@ export default async function bench(report: Report): Promise<void> {
     await ada.page.mouse.move(board!.x + 10, board!.y + 10);
     await ada.page.mouse.down();
     const drawing = await busyMs(ada.page, async () => {
-      for (let i = 0; i < MEASURED_POINTER_MOVES; i++)
+      for (let i = 0; i < MEASURED_POINTER_MOVES_ON_WHITEBOARD; i++)
         await ada.page.mouse.move(board!.x + 10 + ((i * 7) % (board!.width - 20)), board!.y + 20 + (i % 100));
     });
     await ada.page.mouse.up();
     report(
-      `a move of the pointer on a board of ${STROKE_COUNT} strokes`,
-      drawing / MEASURED_POINTER_MOVES,
+      `a move of the pointer on a board of ${PEN_STROKES_ON_TEST_WHITEBOARD} strokes`,
+      drawing / MEASURED_POINTER_MOVES_ON_WHITEBOARD,
       'ms',
       '< 8',
     );

@@ -3,9 +3,9 @@ import { busyMs } from './busyMs';
 import { openBenchPage } from './openBenchPage';
 import type { MessagingBenchPage } from './page/messaging';
 
-const CHAT_COUNT = 100;
-const MESSAGES_PER_CHAT = 1_000;
-const MEASURED_SAVES = 20;
+const CHATS_IN_TEST_ACCOUNT = 100;
+const MESSAGES_PER_TEST_CHAT = 1_000;
+const MEASURED_SAVES_OF_NEW_MESSAGE = 20;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 declare const messagingBench: MessagingBenchPage;
@@ -16,17 +16,21 @@ export default async function bench(report: Report): Promise<void> {
     await open();
     await page.evaluate(() => messagingBench.load());
     await page.evaluate(([chats, messages]) => messagingBench.fill(chats, messages), [
-      CHAT_COUNT,
-      MESSAGES_PER_CHAT,
+      CHATS_IN_TEST_ACCOUNT,
+      MESSAGES_PER_TEST_CHAT,
     ] as const);
     await open();
     const loading = await busyMs(page, () => page.evaluate(() => messagingBench.load()));
-    report(`load ${CHAT_COUNT} chats of ${MESSAGES_PER_CHAT} messages`, loading, 'ms of the page’s thread');
+    report(
+      `load ${CHATS_IN_TEST_ACCOUNT} chats of ${MESSAGES_PER_TEST_CHAT} messages`,
+      loading,
+      'ms of the page’s thread',
+    );
 
     const saving = await busyMs(page, async () => {
-      for (let i = 0; i < MEASURED_SAVES; i++) await page.evaluate(() => messagingBench.saveOneMore());
+      for (let i = 0; i < MEASURED_SAVES_OF_NEW_MESSAGE; i++) await page.evaluate(() => messagingBench.saveOneMore());
     });
-    report('save after one message', saving / MEASURED_SAVES, 'ms of the page’s thread', '< 20');
+    report('save after one message', saving / MEASURED_SAVES_OF_NEW_MESSAGE, 'ms of the page’s thread', '< 20');
   } finally {
     await close();
   }

@@ -6,7 +6,7 @@ import { median } from './median';
 import type { MomentsBenchPage } from './page/moments';
 import { servePage } from './servePage';
 
-const MEASURED_ROUNDS = 7;
+const MEASURED_FEED_UPDATES = 7;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 declare const momentsBench: MomentsBenchPage;
@@ -31,13 +31,13 @@ export default async function bench(report: Report): Promise<void> {
 
     const answers = async (from: number) => {
       const times: number[] = [];
-      for (let round = from; round < from + MEASURED_ROUNDS; round++)
+      for (let round = from; round < from + MEASURED_FEED_UPDATES; round++)
         times.push(await busyMs(page, () => page.evaluate((n) => momentsBench.takeAnswer(n), round)));
       return median(times);
     };
     report('take an answer with 20 posts, and show them all', await answers(0), 'ms of the page');
     await page.evaluate(() => momentsBench.close());
-    report('the same while the feed is closed', await answers(MEASURED_ROUNDS), 'ms of the page', '< 50');
+    report('the same while the feed is closed', await answers(MEASURED_FEED_UPDATES), 'ms of the page', '< 50');
   } finally {
     await browser.close();
     await server.close();

@@ -5,11 +5,11 @@ import { openBenchPage } from './openBenchPage';
 import type { SearchBenchPage } from './page/search';
 import { longestHalt, watchTasks } from './watchTasks';
 
-const CHAT_COUNT = 100;
-const MESSAGES_PER_CHAT = 1_000;
-const MEASURED_ROUNDS = 5;
+const CHATS_IN_TEST_ACCOUNT = 100;
+const MESSAGES_PER_TEST_CHAT = 1_000;
+const MEASUREMENTS_PER_SEARCH_QUERY = 5;
 /** The searched texts: rare and frequent words, single and several, in English and Chinese. */
-const SEARCH_QUERIES = ['世界', '厨房', 'invoice', 'umbrella map', 'a', '票据'];
+const MEASURED_SEARCH_QUERIES = ['世界', '厨房', 'invoice', 'umbrella map', 'a', '票据'];
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 declare const searchBench: SearchBenchPage;
@@ -20,18 +20,22 @@ export default async function bench(report: Report): Promise<void> {
   try {
     await open();
     await page.evaluate(([chats, messages]) => searchBench.fill(chats, messages), [
-      CHAT_COUNT,
-      MESSAGES_PER_CHAT,
+      CHATS_IN_TEST_ACCOUNT,
+      MESSAGES_PER_TEST_CHAT,
     ] as const);
     const costOf = (query: string) =>
       busyMs(page, () => page.evaluate(async (query) => void (await searchBench.search(query)), query));
 
     await watchTasks(page);
-    report(`the first query over ${CHAT_COUNT * MESSAGES_PER_CHAT} messages`, await costOf('tea'), unit);
+    report(
+      `the first query over ${CHATS_IN_TEST_ACCOUNT * MESSAGES_PER_TEST_CHAT} messages`,
+      await costOf('tea'),
+      unit,
+    );
     report('  longest halt of the page meanwhile', await longestHalt(page), 'ms', '< 100');
     const costs: number[] = [];
-    for (let round = 0; round < MEASURED_ROUNDS; round++)
-      for (const query of SEARCH_QUERIES) costs.push(await costOf(query));
+    for (let round = 0; round < MEASUREMENTS_PER_SEARCH_QUERY; round++)
+      for (const query of MEASURED_SEARCH_QUERIES) costs.push(await costOf(query));
     report('each further one', median(costs), unit, '< 50');
     report('the slowest of them', Math.max(...costs), unit, '< 50');
   } finally {

@@ -5,8 +5,8 @@
 import { once } from 'node:events';
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
 
-const BANDWIDTH_BYTES_PER_SECOND = 125_000;
-const NETWORK_LATENCY_MS = 50;
+const SIMULATED_BANDWIDTH_BYTES_PER_SECOND = 125_000;
+const SIMULATED_NETWORK_LATENCY_MS = 50;
 
 export async function startSlowLine(port: number) {
   const sockets = new Set<Socket>();
@@ -23,13 +23,13 @@ export async function startSlowLine(port: number) {
       one.on('error', () => one.destroy());
       one.on('close', () => {
         sockets.delete(one);
-        later(freeAt + NETWORK_LATENCY_MS, () => other.end());
+        later(freeAt + SIMULATED_NETWORK_LATENCY_MS, () => other.end());
       });
     }
-    near.on('data', (data) => later(performance.now() + NETWORK_LATENCY_MS, () => far.write(data)));
+    near.on('data', (data) => later(performance.now() + SIMULATED_NETWORK_LATENCY_MS, () => far.write(data)));
     far.on('data', (data) => {
-      freeAt = Math.max(freeAt, performance.now()) + (1_000 * data.length) / BANDWIDTH_BYTES_PER_SECOND;
-      later(freeAt + NETWORK_LATENCY_MS, () => near.write(data));
+      freeAt = Math.max(freeAt, performance.now()) + (1_000 * data.length) / SIMULATED_BANDWIDTH_BYTES_PER_SECOND;
+      later(freeAt + SIMULATED_NETWORK_LATENCY_MS, () => near.write(data));
     });
   });
   await once(server.listen(0, '::1'), 'listening');

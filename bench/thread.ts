@@ -5,16 +5,21 @@ import { median } from './median';
 import { withThreadPage } from './withThreadPage';
 
 const MEASURED_CHAT_OPENINGS = 15;
-const TYPED_TEXT = 'The quick brown fox jumps over the lazy dog';
-const SCROLL_DISTANCE_PX = 12_000;
-const SCROLL_PX_PER_SECOND = 3_000;
+const TEXT_TYPED_INTO_MESSAGE_FIELD = 'The quick brown fox jumps over the lazy dog';
+const SIMULATED_SCROLL_DISTANCE_PX = 12_000;
+const SIMULATED_SCROLL_SPEED_PX_PER_SECOND = 3_000;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
 /** Scrolls up through hundreds of messages, as fast as with a quick swipe. */
 async function scrollUp(page: Page) {
   const session = await page.context().newCDPSession(page);
-  const gesture = { x: 200, y: 400, yDistance: SCROLL_DISTANCE_PX, speed: SCROLL_PX_PER_SECOND };
+  const gesture = {
+    x: 200,
+    y: 400,
+    yDistance: SIMULATED_SCROLL_DISTANCE_PX,
+    speed: SIMULATED_SCROLL_SPEED_PX_PER_SECOND,
+  };
   await session.send('Input.synthesizeScrollGesture', gesture);
 }
 
@@ -49,7 +54,10 @@ export default async function bench(report: Report): Promise<void> {
 
     const type = async () => {
       await page.getByRole('textbox').click();
-      return (await busyMs(page, () => page.keyboard.type(TYPED_TEXT, { delay: 20 }))) / TYPED_TEXT.length;
+      return (
+        (await busyMs(page, () => page.keyboard.type(TEXT_TYPED_INTO_MESSAGE_FIELD, { delay: 20 }))) /
+        TEXT_TYPED_INTO_MESSAGE_FIELD.length
+      );
     };
     report('one key in its composer', await type(), unit, '< 16');
 

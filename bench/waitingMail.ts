@@ -7,15 +7,15 @@ import { startTestUser, type TestUser } from '../src/messaging/testing/testUser'
 import { encodeRichMessage } from '../src/protocol/messageEnvelope';
 import { withOfflineReader } from './afterANight';
 
-const FRIEND_COUNT = 20;
-const MESSAGE_COUNT = 1_000;
+const FRIENDS_WHO_SENT_WAITING_MESSAGES = 20;
+const MESSAGES_WAITING_AT_APP_START = 1_000;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
 /** Milliseconds to check for each message whether it is a signal from another device of the same account. */
 function askOwnDevices(): number {
   const ask = createInboundSelfSync({ store: {}, services: {}, now: Date.now } as never);
-  const texts = Array.from({ length: MESSAGE_COUNT }, (_, id) =>
+  const texts = Array.from({ length: MESSAGES_WAITING_AT_APP_START }, (_, id) =>
     encodeRichMessage({ body: `Shall we meet at ${id}?`, id }),
   );
   const startedAt = performance.now();
@@ -26,7 +26,7 @@ function askOwnDevices(): number {
 export default async function bench(report: Report): Promise<void> {
   let friends: TestUser[] = [];
   async function meet(origin: string) {
-    const names = Array.from({ length: FRIEND_COUNT }, (_, i) => `Friend ${i}`);
+    const names = Array.from({ length: FRIENDS_WHO_SENT_WAITING_MESSAGES }, (_, i) => `Friend ${i}`);
     friends = await Promise.all(names.map((name) => startTestUser({ name, origin })));
     return friends.map(({ did, name }) => ({ did, name }));
   }
@@ -34,15 +34,18 @@ export default async function bench(report: Report): Promise<void> {
     for (const friend of friends) {
       await friend.connect();
       friend.store.set('contacts', [{ did, name: 'Ada' }]);
-      const texts = Array.from({ length: MESSAGE_COUNT / FRIEND_COUNT }, (_, i) => `Shall we meet at ${i}?`);
+      const texts = Array.from(
+        { length: MESSAGES_WAITING_AT_APP_START / FRIENDS_WHO_SENT_WAITING_MESSAGES },
+        (_, i) => `Shall we meet at ${i}?`,
+      );
       await Promise.all(texts.map((body) => friend.services.messageSender.send(did, { body })));
       friend.close();
     }
     await wake();
-    return until(MESSAGE_COUNT);
+    return until(MESSAGES_WAITING_AT_APP_START);
   });
   report(
-    `from the tap to ${MESSAGE_COUNT} messages that waited, from ${FRIEND_COUNT} friends`,
+    `from the tap to ${MESSAGES_WAITING_AT_APP_START} messages that waited, from ${FRIENDS_WHO_SENT_WAITING_MESSAGES} friends`,
     shownMs,
     'ms',
     '< 10,000',

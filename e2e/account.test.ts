@@ -6,12 +6,12 @@ import { hashAppLockPin } from '../src/vault/storedPins';
 import {
   leaveThread,
   openThread,
-  PASSWORD,
   passWelcome,
   reload,
   rowsOf,
   signOut,
   signUp,
+  TEST_ACCOUNT_PASSWORD,
   unlock,
   write,
 } from './steps';
@@ -29,7 +29,7 @@ async function didOf(page: Page): Promise<string> {
 }
 
 /** What stays in local storage after signing out: the locked vault, and settings of the device. */
-const STORAGE_KEYS_LEFT_AFTER_SIGNING_OUT = [
+const LOCAL_STORAGE_KEYS_LEFT_AFTER_SIGNING_OUT = [
   'halvex_vault_v2',
   'halvex_clock_correction_v1',
   'halvex_push_prompt_done',
@@ -105,7 +105,7 @@ test.concurrent('signing out reaches every tab and deletes all data but the lock
   await other.getByRole('heading', { name: /Unlock Halvex/ }).waitFor();
   const { local, databases, ...rest } = await page.evaluate(readStorage);
   const isKept = (key: string) =>
-    STORAGE_KEYS_LEFT_AFTER_SIGNING_OUT.includes(key) || key.startsWith('halvex_device_roster_v1_');
+    LOCAL_STORAGE_KEYS_LEFT_AFTER_SIGNING_OUT.includes(key) || key.startsWith('halvex_device_roster_v1_');
   expect(local.filter((key) => !isKept(key))).toEqual([]);
   // The app's own files stay in the cache, so that it still starts without a network.
   expect(rest).toEqual({ session: [], caches: ['halvex-cache-v59'] });
@@ -142,10 +142,10 @@ test.concurrent('a new user can sign up offline; if the handle turns out to be t
   await question.getByRole('textbox').fill('fay_t');
   await question.getByRole('button', { name: 'Save' }).click();
   // The app needs the password to store the new handle, because the vault is locked after a reload.
-  await page.getByRole('alertdialog').locator('input').fill(PASSWORD);
+  await page.getByRole('alertdialog').locator('input').fill(TEST_ACCOUNT_PASSWORD);
   await page.keyboard.press('Enter');
   await page.getByText('@fay_t').waitFor();
-  const copy = () => fetchCloudCopy({ httpBase: app.origin }, 'fay_t', PASSWORD);
+  const copy = () => fetchCloudCopy({ httpBase: app.origin }, 'fay_t', TEST_ACCOUNT_PASSWORD);
   await expect.poll(copy, { interval: 300 }).toMatchObject({ quorId: 'fay_t' });
 });
 

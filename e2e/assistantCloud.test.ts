@@ -4,8 +4,8 @@ import { expect, test } from 'vitest';
 import { attach, inMessageMenu, leaveThread, makeGroup, message, openThread, signOut, write } from './steps';
 import { type Person, startAppForFile } from './testApp';
 
-const API_KEY = 'sk-proof-77';
-const SERVICE_URL = 'https://api.deepseek.com/v1/chat/completions';
+const TEST_AI_SERVICE_API_KEY = 'sk-proof-77';
+const AI_SERVICE_URL = 'https://api.deepseek.com/v1/chat/completions';
 
 const printed: string[] = [];
 /** All requests to other servers, including redirects, which Playwright's routes don't see. */
@@ -61,22 +61,26 @@ async function openKeySheet({ page }: Person) {
 
 test('with an API key, the cloud service answers questions to the assistant, and a key that was stored unencrypted gets encrypted', async () => {
   const { page } = ada;
-  await page.evaluate((key) => localStorage.setItem('halvex_gemini_api_key', key), API_KEY);
+  await page.evaluate((key) => localStorage.setItem('halvex_gemini_api_key', key), TEST_AI_SERVICE_API_KEY);
   await openThread(page, ben.name);
   answer = say(200, { choices: [{ message: { content: 'First learn to float.' } }] });
   await write(page, '@ai 怎么学游泳');
   await answers('First learn to float.').waitFor();
   expect(asked).toEqual([
-    { url: SERVICE_URL, key: `Bearer ${API_KEY}`, body: expect.stringContaining('"@ai 怎么学游泳"') },
+    {
+      url: AI_SERVICE_URL,
+      key: `Bearer ${TEST_AI_SERVICE_API_KEY}`,
+      body: expect.stringContaining('"@ai 怎么学游泳"'),
+    },
   ]);
   const stored = await storedTexts();
   expect(stored).toContain('halvex_assistant_key_v1');
-  expect(stored).not.toContain(API_KEY);
+  expect(stored).not.toContain(TEST_AI_SERVICE_API_KEY);
 });
 
 test('if the cloud service refuses, redirects or is offline, the assistant answers on the device, and the console shows neither the API key nor the question', async () => {
   const faults: [string, typeof answer][] = [
-    ['失眠', say(401, { error: { message: `No such key: ${API_KEY}, asked 失眠` } })],
+    ['失眠', say(401, { error: { message: `No such key: ${TEST_AI_SERVICE_API_KEY}, asked 失眠` } })],
     ['怎么理财', (route) => route.fulfill({ status: 307, headers: { location: 'https://elsewhere.example/' } })],
     ['怎么向领导汇报工作', (route) => route.abort()],
   ];
@@ -85,9 +89,9 @@ test('if the cloud service refuses, redirects or is offline, the assistant answe
     answer = fault;
     await write(ada.page, `@ai ${question}`);
     await answers(own[i]!).waitFor();
-    expect(printed.join('\n')).not.toMatch(new RegExp(`${API_KEY}|${question}`));
+    expect(printed.join('\n')).not.toMatch(new RegExp(`${TEST_AI_SERVICE_API_KEY}|${question}`));
   }
-  expect(new Set(foreign)).toEqual(new Set([SERVICE_URL]));
+  expect(new Set(foreign)).toEqual(new Set([AI_SERVICE_URL]));
   expect(printed.filter((line) => line.startsWith('[QuorBrain]'))).toHaveLength(3);
 });
 
@@ -125,26 +129,26 @@ test('developers can test and store an API key, and read which service gets the 
   await sheet.getByText('A key of DeepSeek is stored.').waitFor();
   await sheet.getByRole('button', { name: 'Delete key' }).click();
   await sheet.getByText('No key is stored.').waitFor();
-  await sheet.getByLabel('API key').fill(API_KEY);
+  await sheet.getByLabel('API key').fill(TEST_AI_SERVICE_API_KEY);
   await sheet.getByText('Once this key is stored, DeepSeek reads the questions').waitFor();
 
-  answer = say(401, { error: { message: `No such key: ${API_KEY}` } });
+  answer = say(401, { error: { message: `No such key: ${TEST_AI_SERVICE_API_KEY}` } });
   await sheet.getByRole('button', { name: 'Test' }).click();
   await sheet.getByText('No such key: …').waitFor();
   answer = say(200, { choices: [{ message: { content: 'Pong' } }] });
   await sheet.getByRole('button', { name: 'Test' }).click();
   await sheet.getByText('DeepSeek answers, and accepts this key.').waitFor();
   expect(asked.at(-1)).toMatchObject({
-    url: SERVICE_URL,
-    key: `Bearer ${API_KEY}`,
+    url: AI_SERVICE_URL,
+    key: `Bearer ${TEST_AI_SERVICE_API_KEY}`,
     body: expect.stringContaining('Ping'),
   });
 
   await sheet.getByRole('button', { name: 'Store' }).click();
   await sheet.getByText('A key of DeepSeek is stored.').waitFor();
   expect(await storedTexts()).toContain('halvex_assistant_key_v1');
-  expect(await storedTexts()).not.toContain(API_KEY);
-  expect(printed.join('\n')).not.toContain(API_KEY);
+  expect(await storedTexts()).not.toContain(TEST_AI_SERVICE_API_KEY);
+  expect(printed.join('\n')).not.toContain(TEST_AI_SERVICE_API_KEY);
 
   await page.keyboard.press('Escape');
   await page.keyboard.press('Escape');

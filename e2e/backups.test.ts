@@ -8,7 +8,7 @@ import { appIn } from './appInPage';
 import { befriend, leaveThread, openRestore, openSettings, openThread, restoreByHandle } from './steps';
 import { type Person, startTestApp, type TestApp } from './testApp';
 
-const BACKUP_PASSWORD = ' open sesame ';
+const TEST_BACKUP_PASSWORD = ' open sesame ';
 
 let app: TestApp;
 // A new gateway for each test, because several tests start with the same users.
@@ -46,7 +46,7 @@ async function openCloud(page: Page): Promise<Locator> {
   return page.getByRole('dialog').filter({ has: page.getByRole('button', { name: 'Close' }) });
 }
 
-async function restoreFromCloud(sheet: Locator, password = BACKUP_PASSWORD) {
+async function restoreFromCloud(sheet: Locator, password = TEST_BACKUP_PASSWORD) {
   await sheet.getByRole('radio', { name: /Restore/ }).click();
   await sheet.getByLabel('Enter decryption password').fill(password);
   await sheet.getByRole('button', { name: 'Decrypt & Restore' }).click();
@@ -65,8 +65,8 @@ test('a new phone restores chats and groups from the backup of the lost one, and
   await expect.poll(async () => (await textsOf(ben.page, group)).length).toBe(10);
 
   const sheet = await openCloud(ada.page);
-  await sheet.getByLabel('Enter encryption password').fill(BACKUP_PASSWORD);
-  await sheet.getByLabel('Confirm encryption password').fill(BACKUP_PASSWORD);
+  await sheet.getByLabel('Enter encryption password').fill(TEST_BACKUP_PASSWORD);
+  await sheet.getByLabel('Confirm encryption password').fill(TEST_BACKUP_PASSWORD);
   await ada.context.setOffline(true);
   await sheet.getByRole('button', { name: 'Create Encrypted Backup' }).click();
   await sheet.getByText('Cloud backup failed').waitFor();

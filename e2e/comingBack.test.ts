@@ -17,7 +17,6 @@ import {
   openRestore,
   openSettings,
   openThread,
-  PASSWORD,
   passWelcome,
   restoreByHandle,
   restoreByWords,
@@ -25,6 +24,7 @@ import {
   rowsOf,
   signOut,
   signUp,
+  TEST_ACCOUNT_PASSWORD,
   unlock,
   write,
 } from './steps';
@@ -47,7 +47,7 @@ async function expectFriends(page: Page, what: string, ...names: string[]) {
 }
 
 async function wordsOf(quorId: string): Promise<string> {
-  const copy = () => fetchCloudCopy({ httpBase: app.origin }, quorId, PASSWORD);
+  const copy = () => fetchCloudCopy({ httpBase: app.origin }, quorId, TEST_ACCOUNT_PASSWORD);
   await expect.poll(copy, { interval: 300 }).toHaveProperty('mnemonic');
   return ((await copy()) as CloudCopy).mnemonic;
 }
@@ -105,7 +105,7 @@ test('every way to sign in, such as a recovery phrase, brings all friends to an 
         await page.getByRole('button', { name: /Restore with your 12 words/ }).click();
         await page.getByLabel('Enter 12-word mnemonic').fill(link);
         await page.getByLabel('Pairing password').fill('for the code');
-        await page.getByLabel('Account password').fill(PASSWORD);
+        await page.getByLabel('Account password').fill(TEST_ACCOUNT_PASSWORD);
         await page.getByRole('button', { name: 'Sign in and sync friends' }).click();
       },
     ],
@@ -175,7 +175,7 @@ test('if the gateway has no copy of the account, the app asks for the password a
   await question.getByRole('textbox').fill('a typo');
   await question.getByRole('button', { name: 'OK' }).click();
   await page.getByText(/^Wrong password/).waitFor();
-  await question.getByRole('textbox').fill(PASSWORD);
+  await question.getByRole('textbox').fill(TEST_ACCOUNT_PASSWORD);
   await question.getByRole('button', { name: 'OK' }).click();
   await expect.poll(() => change([])).toBe(`${app.origin} ${name}`);
 });

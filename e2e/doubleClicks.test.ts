@@ -49,7 +49,7 @@ async function stay() {
 let stage: Awaited<ReturnType<typeof stay>>;
 
 /** Buttons that delete the message or friend for which their sheet was opened. They are tested last. */
-const DELETING_BUTTONS = /Unsend|Delete \(this device\)|Remove ben_k/;
+const NAMES_OF_BUTTONS_THAT_DELETE = /Unsend|Delete \(this device\)|Remove ben_k/;
 
 /**
  * Restores the app's state that `stay` has remembered, and opens a screen. Meanwhile closes dialogs that the previous click still opens.
@@ -171,7 +171,7 @@ async function difference(open: () => Promise<void>, key: string): Promise<strin
 }
 
 /** Stop after this many faults, because each one takes a long time to confirm. */
-const MAX_REPORTED_FAULTS = 8;
+const MAX_REPORTED_DOUBLE_CLICK_FAULTS = 8;
 
 async function walk(screens: readonly Screen[], lastOne = 0): Promise<number> {
   const known = new Set<string>();
@@ -183,13 +183,13 @@ async function walk(screens: readonly Screen[], lastOne = 0): Promise<number> {
       if (known.has(key)) continue;
       known.add(key);
       const look = async () => {
-        if (faults.length === MAX_REPORTED_FAULTS) return;
+        if (faults.length === MAX_REPORTED_DOUBLE_CLICK_FAULTS) return;
         // Skip the comparison if the second click reached no element, because then it did no harm.
         if ((await press(open, key, 2)) < 2 || counts) return;
         const found = await difference(open, key);
         if (found) faults.push(`${screen}, ${name}: ${found}`);
       };
-      if (DELETING_BUTTONS.test(name)) last.push(look);
+      if (NAMES_OF_BUTTONS_THAT_DELETE.test(name)) last.push(look);
       else await look();
     }
   }

@@ -18,7 +18,7 @@ import {
 } from './steps';
 import { type Person, startTestApp, type TestApp } from './testApp';
 
-const GROUP_NAME = 'Weekly';
+const TEST_GROUP_NAME = 'Weekly';
 
 describe.skipIf(!firefoxPath())('in Firefox', () => {
   let app: TestApp;
@@ -83,16 +83,16 @@ describe.skipIf(!firefoxPath())('in Firefox', () => {
     const { page, context } = fox;
     await leaveThread(page);
     await leaveThread(cal.page);
-    await makeGroup(page, GROUP_NAME, [cal.name]);
-    await openThread(cal.page, GROUP_NAME);
+    await makeGroup(page, TEST_GROUP_NAME, [cal.name]);
+    await openThread(cal.page, TEST_GROUP_NAME);
     await say(cal.page, page, 'who is in?');
 
     await page.reload();
-    await openThread(page, GROUP_NAME);
+    await openThread(page, TEST_GROUP_NAME);
     await message(page, 'who is in?').waitFor();
     const second = await context.newPage();
     await second.goto(address());
-    await openThread(second, GROUP_NAME);
+    await openThread(second, TEST_GROUP_NAME);
     await say(second, cal.page, 'me');
     await message(page, 'me').waitFor();
     await say(cal.page, second, 'fine');
@@ -101,7 +101,7 @@ describe.skipIf(!firefoxPath())('in Firefox', () => {
     await leaveThread(page);
     await signOut(page);
     await unlock(page);
-    await openThread(page, GROUP_NAME);
+    await openThread(page, TEST_GROUP_NAME);
     await say(page, cal.page, 'back again');
     await say(cal.page, page, 'welcome');
   });

@@ -1,8 +1,8 @@
 /** Tests pages whose scripts fail to load, while a new user signs up or a known user waits for the chats. */
 import type { Page } from 'playwright';
 import { test } from 'vitest';
-import { copyDevice, FRIENDS } from './people';
-import { makeAccount, PASSWORD, passOnboarding, passWelcome, unlock } from './steps';
+import { copyDevice, TEST_USERS_WHO_ARE_FRIENDS } from './people';
+import { makeAccount, passOnboarding, passWelcome, TEST_ACCOUNT_PASSWORD, unlock } from './steps';
 import { startAppForFile } from './testApp';
 
 const app = await startAppForFile();
@@ -27,15 +27,15 @@ test('if scripts fail to load during sign-up, the user keeps what they typed, an
 });
 
 test('if scripts fail to load at the start, the user can open the chats by password later', async () => {
-  const { page } = await app.newDevice(FRIENDS[0], '/version.json', withoutWorker);
-  await copyDevice(page, FRIENDS[0], app.origin);
+  const { page } = await app.newDevice(TEST_USERS_WHO_ARE_FRIENDS[0], '/version.json', withoutWorker);
+  await copyDevice(page, TEST_USERS_WHO_ARE_FRIENDS[0], app.origin);
   switches.fileAnswer = (path) => (path.startsWith('/assets/session') ? { status: 503 } : undefined);
   await page.goto(app.origin);
   await notLoaded(page).waitFor();
   await page.getByRole('button', { name: 'Switch account or restore' }).click();
   switches.fileAnswer = () => undefined;
   switches.refuseConnections = true;
-  await unlock(page, PASSWORD);
+  await unlock(page, TEST_ACCOUNT_PASSWORD);
   await page
     .getByRole('status')
     .getByText(/onnecting…$/)

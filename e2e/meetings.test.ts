@@ -4,13 +4,13 @@ import { appIn } from './appInPage';
 import { befriend, leaveThread, makeGroup, message, openThread, write } from './steps';
 import { type Person, startAppForFile } from './testApp';
 
-const GROUP_NAME = 'Weekly';
+const TEST_GROUP_NAME = 'Weekly';
 
 const app = await startAppForFile();
 const [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
 await befriend(ada, cal);
-await makeGroup(ada.page, GROUP_NAME, [ben.name, cal.name]);
-await openThread(cal.page, GROUP_NAME);
+await makeGroup(ada.page, TEST_GROUP_NAME, [ben.name, cal.name]);
+await openThread(cal.page, TEST_GROUP_NAME);
 
 const press = ({ page }: Person, name: string) => page.getByRole('button', { name, exact: true }).click();
 const joinMeeting = (person: Person) => press(person, 'Join');
@@ -32,9 +32,10 @@ const others = async ({ page }: Person) =>
         return `${connectionState} ${isHeard ? 'heard' : 'silent'} ${video && video.videoWidth > 0 && !video.paused ? 'seen' : 'unseen'}`;
       });
   });
-const BOTH_OTHER_MEMBERS_CONNECTED = ['connected heard seen', 'connected heard seen'];
+const EXPECTED_STATES_OF_OTHER_MEETING_MEMBERS = ['connected heard seen', 'connected heard seen'];
 const areTogether = async (...people: Person[]) => {
-  for (const person of people) await expect.poll(() => others(person)).toEqual(BOTH_OTHER_MEMBERS_CONNECTED);
+  for (const person of people)
+    await expect.poll(() => others(person)).toEqual(EXPECTED_STATES_OF_OTHER_MEETING_MEMBERS);
 };
 const hangUp = (person: Person) => press(person, 'End');
 
@@ -55,7 +56,7 @@ test('two members who join a meeting at the same time see and hear everybody, an
 
 test('a member who reloads the page can join the meeting again, and shows only once', async () => {
   await ben.page.reload();
-  await openThread(ben.page, GROUP_NAME);
+  await openThread(ben.page, TEST_GROUP_NAME);
   await joinMeeting(ben);
   await areTogether(ada, ben, cal);
 });
@@ -70,7 +71,7 @@ test('a minimised meeting can still be heard while the user writes or opens othe
   await openThread(page, ada.name);
   expect(await sound.evaluate((one) => one?.isConnected && !(one as HTMLAudioElement).paused)).toBe(true);
   await leaveThread(page);
-  await openThread(page, GROUP_NAME);
+  await openThread(page, TEST_GROUP_NAME);
   // Starting another meeting returns to the current one instead.
   await press(cal, 'Group voice meeting');
   await areTogether(cal);
@@ -84,10 +85,10 @@ test('a member who is removed from the group also leaves its meeting', async () 
   });
   await ada.page.getByRole('alertdialog').getByRole('button', { name: 'Remove cal_m' }).click();
   for (const person of [ada, ben])
-    await expect.poll(() => others(person)).toEqual(BOTH_OTHER_MEMBERS_CONNECTED.slice(1));
+    await expect.poll(() => others(person)).toEqual(EXPECTED_STATES_OF_OTHER_MEETING_MEMBERS.slice(1));
   await expect.poll(() => others(cal)).toEqual([]);
   await hangUp(ada);
   await press(ada, 'End Meeting for All');
-  await ben.page.getByRole('dialog', { name: GROUP_NAME }).waitFor({ state: 'detached' });
+  await ben.page.getByRole('dialog', { name: TEST_GROUP_NAME }).waitFor({ state: 'detached' });
   await ben.page.getByText(/\d joined/).waitFor({ state: 'detached' });
 });

@@ -45,7 +45,7 @@ const SOURCE_CHANGES: Record<string, readonly [former: string, next: string][]> 
       case 'dissolve':`,
     ],
   ],
-  'src/protocol/groups/storedLog.ts': [['LOG_RULES_VERSION = 1', 'LOG_RULES_VERSION = 2']],
+  'src/protocol/groups/storedLog.ts': [['GROUP_LOG_RULES_VERSION = 1', 'GROUP_LOG_RULES_VERSION = 2']],
 
   'src/device/idb.ts': [
     ['APP_DB_VERSION = 1', 'APP_DB_VERSION = 2'],

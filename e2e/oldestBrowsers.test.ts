@@ -26,7 +26,7 @@ const OPTIONAL_FUNCTIONS: Record<string, string> = {
   '.skipTransition': 'the same',
 };
 /** Features of regular expressions that some browsers lack. The build translates all other new syntax for older browsers, but not these. */
-const REGEX_FEATURES = { lookbehind_assertion: /\(\?<[=!]/, modifier: /\(\?[ims-]+:/ };
+const REGEX_FEATURES_MISSING_IN_OLD_BROWSERS = { lookbehind_assertion: /\(\?<[=!]/, modifier: /\(\?[ims-]+:/ };
 
 /** For each browser, the first version that has the feature. */
 type Support = Partial<Record<string, string>>;
@@ -54,7 +54,7 @@ for (const [key, { support }] of table) {
   known.set(name, known.get(name) || isEverywhere(support));
 }
 
-for (const name of Object.keys(REGEX_FEATURES))
+for (const name of Object.keys(REGEX_FEATURES_MISSING_IN_OLD_BROWSERS))
   known.set(name, isEverywhere(supportOf(`javascript.regular_expressions.${name}`)));
 
 type Use = { name: string; path: string; at: number };
@@ -88,7 +88,7 @@ function usesIn(code: string, own: Set<string>): Use[] {
     Literal(node) {
       if (typeof node.value === 'string') asked.add(node.value);
       if (!('regex' in node)) return;
-      for (const [name, pattern] of Object.entries(REGEX_FEATURES))
+      for (const [name, pattern] of Object.entries(REGEX_FEATURES_MISSING_IN_OLD_BROWSERS))
         if (pattern.test(node.regex.pattern)) uses.push({ name, path: name, at: node.start });
     },
     AssignmentExpression: ({ left }) =>

@@ -8,18 +8,18 @@ import { answerCode, scanTransferCode, showTransferCode } from './sideBySide';
 import {
   openRestore,
   openSettings,
-  PASSWORD,
   restoreByHandle,
   restoreByWords,
   revealWords,
   signOut,
   signUp,
+  TEST_ACCOUNT_PASSWORD,
   unlock,
 } from './steps';
 import { startAppForFile } from './testApp';
 import { arrives, openFile, readFile, typeAnswer, writeFile } from './transferFile';
 
-const TEMPORARY_ACCOUNT_PASSWORD = 'asdfgh';
+const PASSWORD_OF_TEMPORARY_ACCOUNT = 'asdfgh';
 const app = await startAppForFile();
 const chats = (page: Page) => page.getByRole('heading', { name: /^Chats/ });
 
@@ -43,7 +43,7 @@ test("a device that joins an account opens with the account's password, and the 
         await page.getByRole('button', { name: /Restore with your 12 words/ }).click();
         await page.getByLabel('Enter 12-word mnemonic').fill(code);
         await page.getByLabel('Pairing password').fill('for the code');
-        await page.getByLabel('Account password').fill(PASSWORD);
+        await page.getByLabel('Account password').fill(TEST_ACCOUNT_PASSWORD);
         await page.getByRole('button', { name: 'Sign in and sync friends' }).click();
       },
     ],
@@ -59,28 +59,31 @@ test("a device that joins an account opens with the account's password, and the 
       await context.close();
     }),
   );
-  expect(await opensCopy(PASSWORD)).toBe(true);
+  expect(await opensCopy(TEST_ACCOUNT_PASSWORD)).toBe(true);
 
   // The user confuses the passwords: they type that of the temporary account on this device instead of that of the account in the file.
   const laptop = await app.newDevice('tmp_laptop');
-  await signUp(laptop.page, 'tmp_laptop', TEMPORARY_ACCOUNT_PASSWORD);
+  await signUp(laptop.page, 'tmp_laptop', PASSWORD_OF_TEMPORARY_ACCOUNT);
   await openSettings(laptop.page, 'Transfer & restore');
   await arrives(laptop.page, async () => {
     await readFile(laptop.page, file);
-    await typeAnswer(laptop.page, /^Password of the account that moves here/, TEMPORARY_ACCOUNT_PASSWORD);
+    await typeAnswer(laptop.page, /^Password of the account that moves here/, PASSWORD_OF_TEMPORARY_ACCOUNT);
   });
   const question = `What is the password of @${ada.name}?`;
   await laptop.page.getByRole('alertdialog', { name: question }).waitFor();
-  expect([await opensCopy(TEMPORARY_ACCOUNT_PASSWORD), await opensCopy(PASSWORD)]).toEqual([false, true]);
+  expect([await opensCopy(PASSWORD_OF_TEMPORARY_ACCOUNT), await opensCopy(TEST_ACCOUNT_PASSWORD)]).toEqual([
+    false,
+    true,
+  ]);
   await laptop.page.reload();
-  await typeAnswer(laptop.page, question, PASSWORD);
+  await typeAnswer(laptop.page, question, TEST_ACCOUNT_PASSWORD);
   await laptop.page.getByText('This device now uses the new password').waitFor();
   await signOut(laptop.page);
   await unlock(laptop.page);
 
   // Now move the account directly from the phone, which still has the right password.
   const tablet = await app.newDevice('tmp_tablet');
-  await signUp(tablet.page, 'tmp_tablet', TEMPORARY_ACCOUNT_PASSWORD);
+  await signUp(tablet.page, 'tmp_tablet', PASSWORD_OF_TEMPORARY_ACCOUNT);
   await scanTransferCode(tablet.page, await showTransferCode(ada.page));
   await answerCode(ada.page, 'Yes, send everything');
   await tablet.page.getByRole('button', { name: `Open @${ada.name}` }).click();

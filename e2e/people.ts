@@ -4,21 +4,21 @@ import { join, resolve } from 'node:path';
 import type { Page } from 'playwright';
 
 /** These two users are friends, and have no other contacts. */
-export const FRIENDS: [string, string] = ['ada_l', 'ben_k'];
-export const STRANGERS = ['cal_m', 'dee_o', 'eve_p', 'fay_w'];
+export const TEST_USERS_WHO_ARE_FRIENDS: [string, string] = ['ada_l', 'ben_k'];
+export const TEST_USERS_WITHOUT_FRIENDS = ['cal_m', 'dee_o', 'eve_p', 'fay_w'];
 
 export const peopleFolder = resolve(import.meta.dirname, '../build/people');
 /** In the stored data of the test users, this stands for the gateway's address, which differs in each test. */
-export const ORIGIN_PLACEHOLDER = 'http://people.invalid';
+export const GATEWAY_ADDRESS_PLACEHOLDER = 'http://people.invalid';
 
 export const peopleGatewayFolder = join(peopleFolder, 'gateway');
 
 /** The result of signing up the test users, and the build with which they signed up. */
 export type SignUpResult = { build?: string; at: number; problem?: string };
-export const SIGN_UP_RESULT_FILE = 'made.json';
+export const TEST_USERS_SIGN_UP_RESULT_FILE = 'made.json';
 /** Reads how signing up the test users has ended. Undefined while it still runs. */
 export function readSignUpResult(): SignUpResult | undefined {
-  const file = join(peopleFolder, SIGN_UP_RESULT_FILE);
+  const file = join(peopleFolder, TEST_USERS_SIGN_UP_RESULT_FILE);
   return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : undefined;
 }
 
@@ -30,7 +30,7 @@ export const hasDevice = (name: string): boolean => existsSync(deviceOf(name));
  * takes longer.
  */
 export async function copyDevice(page: Page, name: string, origin: string): Promise<void> {
-  const { origins } = JSON.parse(readFileSync(deviceOf(name), 'utf8').replaceAll(ORIGIN_PLACEHOLDER, origin));
+  const { origins } = JSON.parse(readFileSync(deviceOf(name), 'utf8').replaceAll(GATEWAY_ADDRESS_PLACEHOLDER, origin));
   // A page with the app's address that does not start the app.
   await page.goto(`${origin}/version.json`);
   await page.evaluate(restoreStoredData, origins[0] as Kept);

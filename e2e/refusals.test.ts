@@ -25,7 +25,7 @@ await context.addInitScript(installRefusals);
 if (isLong) context.setDefaultTimeout(15_000);
 const about = { friend, group: 'Weekend hikes' };
 
-const UNREADABLE_FILE_TEXT = 'This file cannot be read. Please choose it again';
+const UNREADABLE_FILE_ERROR_TEXT = 'This file cannot be read. Please choose it again';
 
 /** Opens the app in a new page. Closes the old one first: unlike a reload, this does not ask about unfinished work. */
 async function open(): Promise<Page> {
@@ -127,7 +127,7 @@ async function chooseAllAmiss(choices: typeof fileChoices, begin: () => Promise<
     const page = await begin();
     await choice.open(page, about);
     await cancel(choice, page);
-    await Promise.all([whenSaid(page, UNREADABLE_FILE_TEXT, what), chooseUnreadable(choice, page)]);
+    await Promise.all([whenSaid(page, UNREADABLE_FILE_ERROR_TEXT, what), chooseUnreadable(choice, page)]);
     await expect.poll(() => page.locator('[aria-busy=true]').count()).toBe(0);
   }
 }
@@ -135,7 +135,7 @@ async function chooseAllAmiss(choices: typeof fileChoices, begin: () => Promise<
 test('an unreadable file is reported wherever files can be chosen, and no button stays busy', async () => {
   await chooseAllAmiss(fileChoices, async () => {
     await goHome();
-    await page.getByText(UNREADABLE_FILE_TEXT).waitFor({ state: 'detached' });
+    await page.getByText(UNREADABLE_FILE_ERROR_TEXT).waitFor({ state: 'detached' });
     return page;
   });
   await chooseAllAmiss(firstFileChoices, async () => (await app.newDevice('new_face')).page);

@@ -10,10 +10,10 @@ import {
   leaveThread,
   openRestore,
   openThread,
-  PASSWORD,
   restoreByHandle,
   restoreByWords,
   signOut,
+  TEST_ACCOUNT_PASSWORD,
   unlock,
   write,
 } from './steps';
@@ -107,8 +107,8 @@ test('a handle, password or name that was changed on one device is valid on all,
   const [laptop, cal] = await Promise.all([app.newUser('eve_p'), app.newUser('fay_w')]);
   const [former, handle, password] = [laptop.name, 'eve_new', 'paper boat'];
   const copyOf = (quorId: string, typed: string) => fetchCloudCopy({ httpBase: app.origin }, quorId, typed);
-  await eventually(async () => expect(await copyOf(former, PASSWORD)).toHaveProperty('mnemonic'));
-  const { mnemonic } = (await copyOf(former, PASSWORD)) as CloudCopy;
+  await eventually(async () => expect(await copyOf(former, TEST_ACCOUNT_PASSWORD)).toHaveProperty('mnemonic'));
+  const { mnemonic } = (await copyOf(former, TEST_ACCOUNT_PASSWORD)) as CloudCopy;
   const phone = await app.newDevice('phone');
   await openRestore(phone.page);
   await restoreByWords(phone.page, mnemonic, password, handle);
@@ -117,7 +117,10 @@ test('a handle, password or name that was changed on one device is valid on all,
   await befriend({ ...phone, name: former }, cal);
   await eventually(async () => expect(await copyOf(handle, password)).toHaveProperty('mnemonic'));
   await eventually(async () =>
-    expect([await copyOf(former, PASSWORD), await copyOf(handle, PASSWORD)]).toEqual(['none', 'wrong password']),
+    expect([await copyOf(former, TEST_ACCOUNT_PASSWORD), await copyOf(handle, TEST_ACCOUNT_PASSWORD)]).toEqual([
+      'none',
+      'wrong password',
+    ]),
   );
 
   const shown = [handle, former, cal.name];

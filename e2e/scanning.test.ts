@@ -9,7 +9,7 @@ import { launchOptions } from '../scripts/chromium.mjs';
 import { buildInviteUrl } from '../src/foundation/contactInput';
 import { fetchCloudCopy } from '../src/vault/cloudCopy';
 import { appIn } from './appInPage';
-import { acceptFriend, openRestore, openSafetyNumber, openThread, PASSWORD } from './steps';
+import { acceptFriend, openRestore, openSafetyNumber, openThread, TEST_ACCOUNT_PASSWORD } from './steps';
 import { startTestApp, type TestApp } from './testApp';
 
 const folder = mkdtempSync(join(tmpdir(), 'camera-'));
@@ -65,13 +65,13 @@ test('scanning a QR code can add a friend, verify a safety number, and sign in o
   await cal.page.getByRole('dialog').getByRole('button', { name: 'Verified' }).waitFor();
 
   const { page } = await app.newDevice('cal_m');
-  const copy = await fetchCloudCopy({ httpBase: app.origin }, cal.name, PASSWORD);
+  const copy = await fetchCloudCopy({ httpBase: app.origin }, cal.name, TEST_ACCOUNT_PASSWORD);
   if (typeof copy === 'string') throw new Error(copy);
   holdUp(copy.mnemonic);
   await openRestore(page);
   await page.getByRole('button', { name: /^Scan/ }).click();
-  await page.getByLabel('Password for all your devices').fill(PASSWORD);
-  await page.getByLabel('Confirm Password').fill(PASSWORD);
+  await page.getByLabel('Password for all your devices').fill(TEST_ACCOUNT_PASSWORD);
+  await page.getByLabel('Confirm Password').fill(TEST_ACCOUNT_PASSWORD);
   await page.getByRole('button', { name: 'Confirm & Enter' }).click();
   await page.getByRole('heading', { name: /^Chats/ }).waitFor();
   expect(await didOf(page)).toBe(await didOf(cal.page));

@@ -1,7 +1,7 @@
 /** Steps on the old and the new device while an account moves between them. */
 import type { Page } from 'playwright';
 import { appIn } from './appInPage';
-import { openSettings, PASSWORD } from './steps';
+import { openSettings, TEST_ACCOUNT_PASSWORD } from './steps';
 
 const openTransfer = async (page: Page, side: RegExp) => {
   await openSettings(page, 'Transfer & restore');
@@ -11,7 +11,7 @@ const openTransfer = async (page: Page, side: RegExp) => {
 
 /** Enters the password, which each new code requires. Returns a picture of the code. */
 export async function confirmTransfer(page: Page): Promise<Buffer> {
-  await page.getByRole('alertdialog').getByRole('textbox').fill(PASSWORD);
+  await page.getByRole('alertdialog').getByRole('textbox').fill(TEST_ACCOUNT_PASSWORD);
   await page.keyboard.press('Enter');
   const code = page.getByRole('img', { name: 'QuorSync Pairing QR' });
   await code.waitFor();
@@ -24,7 +24,7 @@ export async function showTransferCode(page: Page): Promise<Buffer> {
 }
 
 /** Scans the code on the new device. Can be repeated after a failed attempt. */
-export async function scanTransferCode(page: Page, picture: Buffer, password = PASSWORD): Promise<void> {
+export async function scanTransferCode(page: Page, picture: Buffer, password = TEST_ACCOUNT_PASSWORD): Promise<void> {
   const field = page.getByLabel('Enter your password of the old device');
   if (!(await field.isVisible())) await openTransfer(page, /^This is the new device/);
   await field.fill(password);
@@ -33,7 +33,7 @@ export async function scanTransferCode(page: Page, picture: Buffer, password = P
 }
 
 /** Scans the code on the sign-in screen of a device without an account. */
-export async function scanAtGate(page: Page, picture: Buffer, password = PASSWORD): Promise<void> {
+export async function scanAtGate(page: Page, picture: Buffer, password = TEST_ACCOUNT_PASSWORD): Promise<void> {
   await page.getByRole('button', { name: 'Scan Device Migration QR' }).click();
   await chooseCode(page, picture);
   await page.getByLabel('Enter your password of the old device').fill(password);

@@ -3,13 +3,13 @@ import { join, resolve } from 'node:path';
 import { appIn } from './appInPage';
 import { closeBrowser } from './browser';
 import {
-  FRIENDS,
-  ORIGIN_PLACEHOLDER,
+  GATEWAY_ADDRESS_PLACEHOLDER,
   peopleFolder,
   readSignUpResult,
-  SIGN_UP_RESULT_FILE,
   type SignUpResult,
-  STRANGERS,
+  TEST_USERS_SIGN_UP_RESULT_FILE,
+  TEST_USERS_WHO_ARE_FRIENDS,
+  TEST_USERS_WITHOUT_FRIENDS,
 } from './people';
 import { type Person, startTestApp } from './testApp';
 
@@ -46,7 +46,7 @@ export function reportSignUpFailure(error: unknown): void {
 
 function writeSignUpResult(end: SignUpResult): void {
   mkdirSync(unfinished, { recursive: true });
-  writeFileSync(join(unfinished, SIGN_UP_RESULT_FILE), JSON.stringify(end));
+  writeFileSync(join(unfinished, TEST_USERS_SIGN_UP_RESULT_FILE), JSON.stringify(end));
   rmSync(peopleFolder, { recursive: true, force: true });
   renameSync(unfinished, peopleFolder);
 }
@@ -58,12 +58,12 @@ async function signUpAnew(): Promise<void> {
   const app = await startTestApp({ dataDir: join(unfinished, 'gateway') });
   const keep = async (person: Person) => {
     const device = JSON.stringify(await keepDevice(person, app.origin), withoutBytes);
-    writeFileSync(join(unfinished, `${person.name}.json`), device.replaceAll(app.origin, ORIGIN_PLACEHOLDER));
+    writeFileSync(join(unfinished, `${person.name}.json`), device.replaceAll(app.origin, GATEWAY_ADDRESS_PLACEHOLDER));
     await person.context.close();
   };
   try {
-    await Promise.all((await app.twoUsers(FRIENDS)).map(keep));
-    const waiting = [...STRANGERS];
+    await Promise.all((await app.twoUsers(TEST_USERS_WHO_ARE_FRIENDS)).map(keep));
+    const waiting = [...TEST_USERS_WITHOUT_FRIENDS];
     const signUpNext = async () => {
       for (let name = waiting.shift(); name; name = waiting.shift()) await keep(await app.newUser(name));
     };

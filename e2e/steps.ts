@@ -2,7 +2,7 @@
 import type { CDPSession, Locator, Page } from 'playwright';
 import { type AppInPage, appIn } from './appInPage';
 
-export const PASSWORD = 'correct horse';
+export const TEST_ACCOUNT_PASSWORD = 'correct horse';
 
 /** Marks the offer of notifications and the reminder to save a backup as answered, because they would cover the app. */
 const settleOffers = (page: Page) =>
@@ -47,7 +47,7 @@ export async function passOnboarding(page: Page): Promise<void> {
 }
 
 /** Creates an account. If the device already has another one, the app then asks whether to replace it, and this dialog is left open. */
-export async function makeAccount(page: Page, quorId: string, password = PASSWORD): Promise<void> {
+export async function makeAccount(page: Page, quorId: string, password = TEST_ACCOUNT_PASSWORD): Promise<void> {
   await page.getByLabel('QuorID Username').fill(quorId);
   await page.getByRole('button', { name: 'Next: name and password' }).click();
   await page.getByLabel('Local Password').fill(password);
@@ -63,13 +63,13 @@ export const agreeToLink = (page: Page): Promise<void> =>
     .click();
 
 /** Signs up, and continues to the list of chats. If the user has opened an invite link, the app then asks about the invite. */
-export async function register(page: Page, quorId: string, password = PASSWORD): Promise<void> {
+export async function register(page: Page, quorId: string, password = TEST_ACCOUNT_PASSWORD): Promise<void> {
   await passWelcome(page);
   await makeAccount(page, quorId, password);
   await passOnboarding(page);
 }
 
-export async function signUp(page: Page, quorId: string, password = PASSWORD): Promise<void> {
+export async function signUp(page: Page, quorId: string, password = TEST_ACCOUNT_PASSWORD): Promise<void> {
   await register(page, quorId, password);
   // A sheet may cover the list of chats, if the user came by an invite link.
   await page.locator('h1', { hasText: /^Chats/ }).waitFor();
@@ -93,7 +93,7 @@ export async function openSettings(page: Page, section: string): Promise<void> {
 }
 
 /** Shows the recovery phrase, and returns it. The account section of the Me tab has to be open. The sheet with the phrase stays open. */
-export async function revealWords(page: Page, password = PASSWORD): Promise<string> {
+export async function revealWords(page: Page, password = TEST_ACCOUNT_PASSWORD): Promise<string> {
   await page.getByRole('button', { name: 'Show my 12 recovery words' }).click();
   const sheet = page.getByRole('dialog', { name: 'Your 12 recovery words' });
   await sheet.getByRole('checkbox', { name: /I understand the risk/ }).check();
@@ -111,7 +111,7 @@ export async function signOut(page: Page): Promise<void> {
   await page.getByRole('heading', { name: /Unlock Halvex/ }).waitFor();
 }
 
-export async function unlock(page: Page, password = PASSWORD): Promise<void> {
+export async function unlock(page: Page, password = TEST_ACCOUNT_PASSWORD): Promise<void> {
   await page.getByLabel('Local Password').fill(password);
   await page.getByRole('button', { name: 'Unlock Halvex' }).click();
   await page.getByRole('heading', { name: /^Chats/ }).waitFor();
@@ -123,7 +123,7 @@ export async function openRestore(page: Page): Promise<void> {
   await page.getByRole('button', { name: /Already have an account/ }).click();
 }
 
-export async function restoreByHandle(page: Page, quorId: string, password = PASSWORD): Promise<void> {
+export async function restoreByHandle(page: Page, quorId: string, password = TEST_ACCOUNT_PASSWORD): Promise<void> {
   await page.getByLabel('QuorID account').fill(quorId);
   await page.getByLabel('Account password').fill(password);
   await page.getByRole('button', { name: 'Sign in and sync friends' }).click();
@@ -133,7 +133,7 @@ export async function restoreByHandle(page: Page, quorId: string, password = PAS
 export async function restoreByWords(
   page: Page,
   words: string,
-  password = PASSWORD,
+  password = TEST_ACCOUNT_PASSWORD,
   newHandle?: string,
 ): Promise<void> {
   await page.getByRole('button', { name: /Restore with your 12 words/ }).click();

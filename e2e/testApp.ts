@@ -10,7 +10,7 @@ import { type GatewayOptions, startGateway } from '../server/gateway';
 import { appIn } from './appInPage';
 import { sharedBrowser } from './browser';
 import { ELEMENT_TIMEOUT_MS } from './elementTimeout';
-import { copyDevice, FRIENDS, hasDevice, peopleGatewayFolder } from './people';
+import { copyDevice, hasDevice, peopleGatewayFolder, TEST_USERS_WHO_ARE_FRIENDS } from './people';
 import { befriend, signUp } from './steps';
 
 export type Person = { name: string; context: BrowserContext; page: Page };
@@ -67,7 +67,7 @@ export async function startTestApp(options: GatewayOptions = {}, given?: Browser
   }
 
   /** Two friends, who both see their list of chats. Under other names than the usual ones, they sign up first. */
-  async function twoUsers(names = FRIENDS): Promise<[Person, Person]> {
+  async function twoUsers(names = TEST_USERS_WHO_ARE_FRIENDS): Promise<[Person, Person]> {
     const [ada, ben] = await Promise.all([newUser(names[0]), newUser(names[1])]);
     if (!isKnown(ada.name)) await befriend(ada, ben);
     return [ada, ben];

@@ -8,7 +8,7 @@ export type TestPhone = {
   /** Operations of the phone that the page has called. */
   calls: string[];
 };
-const PHONE_OPERATIONS = [
+const ANDROID_FUNCTIONS_OF_SIMULATED_PHONE = [
   'isRunning',
   'isIgnoringBatteryOptimizations',
   'canScheduleExactAlarms',
@@ -54,7 +54,7 @@ export const putIntoPhone = (page: Page, phone: Partial<TestPhone>): Promise<unk
         },
       });
     },
-    [phone, PHONE_OPERATIONS] as const,
+    [phone, ANDROID_FUNCTIONS_OF_SIMULATED_PHONE] as const,
   );
 
 export const changePhone = (page: Page, change: Partial<TestPhone['health']>): Promise<unknown> =>

@@ -9,23 +9,23 @@ import {
   doubleClick,
   openRestore,
   openSettings,
-  PASSWORD,
   passOnboarding,
   passWelcome,
   reload,
   revealWords,
   signOut,
   signUp,
+  TEST_ACCOUNT_PASSWORD,
   unlock,
 } from './steps';
 import { type Person, startAppForFile } from './testApp';
 import { putIntoPhone } from './testPhone';
 import {
+  ACCOUNT_TRANSFER_FILE_PASSWORD,
   answer,
   arrives,
   contentOf,
   exportFile,
-  FILE_PASSWORD,
   filePassword,
   readFile,
   typeAnswer,
@@ -64,8 +64,8 @@ test('a new user sees the introduction once, must finish it after a reload, and 
   await passWelcome(page);
   await page.getByLabel('QuorID Username').fill('new_a');
   await page.getByRole('button', { name: 'Next: name and password' }).click();
-  await page.getByLabel('Local Password').fill(PASSWORD);
-  await page.getByLabel('Confirm Password').fill(PASSWORD);
+  await page.getByLabel('Local Password').fill(TEST_ACCOUNT_PASSWORD);
+  await page.getByLabel('Confirm Password').fill(TEST_ACCOUNT_PASSWORD);
   await page.getByRole('button', { name: 'Complete Registration' }).click();
   const next = page.getByRole('button', { name: 'Next', exact: true });
   await doubleClick(next);
@@ -115,10 +115,10 @@ test('a transfer file brings the whole account to a new phone; after a wrong pas
   await empty.page.getByRole('button', { name: /^Open a transfer file/ }).click();
   await (await chooser).setFiles({ name: 'pack.json', mimeType: 'application/json', buffer: file });
   await empty.page.getByLabel('Password of the file').fill('another password');
-  await empty.page.getByLabel('Account password').fill(PASSWORD);
+  await empty.page.getByLabel('Account password').fill(TEST_ACCOUNT_PASSWORD);
   await empty.page.keyboard.press('Enter');
   await empty.page.getByRole('alert').getByText('Wrong password or damaged file').waitFor();
-  await empty.page.getByLabel('Password of the file').fill(FILE_PASSWORD);
+  await empty.page.getByLabel('Password of the file').fill(ACCOUNT_TRANSFER_FILE_PASSWORD);
   await empty.page.keyboard.press('Enter');
   await chats(empty.page).waitFor();
   await expect.poll(() => stateOf(empty.page)).toEqual(before);
@@ -136,7 +136,7 @@ test('a transfer file brings the whole account to a new phone; after a wrong pas
 
   await arrives(page, async () => {
     await readFile(page, file);
-    await typeAnswer(page, /^Password of the account that moves here/, PASSWORD);
+    await typeAnswer(page, /^Password of the account that moves here/, TEST_ACCOUNT_PASSWORD);
   });
   await chats(page).waitFor();
   // The group's invite link appears only after the group's log was read, so retry.
@@ -174,7 +174,7 @@ test('a saved picture of a QR code restores the account, and friends who did not
   await page.getByRole('checkbox', { name: /I understand the risk/ }).check();
   await page.getByLabel('Pairing password').fill('card password');
   await page.getByRole('button', { name: 'Show Migration QR' }).click();
-  await page.getByLabel('Enter your local password').fill(PASSWORD);
+  await page.getByLabel('Enter your local password').fill(TEST_ACCOUNT_PASSWORD);
   await page.keyboard.press('Enter');
   const card = page.getByRole('dialog', { name: 'Face-to-Face Migration' });
   const carried = Number((await card.getByText(/^✓ \d+ contact/).innerText()).match(/\d+/)![0]);
@@ -195,7 +195,7 @@ test('a saved picture of a QR code restores the account, and friends who did not
   await phone.page.getByLabel('Enter the pairing password').fill('card password');
   await phone.page.keyboard.press('Enter');
   await phone.page.getByText('Migration beacon detected').waitFor();
-  await phone.page.getByLabel('Password of the account that moves here').fill(PASSWORD);
+  await phone.page.getByLabel('Password of the account that moves here').fill(TEST_ACCOUNT_PASSWORD);
   await arrives(phone.page, async () => {
     await phone.page.getByRole('button', { name: 'Import Mnemonic / Key' }).click();
     await answer(phone.page, 'OK');
@@ -210,11 +210,14 @@ test('a transfer file needs the password even if the vault is open, and the app 
   const { page, context } = await app.newUser('dee_o');
   await putIntoPhone(page, {});
   await page.reload();
-  await (await appIn(page)).evaluate(({ services }, password) => services.gateActions.unlock(password), PASSWORD);
+  await (await appIn(page)).evaluate(
+    ({ services }, password) => services.gateActions.unlock(password),
+    TEST_ACCOUNT_PASSWORD,
+  );
   await openSettings(page, 'Transfer & restore');
   await exportFile(page);
   await page.getByRole('alert').getByText('Could not be saved.').waitFor();
-  expect(await filePassword(page).inputValue()).toBe(FILE_PASSWORD);
+  expect(await filePassword(page).inputValue()).toBe(ACCOUNT_TRANSFER_FILE_PASSWORD);
   await context.close();
 });
 
@@ -250,7 +253,7 @@ test('all friends are informed of the new phone, even if the connection breaks a
   const cut = cutAfterTheFirst();
   await arrives(page, async () => {
     await readFile(page, file);
-    await typeAnswer(page, /^Password of the account that moves here/, PASSWORD);
+    await typeAnswer(page, /^Password of the account that moves here/, TEST_ACCOUNT_PASSWORD);
   });
   await cut;
   await page.close();

@@ -1,9 +1,9 @@
 /** Steps for moving an account by a transfer file. */
 import type { Download, Page } from 'playwright';
 import { expect } from 'vitest';
-import { PASSWORD } from './steps';
+import { TEST_ACCOUNT_PASSWORD } from './steps';
 
-export const FILE_PASSWORD = 'over the hills';
+export const ACCOUNT_TRANSFER_FILE_PASSWORD = 'over the hills';
 
 export const answer = (page: Page, name: string): Promise<void> =>
   page.getByRole('alertdialog').getByRole('button', { name }).click();
@@ -18,11 +18,11 @@ export async function typeAnswer(page: Page, question: string | RegExp, text: st
 
 /** Exports a file. The account section of the Me tab has to be open. */
 export async function exportFile(page: Page, { history = false } = {}): Promise<void> {
-  await filePassword(page).fill(FILE_PASSWORD);
+  await filePassword(page).fill(ACCOUNT_TRANSFER_FILE_PASSWORD);
   await page.getByRole('checkbox', { name: /Also migrate chat history/ }).setChecked(history);
   await page.getByRole('checkbox', { name: /if I lose this password/ }).check();
   await page.getByRole('button', { name: 'Export friends snapshot' }).click();
-  await page.getByLabel('Enter your local password').fill(PASSWORD);
+  await page.getByLabel('Enter your local password').fill(TEST_ACCOUNT_PASSWORD);
   await page.keyboard.press('Enter');
 }
 
@@ -45,7 +45,7 @@ export async function contentOf(file: Download): Promise<Buffer> {
 }
 
 /** Imports a file on a device that already has an account. */
-export async function readFile(page: Page, buffer: Buffer, password = FILE_PASSWORD): Promise<void> {
+export async function readFile(page: Page, buffer: Buffer, password = ACCOUNT_TRANSFER_FILE_PASSWORD): Promise<void> {
   await filePassword(page).fill(password);
   const chooser = page.waitForEvent('filechooser');
   await page.getByRole('button', { name: 'Import friends snapshot' }).click();
@@ -54,11 +54,11 @@ export async function readFile(page: Page, buffer: Buffer, password = FILE_PASSW
 }
 
 /** Imports a file on the first screen of a device that was never used. */
-export async function openFile(page: Page, buffer: Buffer, password = PASSWORD): Promise<void> {
+export async function openFile(page: Page, buffer: Buffer, password = TEST_ACCOUNT_PASSWORD): Promise<void> {
   const chooser = page.waitForEvent('filechooser');
   await page.getByRole('button', { name: /^Open a transfer file/ }).click();
   await (await chooser).setFiles({ name: 'pack.json', mimeType: 'application/json', buffer });
-  await page.getByLabel('Password of the file').fill(FILE_PASSWORD);
+  await page.getByLabel('Password of the file').fill(ACCOUNT_TRANSFER_FILE_PASSWORD);
   await page.getByLabel('Account password').fill(password);
   await page.keyboard.press('Enter');
 }

@@ -12,7 +12,7 @@ import { appIn } from './appInPage';
 import { sharedBrowser } from './browser';
 import { ELEMENT_TIMEOUT_MS } from './elementTimeout';
 import { buildNextRelease } from './nextRelease';
-import { copyDevice, FRIENDS, peopleGatewayFolder } from './people';
+import { copyDevice, peopleGatewayFolder, TEST_USERS_WHO_ARE_FRIENDS } from './people';
 import { comeBackLater, leaveThread, makeGroup, message, openThread, write } from './steps';
 
 const buildOf = (page: Page) =>
@@ -78,7 +78,7 @@ test('both releases work together while the page and the gateway are updated, an
     await page.goto(origin);
     return page;
   }
-  const [adaName, benName] = FRIENDS;
+  const [adaName, benName] = TEST_USERS_WHO_ARE_FRIENDS;
   // Ben has no service worker, so he always gets the build that the gateway serves.
   const [ada, ben] = await Promise.all([open(adaName), open(benName, { serviceWorkers: 'block' })]);
   const other = await ada.context().newPage();

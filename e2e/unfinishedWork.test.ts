@@ -65,7 +65,7 @@ async function mute(group: Did, durationMs: number) {
   await expect.poll(isMuted).toBe(durationMs < 0 ? 0 : 1);
 }
 
-const INTERRUPTIONS = {
+const WAYS_TO_INTERRUPT_UNFINISHED_WORK = {
   async 'a notification of another chat'() {
     await tapNotification(CAL_DID);
     await heading('Cal').waitFor();
@@ -122,7 +122,7 @@ const INTERRUPTIONS = {
   },
 };
 
-type Interruption = keyof typeof INTERRUPTIONS;
+type Interruption = keyof typeof WAYS_TO_INTERRUPT_UNFINISHED_WORK;
 type Column = {
   begin(): Promise<void>;
   /** For each interruption, a function that checks what is left of the unfinished work, and begins it again if necessary. */
@@ -373,8 +373,8 @@ test.each([
     const group = await enterGroup(name);
     const { begin, after } = column(name);
     await begin();
-    for (const interruption of Object.keys(INTERRUPTIONS) as Interruption[]) {
-      await INTERRUPTIONS[interruption](group);
+    for (const interruption of Object.keys(WAYS_TO_INTERRUPT_UNFINISHED_WORK) as Interruption[]) {
+      await WAYS_TO_INTERRUPT_UNFINISHED_WORK[interruption](group);
       await after[interruption](group);
     }
   },

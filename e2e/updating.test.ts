@@ -11,7 +11,7 @@ import { startBalancer } from './balancer';
 import { sharedBrowser } from './browser';
 import { ELEMENT_TIMEOUT_MS } from './elementTimeout';
 import { nextBuild } from './nextBuild';
-import { copyDevice, FRIENDS } from './people';
+import { copyDevice, TEST_USERS_WHO_ARE_FRIENDS } from './people';
 import { copyPeopleInto } from './peopleInPostgres';
 import { comeBackLater, message, openThread, write } from './steps';
 
@@ -65,14 +65,14 @@ test('while two gateways are updated, people can load the page and write; they g
     await page.context().close();
     return build;
   }
-  const [ada, ben] = (await Promise.all(FRIENDS.map((name) => open({}, name)))) as [Page, Page];
+  const [ada, ben] = (await Promise.all(TEST_USERS_WHO_ARE_FRIENDS.map((name) => open({}, name)))) as [Page, Page];
   onTestFinished(() => ada.context().close());
   onTestFinished(() => ben.context().close());
-  await openThread(ada, FRIENDS[1]);
+  await openThread(ada, TEST_USERS_WHO_ARE_FRIENDS[1]);
   async function live(when: string) {
     await write(ada, when);
     await ben.reload({ waitUntil: 'commit' });
-    await openThread(ben, FRIENDS[0]);
+    await openThread(ben, TEST_USERS_WHO_ARE_FRIENDS[0]);
     await message(ben, when).waitFor();
   }
 
@@ -87,7 +87,7 @@ test('while two gateways are updated, people can load the page and write; they g
   await comeBackLater(ada);
   await ada.getByRole('button', { name: 'Update Now' }).click();
   await expect.poll(() => buildOf(ada).catch(() => former)).toBe(next);
-  await openThread(ada, FRIENDS[1]);
+  await openThread(ada, TEST_USERS_WHO_ARE_FRIENDS[1]);
   await write(ada, 'afterwards');
   await message(ben, 'afterwards').waitFor();
 });

@@ -4,16 +4,17 @@ import { appIn } from './appInPage';
 import { befriend, leaveThread, makeGroup, openThread } from './steps';
 import { type Person, startAppForFile } from './testApp';
 
-const GROUP_NAME = 'Lab 组';
+const TEST_GROUP_NAME = 'Lab 组';
 
 const app = await startAppForFile();
 const [[ada, ben], cal] = await Promise.all([app.twoUsers(), app.newUser('cal_m')]);
 await befriend(ada, cal);
-await makeGroup(ada.page, GROUP_NAME, [ben.name, cal.name]);
+await makeGroup(ada.page, TEST_GROUP_NAME, [ben.name, cal.name]);
 
 const button = ({ page }: Person, name: string | RegExp) => page.getByRole('button', { name, exact: true });
-const board = ({ page }: Person) => page.getByRole('dialog', { name: `${GROUP_NAME} — live encrypted whiteboard` });
-const paper = (person: Person) => board(person).getByRole('img', { name: GROUP_NAME });
+const board = ({ page }: Person) =>
+  page.getByRole('dialog', { name: `${TEST_GROUP_NAME} — live encrypted whiteboard` });
+const paper = (person: Person) => board(person).getByRole('img', { name: TEST_GROUP_NAME });
 
 /** Number of other members with whom this one is connected. */
 const connected = async ({ page }: Person) =>
@@ -50,7 +51,7 @@ async function draw(person: Person, tool: string, way: (readonly [x: number, y: 
 test('all members of a meeting see what one of them draws, and the gateway does not', async () => {
   await button(ada, 'Group voice meeting').click();
   for (const person of [ben, cal]) {
-    await openThread(person.page, GROUP_NAME);
+    await openThread(person.page, TEST_GROUP_NAME);
     await button(person, 'Join').click();
   }
   // Opening another chat while the whiteboard is minimised must not change the drawing.
@@ -119,7 +120,7 @@ test('a member who opens the whiteboard or joins the meeting later sees what was
   await expect.poll(() => drawn(ben)).toBe(before);
 
   await cal.page.reload();
-  await openThread(cal.page, GROUP_NAME);
+  await openThread(cal.page, TEST_GROUP_NAME);
   await button(cal, 'Join').click();
   await button(cal, 'Whiteboard').click();
   await expect.poll(() => drawn(cal)).toBe(before);

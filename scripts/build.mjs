@@ -39,7 +39,7 @@ function fingerprint() {
 }
 
 /** How many earlier builds are kept, each in the hidden folder `.former` of the next one. */
-const MAX_EARLIER_BUILDS = 3;
+const MAX_EARLIER_APP_BUILDS_KEPT = 3;
 
 /**
  * Replaces the current build by a new one, and keeps earlier builds. The gateway serves the earlier builds to pages that are still open,
@@ -57,7 +57,7 @@ export function replaceBuild(appDir, next) {
   if (existsSync(former)) renameSync(former, join(next, '.former'));
   rmSync(appDir, { recursive: true, force: true });
   renameSync(next, appDir);
-  rmSync(join(appDir, ...Array(MAX_EARLIER_BUILDS + 1).fill('.former')), { recursive: true, force: true });
+  rmSync(join(appDir, ...Array(MAX_EARLIER_APP_BUILDS_KEPT + 1).fill('.former')), { recursive: true, force: true });
 }
 
 export async function buildAll() {

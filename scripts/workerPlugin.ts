@@ -9,10 +9,13 @@ import { build, type Plugin, type Rolldown } from 'vite';
 import { buildTarget } from '../src/foundation/browsers.ts';
 
 const source = resolve(import.meta.dirname, '../src/sw');
-const WORKER_SCRIPTS = { 'sw-notify-copy.js': 'notifyCopy.script.ts', 'sw-v56.js': 'worker.ts' };
+const SERVICE_WORKER_SCRIPTS_AND_SOURCES = { 'sw-notify-copy.js': 'notifyCopy.script.ts', 'sw-v56.js': 'worker.ts' };
 /** Files that the service worker must not keep, because the page asks the server for them each time. */
-const FILES_WITH_BUILD_NAME = ['index.html', 'version.json'];
-const UNCACHED_FILES = [...FILES_WITH_BUILD_NAME, ...Object.keys(WORKER_SCRIPTS)];
+const FILES_THAT_CONTAIN_BUILD_NAME = ['index.html', 'version.json'];
+const FILES_NOT_CACHED_BY_SERVICE_WORKER = [
+  ...FILES_THAT_CONTAIN_BUILD_NAME,
+  ...Object.keys(SERVICE_WORKER_SCRIPTS_AND_SOURCES),
+];
 
 /** Lists the files of the build, and names it by a hash of their content. The same sources always give the same name. */
 function listBuild(outDir: string) {
@@ -29,9 +32,11 @@ function listBuild(outDir: string) {
     const content = readFileSync(join(outDir, name));
     hash
       .update(name)
-      .update(FILES_WITH_BUILD_NAME.includes(name) ? content.toString().replace(/(buildTime\D+)\d+/, '$1') : content);
+      .update(
+        FILES_THAT_CONTAIN_BUILD_NAME.includes(name) ? content.toString().replace(/(buildTime\D+)\d+/, '$1') : content,
+      );
   }
-  const files = names.filter((name) => !UNCACHED_FILES.includes(name)).map((name) => `/${name}`);
+  const files = names.filter((name) => !FILES_NOT_CACHED_BY_SERVICE_WORKER.includes(name)).map((name) => `/${name}`);
   return { id: hash.digest('hex').slice(0, 16), files };
 }
 
@@ -40,13 +45,17 @@ function listBuild(outDir: string) {
  * written as `&quot;`.
  */
 function nameBuild(outDir: string, id: string) {
-  for (const name of FILES_WITH_BUILD_NAME) {
+  for (const name of FILES_THAT_CONTAIN_BUILD_NAME) {
     const path = join(outDir, name);
     writeFileSync(path, readFileSync(path, 'utf8').replace(/("|&quot;)buildTime/, `$1build$1:$1${id}$1,$&`));
   }
 }
 
-function buildScript(name: keyof typeof WORKER_SCRIPTS, kept: { id: string; files: string[] }, outDir?: string) {
+function buildScript(
+  name: keyof typeof SERVICE_WORKER_SCRIPTS_AND_SOURCES,
+  kept: { id: string; files: string[] },
+  outDir?: string,
+) {
   return build({
     configFile: false,
     publicDir: false,
@@ -55,7 +64,10 @@ function buildScript(name: keyof typeof WORKER_SCRIPTS, kept: { id: string; file
     build: {
       ...(outDir ? { outDir, emptyOutDir: false } : { write: false }),
       target: buildTarget,
-      rolldownOptions: { input: join(source, WORKER_SCRIPTS[name]), output: { format: 'iife', entryFileNames: name } },
+      rolldownOptions: {
+        input: join(source, SERVICE_WORKER_SCRIPTS_AND_SOURCES[name]),
+        output: { format: 'iife', entryFileNames: name },
+      },
     },
   });
 }
@@ -72,14 +84,16 @@ export function serviceWorker(): Plugin {
       if (!bundle['index.html']) return;
       const kept = listBuild(outDir);
       nameBuild(outDir, kept.id);
-      for (const name of Object.keys(WORKER_SCRIPTS) as (keyof typeof WORKER_SCRIPTS)[])
+      for (const name of Object.keys(
+        SERVICE_WORKER_SCRIPTS_AND_SOURCES,
+      ) as (keyof typeof SERVICE_WORKER_SCRIPTS_AND_SOURCES)[])
         await buildScript(name, kept, outDir);
     },
     /** In development, the service worker caches nothing but shows notifications. */
     configureServer(server) {
       server.middlewares.use(async (request, response, next) => {
-        const name = request.url?.slice(1).split('?')[0] as keyof typeof WORKER_SCRIPTS;
-        if (!Object.hasOwn(WORKER_SCRIPTS, name)) return next();
+        const name = request.url?.slice(1).split('?')[0] as keyof typeof SERVICE_WORKER_SCRIPTS_AND_SOURCES;
+        if (!Object.hasOwn(SERVICE_WORKER_SCRIPTS_AND_SOURCES, name)) return next();
         const [output] = [
           await buildScript(name, { id: 'development', files: [] }),
         ].flat() as Rolldown.RolldownOutput[];

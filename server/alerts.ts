@@ -64,21 +64,21 @@ const STRANGER_STANDING: Standing = {
 };
 type WakeRow = { thread: Did | GroupId; is_call: number; call_mode: string };
 
-const PUSH_INTERVAL_WHILE_RINGING_MS = 6_000;
+const PUSH_INTERVAL_WHILE_CALL_RINGS_MS = 6_000;
 /**
  * Limits how many calls from one network can ring at the same time. A limit for each account would not help, because accounts cost nothing.
  */
 const MAX_RINGING_CALLS_PER_NETWORK = 2_000;
 /** A call stops ringing after this time. Apps show an older invitation as a missed call. */
-const MAX_RINGING_TIME_MS = 45_000;
+const MAX_CALL_RINGING_TIME_MS = 45_000;
 /** The length of a wake id in characters: 16 bytes in base64url. */
-const WAKE_ID_LENGTH = 22;
+const PUSH_NOTIFICATION_ID_LENGTH = 22;
 /**
  * For this many envelopes, one database query finds out whose phones to wake. It is enough for all envelopes that arrive between two
  * commits of the database. So the note that an envelope wakes nobody is written together with the envelope, and needs no second write.
  */
-const MAX_RECIPIENTS_PER_PHONE_LOOKUP = 3_000;
-const MAX_FRIEND_PUSHES_PER_BATCH = 50;
+const MAX_ENVELOPES_PER_PUSH_RECIPIENT_QUERY = 3_000;
+const MAX_PUSHES_FROM_FRIENDS_PER_BATCH = 50;
 /** How many push notifications strangers can cause to one person in ten seconds. Further pushes would tell this person nothing new. */
 const MAX_PUSHES_FROM_STRANGERS_PER_PERSON = 50;
 const STRANGER_PUSH_LIMIT_WINDOW_MS = 10_000;
@@ -86,7 +86,7 @@ const STRANGER_PUSH_LIMIT_WINDOW_MS = 10_000;
  * How many push notifications about messages of strangers are sent in one batch. It is low, because pushes about messages of friends are
  * sent between the batches, and each push takes almost a millisecond. Members of large groups are mostly strangers to each other.
  */
-const MAX_STRANGER_PUSHES_PER_BATCH = 20;
+const MAX_PUSHES_FROM_STRANGERS_PER_BATCH = 20;
 
 type Deps = {
   store: Store;
@@ -114,7 +114,7 @@ export function createAlerts(deps: Deps) {
     toldCount = 0;
   }
 
-  const calls = createQuota(MAX_RINGING_CALLS_PER_NETWORK, MAX_RINGING_TIME_MS, now);
+  const calls = createQuota(MAX_RINGING_CALLS_PER_NETWORK, MAX_CALL_RINGING_TIME_MS, now);
   const strangers = createQuota(MAX_PUSHES_FROM_STRANGERS_PER_PERSON, STRANGER_PUSH_LIMIT_WINDOW_MS, now);
 
   const inTurnOf = createQueues();
@@ -140,7 +140,7 @@ export function createAlerts(deps: Deps) {
     const due = await query<Ringing>('SELECT * FROM ringing WHERE next_at <= ? AND ends_at > ?', now(), now());
     for (const { caller, recipient, call_id, pulse } of due) {
       const [mine] = await query<Ringing>(
-        `UPDATE ringing SET pulse = pulse + 1, next_at = next_at + ${PUSH_INTERVAL_WHILE_RINGING_MS}
+        `UPDATE ringing SET pulse = pulse + 1, next_at = next_at + ${PUSH_INTERVAL_WHILE_CALL_RINGS_MS}
          WHERE caller = ? AND recipient = ? AND call_id = ? AND pulse = ? RETURNING *`,
         caller,
         recipient,
@@ -183,7 +183,7 @@ export function createAlerts(deps: Deps) {
       `UPDATE ringing SET wake = ?, next_at = ?
        WHERE caller = ? AND recipient = ? AND call_id = ? AND wake = '' AND ends_at > ? RETURNING *`,
       wakeId,
-      now() + PUSH_INTERVAL_WHILE_RINGING_MS,
+      now() + PUSH_INTERVAL_WHILE_CALL_RINGS_MS,
       caller,
       recipient,
       call.id,
@@ -286,7 +286,7 @@ export function createAlerts(deps: Deps) {
    * Finds out for each envelope whether its recipient can be woken, and wakes those who can. The envelopes are handled in batches, so that
    * a flood of messages to people without phones does not delay others.
    */
-  const alertWhereNeeded = inBatches<MissedEnvelope>(MAX_RECIPIENTS_PER_PHONE_LOOKUP, async (absences) => {
+  const alertWhereNeeded = inBatches<MissedEnvelope>(MAX_ENVELOPES_PER_PUSH_RECIPIENT_QUERY, async (absences) => {
     const standings = await standingsOf([...new Set(absences.map(({ pair }) => pair))]).catch(reportFailure);
     for (const absence of absences) {
       const standing = standings?.(absence.pair);
@@ -317,12 +317,12 @@ export function createAlerts(deps: Deps) {
     await Promise.all([texts.length ? note(texts) : undefined, ...calls]);
     for (const one of wakes) void Promise.resolve(send(one)).then(one.end);
   }
-  const wakeForFriend = inBatches(MAX_FRIEND_PUSHES_PER_BATCH, wakeAll);
+  const wakeForFriend = inBatches(MAX_PUSHES_FROM_FRIENDS_PER_BATCH, wakeAll);
   /**
    * Push notifications about messages of strangers have a queue of their own. In a shared queue, where senders take turns, a friend would
    * have to wait for thousands of accounts, which cost an attacker nothing.
    */
-  const wakeForStranger = inBatches<NeededAlert>(MAX_STRANGER_PUSHES_PER_BATCH, wakeAll);
+  const wakeForStranger = inBatches<NeededAlert>(MAX_PUSHES_FROM_STRANGERS_PER_BATCH, wakeAll);
 
   /** Whether to tell the sender that the recipient is away. The sender is told only once, and again after the recipient was online. */
   function mustTellSender({ recipient, wake, isConnected }: MissedEnvelope, standing: Standing): boolean {
@@ -346,7 +346,7 @@ export function createAlerts(deps: Deps) {
   const note = (wakes: readonly Prepared[], isCall = 0, callMode = '') =>
     query(
       `INSERT INTO wakes
-       SELECT substr(value, 1, ${WAKE_ID_LENGTH}), substr(value, ${WAKE_ID_LENGTH + 1}),
+       SELECT substr(value, 1, ${PUSH_NOTIFICATION_ID_LENGTH}), substr(value, ${PUSH_NOTIFICATION_ID_LENGTH + 1}),
          CAST(? AS INTEGER), CAST(? AS TEXT), CAST(? AS BIGINT)
        FROM json_each(?)`,
       isCall,
@@ -400,7 +400,7 @@ export function createAlerts(deps: Deps) {
               recipient,
               id,
               mode,
-              now() + MAX_RINGING_TIME_MS,
+              now() + MAX_CALL_RINGING_TIME_MS,
               caller,
             )
           : query('DELETE FROM ringing WHERE caller = ? AND recipient = ? AND call_id = ?', caller, recipient, id),

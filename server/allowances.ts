@@ -10,10 +10,10 @@ import type { Settings } from './settings';
 import type { Sources } from './sources';
 import { one, type Query, type Store } from './store/store';
 
-const MAX_ACCOUNTS_WITH_CACHED_USAGE = 50_000;
-const USED_SPACE_REFRESH_INTERVAL_MS = 10_000;
+const MAX_ACCOUNTS_WITH_CACHED_STORAGE_USE = 50_000;
+const ACCOUNT_STORAGE_USE_REFRESH_INTERVAL_MS = 10_000;
 /** Envelopes above this size count as files, which may fill only a part of the disk. Messages that people type are smaller. */
-const LARGE_ENVELOPE_BYTES = 8_192;
+const ENVELOPE_COUNTS_AS_FILE_ABOVE_BYTES = 8_192;
 
 type Deps = {
   store: Store;
@@ -73,13 +73,13 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
       // too.
       sources.add(did, usage.bytes - before);
     }
-    if (known.size > MAX_ACCOUNTS_WITH_CACHED_USAGE) known.clear();
+    if (known.size > MAX_ACCOUNTS_WITH_CACHED_STORAGE_USE) known.clear();
   }
-  chores.every(USED_SPACE_REFRESH_INTERVAL_MS, refreshUsage);
+  chores.every(ACCOUNT_STORAGE_USE_REFRESH_INTERVAL_MS, refreshUsage);
 
   let sweptUpTo = '';
   // Deletes the rows of people who store nothing any more. Accounts cost nothing, and otherwise each would leave a row forever.
-  chores.every(USED_SPACE_REFRESH_INTERVAL_MS, async () => {
+  chores.every(ACCOUNT_STORAGE_USE_REFRESH_INTERVAL_MS, async () => {
     const part = await one(
       query<{ last: Did | null }>(
         'SELECT max(did) AS last FROM (SELECT did FROM text_usage WHERE did > ? ORDER BY did LIMIT 5000) AS part',
@@ -113,7 +113,11 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
      */
     hasRoom(did: Did, bytes: number, isTaken = false): boolean {
       if (usageOf(did).bytes + bytes <= settings.textQuotaBytes)
-        return (bytes > LARGE_ENVELOPE_BYTES ? sources.hasRoomForFile : sources.hasRoom)(did, bytes, isTaken);
+        return (bytes > ENVELOPE_COUNTS_AS_FILE_ABOVE_BYTES ? sources.hasRoomForFile : sources.hasRoom)(
+          did,
+          bytes,
+          isTaken,
+        );
       noteRefusal(did, 'has filled the room that one person has for texts', 'HALVEX_TEXTS_MB');
       return false;
     },

@@ -20,9 +20,9 @@ import type { Switches } from './switches';
 /**
  * How large an uploaded file may be. This is one encrypted chunk with its authentication tag. Apps divide larger files into such chunks.
  */
-const MAX_FILE_BYTES = 768_016;
+const MAX_UPLOADED_FILE_CHUNK_BYTES = 768_016;
 /** A file that nobody has requested for this long can be deleted when its owner needs space for new files. */
-const UNUSED_FILE_DAYS = 90;
+const DAYS_UNTIL_UNUSED_FILE_MAY_BE_DELETED = 90;
 const DAY_MS = 86_400_000;
 
 type Deps = {
@@ -41,7 +41,7 @@ type Deps = {
 const dayOf = (time: number) => Math.floor(time / DAY_MS);
 const roomOf = (bytes: number) => Math.max(bytes, storedLimits.files.bytes);
 /** How many old files may be deleted to make space for one upload. No upload needs more. */
-const MAX_FILES_DELETED_AT_ONCE = 200;
+const MAX_OLD_FILES_DELETED_PER_UPLOAD = 200;
 
 const tryAgainLater = async (): Promise<GatewayEvent> => ({ event: 'RATE_LIMITED' });
 
@@ -66,9 +66,9 @@ export function createBlobs(deps: Deps) {
     let excess = (await usedBy(did)) + roomOf(bytes) - settings.blobQuotaBytes;
     if (excess <= 0) return true;
     const unwanted = await query<{ cid: string; bytes: number }>(
-      `SELECT cid, bytes FROM files WHERE did = ? AND asked_on < ? ORDER BY asked_on LIMIT ${MAX_FILES_DELETED_AT_ONCE}`,
+      `SELECT cid, bytes FROM files WHERE did = ? AND asked_on < ? ORDER BY asked_on LIMIT ${MAX_OLD_FILES_DELETED_PER_UPLOAD}`,
       did,
-      dayOf(clock.earliest()) - UNUSED_FILE_DAYS,
+      dayOf(clock.earliest()) - DAYS_UNTIL_UNUSED_FILE_MAY_BE_DELETED,
     );
     for (const file of unwanted) {
       if (excess <= 0) break;
@@ -85,7 +85,7 @@ export function createBlobs(deps: Deps) {
     const reject = (reason: string): GatewayEvent => ({ event: 'BLOB_REJECTED', reason, sha256: cid });
     // When Node decodes base64, it ignores invalid characters. So the text is only valid if encoding the bytes again gives the same text.
     if (!bytes.length || bytes.toString('base64') !== base64) return reject('not base64');
-    if (bytes.length > MAX_FILE_BYTES) return reject('too large');
+    if (bytes.length > MAX_UPLOADED_FILE_CHUNK_BYTES) return reject('too large');
     if ((await find(cid))?.size !== bytes.length) {
       const { did } = connection;
       if (!(await hasRoomFor(did, bytes.length))) {

@@ -13,22 +13,22 @@ import { createStaticFiles } from './staticFiles';
 type Build = { folder: string; name: string; isHereSince: number };
 
 /** The names of builds are cut to this length, because each gateway adds those of its builds to its own name. */
-const BUILD_NAME_LENGTH = 4;
-const MAX_KEPT_BUILDS = 4;
+const SHORTENED_BUILD_NAME_LENGTH = 4;
+const MAX_APP_BUILDS_KEPT_ON_GATEWAY = 4;
 
-const BUILD_CHECK_INTERVAL_MS = 2_000;
+const NEW_APP_BUILD_CHECK_INTERVAL_MS = 2_000;
 /** If a gateway still lacks the new build after this time, the other gateways serve the build anyway. */
 const MAX_WAIT_FOR_BUILD_ON_OTHER_GATEWAYS_MS = 24 * 3_600_000;
 
 export function findBuilds(appDir: string): Build[] {
   const builds: Build[] = [];
   for (let folder = appDir; existsSync(join(folder, 'index.html')); folder = join(folder, '.former')) {
-    if (builds.length === MAX_KEPT_BUILDS) break;
+    if (builds.length === MAX_APP_BUILDS_KEPT_ON_GATEWAY) break;
     const path = join(folder, 'version.json');
     const record = existsSync(path) ? parseFields(readFileSync(path, 'utf8')) : null;
     builds.push({
       folder,
-      name: String(record?.build).slice(0, BUILD_NAME_LENGTH),
+      name: String(record?.build).slice(0, SHORTENED_BUILD_NAME_LENGTH),
       isHereSince: statSync(join(folder, 'index.html')).ctimeMs,
     });
   }
@@ -36,7 +36,7 @@ export function findBuilds(appDir: string): Build[] {
 }
 
 export const joinBuildNames = (builds: readonly Build[]): string => builds.map(({ name }) => name).join('');
-const readNames = (text: string): string[] => text.match(new RegExp(`.{${BUILD_NAME_LENGTH}}`, 'g')) ?? [];
+const readNames = (text: string): string[] => text.match(new RegExp(`.{${SHORTENED_BUILD_NAME_LENGTH}}`, 'g')) ?? [];
 
 type Deps = {
   appDir: string;
@@ -52,7 +52,7 @@ export async function serveBuilds({ appDir, packBest, siblings, chores, now }: D
   /** Reads which builds of the page each running gateway has. They are a part of the gateway's name. */
   const findOthers = async () => (await siblings.builds()).map(readNames);
   let others = await findOthers();
-  chores.every(BUILD_CHECK_INTERVAL_MS, async () => {
+  chores.every(NEW_APP_BUILD_CHECK_INTERVAL_MS, async () => {
     builds = findBuilds(appDir);
     others = await findOthers();
   });

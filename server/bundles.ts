@@ -7,12 +7,12 @@ import type { Did } from '../src/foundation/records';
 import type { Connection, FrameHandlers } from './connection';
 import { personDid } from './credentials';
 import type { Disk } from './disk';
-import { ALWAYS_ALLOWED_GROWTH_BYTES, type Sources } from './sources';
+import { MAX_GROWTH_OF_REPLACED_DATA_ON_FULL_DISK_BYTES, type Sources } from './sources';
 import { one, type Store } from './store/store';
 import { storedLimits } from './storedLimits';
 
-const MAX_KEY_BUNDLE_BYTES = 512 * 1024;
-const MAX_DIDS_PER_KEY_LOOKUP = 16;
+const MAX_ENCRYPTION_KEY_BUNDLE_BYTES = 512 * 1024;
+const MAX_PEOPLE_PER_ENCRYPTION_KEY_REQUEST = 16;
 
 type Deps = { store: Store; disk: Disk; sources: Sources };
 
@@ -29,7 +29,7 @@ export function createBundles({ store: { query, committed }, disk, sources }: De
       return reject('the bundle belongs to another key');
     const text = JSON.stringify(bundle);
     const bytes = Buffer.byteLength(text);
-    if (bytes > MAX_KEY_BUNDLE_BYTES) return reject('the bundle is too large');
+    if (bytes > MAX_ENCRYPTION_KEY_BUNDLE_BYTES) return reject('the bundle is too large');
     const { did } = connection;
     const known = await one(
       query<{ bytes: number }>('SELECT octet_length(bundle) AS bytes FROM bundles WHERE did = ?', did),
@@ -40,7 +40,7 @@ export function createBundles({ store: { query, committed }, disk, sources }: De
     // one then.
     const isNew = added > old;
     if (
-      added > Math.min(old, ALWAYS_ALLOWED_GROWTH_BYTES) &&
+      added > Math.min(old, MAX_GROWTH_OF_REPLACED_DATA_ON_FULL_DISK_BYTES) &&
       !(disk.hasRoomFor(isNew ? 'mail' : 'live') && sources.hasRoom(did, added, !isNew))
     )
       return reject('the gateway has no room left');
@@ -75,7 +75,7 @@ export function createBundles({ store: { query, committed }, disk, sources }: De
      * app would have to request the right DID alone, which would reveal it.
      */
     async lookup(dids: unknown): Promise<string> {
-      const asked = Array.isArray(dids) ? dids.slice(0, MAX_DIDS_PER_KEY_LOOKUP) : [];
+      const asked = Array.isArray(dids) ? dids.slice(0, MAX_PEOPLE_PER_ENCRYPTION_KEY_REQUEST) : [];
       const bundles = await bundlesOf(asked.map(personDid));
       const results = asked.map((did) => {
         const bundle = bundles.get(personDid(did));

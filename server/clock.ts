@@ -9,13 +9,13 @@ import type { GatewayTime } from '../src/foundation/clock';
 /**
  * Smaller jumps of the machine's clock are trusted at once, because they only cause data to be deleted 15 minutes too early or too late.
  */
-export const MIN_DOUBTED_CLOCK_JUMP_MS = 15 * 60_000;
-const CLOCK_JUMP_CONFIRMED_AFTER_MS = 6 * 3_600_000;
+export const MIN_SUSPICIOUS_CLOCK_JUMP_MS = 15 * 60_000;
+const CLOCK_JUMP_IS_TRUSTED_AFTER_MS = 6 * 3_600_000;
 /**
  * A machine without a battery for its clock starts with the time at which it was switched off. After this time, it has surely got the right
  * time from a time server.
  */
-const CLOCK_SYNCED_AFTER_BOOT_MS = 10 * 60_000;
+const MAX_CLOCK_SYNC_TIME_AFTER_BOOT_MS = 10 * 60_000;
 
 export type Clock = ReturnType<typeof createClock>;
 
@@ -23,12 +23,12 @@ export type Clock = ReturnType<typeof createClock>;
 export const wasDoubted = (mailTime: number): boolean => mailTime % 2 === 1;
 
 /** `machineNow` returns the time of this machine's clock. `machineUpMs` says for how long the machine has been running. */
-export function createClock(machineNow: () => number, machineUpMs = CLOCK_SYNCED_AFTER_BOOT_MS) {
+export function createClock(machineNow: () => number, machineUpMs = MAX_CLOCK_SYNC_TIME_AFTER_BOOT_MS) {
   let correctionMs = 0;
   let passedMs = 0;
   /** Milliseconds since an arbitrary moment. Unlike the machine's clock, this time never jumps. */
   const elapsed = () => performance.now() + passedMs;
-  const settledAt = elapsed() + CLOCK_SYNCED_AFTER_BOOT_MS - machineUpMs;
+  const settledAt = elapsed() + MAX_CLOCK_SYNC_TIME_AFTER_BOOT_MS - machineUpMs;
 
   /** The last time of which the gateway was sure, and the value of `elapsed()` at that moment. */
   let trusted = { time: machineNow(), at: elapsed() };
@@ -46,12 +46,12 @@ export function createClock(machineNow: () => number, machineUpMs = CLOCK_SYNCED
     const [machine, at] = [machineNow() + correctionMs + passedMs, elapsed()];
     const laterMs = () => machine - (trusted.time + at - trusted.at);
     const moreMs = laterMs() - (doubt?.byMs ?? 0);
-    if (doubt && Math.abs(moreMs) >= MIN_DOUBTED_CLOCK_JUMP_MS && (doubt.byMs < 0 || moreMs < 0)) doubt = undefined;
-    if (doubt && at - doubt.since >= CLOCK_JUMP_CONFIRMED_AFTER_MS) {
+    if (doubt && Math.abs(moreMs) >= MIN_SUSPICIOUS_CLOCK_JUMP_MS && (doubt.byMs < 0 || moreMs < 0)) doubt = undefined;
+    if (doubt && at - doubt.since >= CLOCK_JUMP_IS_TRUSTED_AFTER_MS) {
       trusted = { time: machine - moreMs, at };
       doubt = undefined;
     }
-    if (Math.abs(laterMs()) >= MIN_DOUBTED_CLOCK_JUMP_MS) {
+    if (Math.abs(laterMs()) >= MIN_SUSPICIOUS_CLOCK_JUMP_MS) {
       doubt ??= { byMs: laterMs(), since: at };
       return { machine, counted: trusted.time + at - trusted.at };
     }

@@ -12,11 +12,11 @@ import { checkProof, type Tokens } from './credentials';
 import { readFrame } from './frames';
 import type { Intake } from './intake';
 import { memoryLimits } from './memoryLimits';
-import { createPendingFrames, LONG_FRAME_BYTES } from './pendingFrames';
+import { createPendingFrames, FRAME_COUNTS_AS_LONG_ABOVE_BYTES } from './pendingFrames';
 import { createPings } from './pings';
 import { createPace, type createSharedPaces, type createTally } from './rates';
 import type { Settings } from './settings';
-import { MAX_FRAMES_OF_LIGHT_CLIENT, type Turns } from './turns';
+import { RECENT_FRAMES_UNTIL_CLIENT_IS_QUEUED, type Turns } from './turns';
 
 export type Connection = {
   /** The name of this connection, unique among all gateways. */
@@ -90,11 +90,11 @@ export type ReceivedFrame = { did: Did | undefined; action: string; data: Fields
  * A frame with this many bytes counts as two frames for the client's rate limit, one with twice as many as three. Bytes that are forwarded
  * to others count in the same way.
  */
-export const BYTES_COUNTED_AS_FRAME = 65_536;
+export const BYTES_PER_EXTRA_FRAME_IN_RATE_LIMIT = 65_536;
 /** All clients at one address together may send ten times as many frames as a single connection. */
-export const ADDRESS_LIMIT_FACTOR = 10;
+export const RATE_LIMIT_FACTOR_FOR_SHARED_IP_ADDRESS = 10;
 /** A client that sends more bytes than this before it has logged in is disconnected. */
-const MAX_BYTES_BEFORE_LOGIN = 128 * 1024;
+const MAX_BYTES_FROM_CLIENT_BEFORE_LOGIN = 128 * 1024;
 const LOGIN_CHALLENGE_TIMEOUT_MS = 60_000;
 export const MAX_MISSED_PONGS = 2;
 
@@ -178,8 +178,8 @@ function createReadingPace(
     /** Counts a new frame for the rate limits. A large frame counts as several. */
     begin(bytes: number) {
       cost = 0;
-      take(1 + bytes / BYTES_COUNTED_AS_FRAME);
-      if (bytes > LONG_FRAME_BYTES) crowd.take(bytes / LONG_FRAME_BYTES);
+      take(1 + bytes / BYTES_PER_EXTRA_FRAME_IN_RATE_LIMIT);
+      if (bytes > FRAME_COUNTS_AS_LONG_ABOVE_BYTES) crowd.take(bytes / FRAME_COUNTS_AS_LONG_ABOVE_BYTES);
     },
     /** For the rate limits, the current frame counts as this many frames so far, because of its size and the work that it has caused. */
     cost: () => cost,
@@ -187,7 +187,7 @@ function createReadingPace(
      * How many frames this client sent lately, plus a tenth of those from its whole address. The busier a client is, the later its frames
      * are handled.
      */
-    taken: () => own.taken() + crowd.taken() / ADDRESS_LIMIT_FACTOR,
+    taken: () => own.taken() + crowd.taken() / RATE_LIMIT_FACTOR_FOR_SHARED_IP_ADDRESS,
     spend(frames: number): number {
       const before = own.taken();
       take(frames);
@@ -267,13 +267,13 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
     },
     weight: ({ length }) =>
       pace.taken() +
-      length / LONG_FRAME_BYTES +
+      length / FRAME_COUNTS_AS_LONG_ABOVE_BYTES +
       // If an address has too many unfinished frames, long frames from there wait in the queue, even the first ones of a client. Otherwise
       // the first long frames of thousands of accounts could fill the memory.
-      (length > LONG_FRAME_BYTES && undone.isCrowded() ? MAX_FRAMES_OF_LIGHT_CLIENT : 0),
+      (length > FRAME_COUNTS_AS_LONG_ABOVE_BYTES && undone.isCrowded() ? RECENT_FRAMES_UNTIL_CLIENT_IS_QUEUED : 0),
     // Even if other clients at its address have too many unfinished frames, each client may have one short frame handled. Otherwise all of
     // them would have to wait for the slow requests of one.
-    isBusy: ({ length }) => (undone.isAny() || length > LONG_FRAME_BYTES) && undone.isCrowded(),
+    isBusy: ({ length }) => (undone.isAny() || length > FRAME_COUNTS_AS_LONG_ABOVE_BYTES) && undone.isCrowded(),
     onChange() {
       if (!line.waits()) finishFrame();
       pace.read();
@@ -363,7 +363,7 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
   }
 
   /**
-   * How many bytes had arrived before the connection became a WebSocket. They do not count for `MAX_BYTES_BEFORE_LOGIN`, because a proxy
+   * How many bytes had arrived before the connection became a WebSocket. They do not count for `MAX_BYTES_FROM_CLIENT_BEFORE_LOGIN`, because a proxy
    * may have used the same connection to upload a photo before.
    */
   const readBefore = state.stream.bytesRead;
@@ -372,7 +372,7 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
   stream.on('data', (chunk: Buffer) => {
     if (!isFinished) unfinished.add(chunk.length);
     isFinished = false;
-    if (!state.connection && state.stream.bytesRead - readBefore > MAX_BYTES_BEFORE_LOGIN) cut();
+    if (!state.connection && state.stream.bytesRead - readBefore > MAX_BYTES_FROM_CLIENT_BEFORE_LOGIN) cut();
   });
   socket.on('message', (frame) => {
     state.isHeard = true;

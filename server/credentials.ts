@@ -12,7 +12,7 @@ import {
   timingSafeEqual,
   verify,
 } from 'node:crypto';
-import { normalizeDid, PERSON_DID, QUOR_DID_PREFIX } from '../src/foundation/did';
+import { normalizeDid, PERSON_DID_PATTERN, QUOR_DID_PREFIX } from '../src/foundation/did';
 import { readFields } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import { one, type Store } from './store/store';
@@ -24,9 +24,9 @@ export const DID_LENGTH = QUOR_DID_PREFIX.length + 32;
 /** Brings a person's DID into its normal form. Undefined if the value is not the DID of a person. */
 export function personDid(value: unknown): Did | undefined {
   if (typeof value !== 'string' || value.length > 100) return undefined;
-  if (PERSON_DID.test(value)) return value;
+  if (PERSON_DID_PATTERN.test(value)) return value;
   const did = normalizeDid(value);
-  return PERSON_DID.test(did) ? did : undefined;
+  return PERSON_DID_PATTERN.test(did) ? did : undefined;
 }
 
 export const sha256 = (data: string | Uint8Array) => createHash('sha256').update(data);

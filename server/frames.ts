@@ -14,7 +14,7 @@ export type Frame = {
 };
 
 /** How many characters a field of a frame may have if `LONG_FIELD_LIMITS` does not name it. This is enough for an id, name or mode. */
-const MAX_FIELD_LENGTH = 500;
+const DEFAULT_MAX_FIELD_LENGTH_IN_FRAME = 500;
 /**
  * Fields that may have more characters. The same limit holds for each text inside such a field, unless that text has a limit of its own
  * here.
@@ -31,12 +31,12 @@ const LONG_FIELD_LIMITS: ReadonlyMap<string, number> = new Map([
  * How deeply objects and arrays in a frame may be nested. Frames of our apps have five levels. With thousands of levels, functions that
  * call themselves for each level would fail.
  */
-const MAX_JSON_LEVELS = 32;
+const MAX_NESTED_JSON_LEVELS = 32;
 
 /** Frames up to this length are always parsed quickly, so `isSlowToParse` does not check them. */
-const MIN_JSON_LENGTH_TO_CHECK = 8_192;
+const MAX_JSON_LENGTH_WITHOUT_COMPLEXITY_CHECK = 8_192;
 /** How many of each of these characters a frame may contain. Long frames of our apps contain only a few long fields or a list of names. */
-const MAX_BRACKETS_AND_COMMAS = [
+const MAX_BRACKETS_AND_COMMAS_IN_JSON = [
   ['{', 5_000],
   ['[', 5_000],
   [',', 50_000],
@@ -44,30 +44,34 @@ const MAX_BRACKETS_AND_COMMAS = [
 
 /** Whether parsing this JSON would take so long that all other clients have to wait. A megabyte of brackets takes half a second. */
 export function isSlowToParse(text: string): boolean {
-  if (text.length <= MIN_JSON_LENGTH_TO_CHECK) return false;
-  return MAX_BRACKETS_AND_COMMAS.some(([mark, most]) => {
+  if (text.length <= MAX_JSON_LENGTH_WITHOUT_COMPLEXITY_CHECK) return false;
+  return MAX_BRACKETS_AND_COMMAS_IN_JSON.some(([mark, most]) => {
     let count = 0;
     for (let at = text.indexOf(mark); at >= 0; at = text.indexOf(mark, at + 1)) if (++count > most) return true;
     return false;
   });
 }
 
-const RELAY_FRAME_START = '{"action":"Relay","data":{"envelope":';
-const RELAY_FRAME_ENDS = [
+const JSON_START_OF_RELAY_FRAME = '{"action":"Relay","data":{"envelope":';
+const JSON_ENDINGS_OF_RELAY_FRAME = [
   [',"notify":true}}', true],
   [',"notify":false}}', false],
 ] as const;
 
-function isWithinLimits(value: unknown, most = MAX_FIELD_LENGTH, levels = MAX_JSON_LEVELS): boolean {
+function isWithinLimits(
+  value: unknown,
+  most = DEFAULT_MAX_FIELD_LENGTH_IN_FRAME,
+  levels = MAX_NESTED_JSON_LEVELS,
+): boolean {
   if (typeof value === 'string') return value.length <= most;
   if (typeof value !== 'object' || !value) return true;
   if (!levels) return false;
   if (Array.isArray(value)) return value.every((entry) => isWithinLimits(entry, most, levels - 1));
   for (const name in value) {
     const field = value[name as never] as unknown;
-    if (name.length > MAX_FIELD_LENGTH) return false;
-    // No field has a limit below MAX_FIELD_LENGTH, so for short texts the limit need not be looked up.
-    if (typeof field === 'string' && field.length <= MAX_FIELD_LENGTH) continue;
+    if (name.length > DEFAULT_MAX_FIELD_LENGTH_IN_FRAME) return false;
+    // No field has a limit below DEFAULT_MAX_FIELD_LENGTH_IN_FRAME, so for short texts the limit need not be looked up.
+    if (typeof field === 'string' && field.length <= DEFAULT_MAX_FIELD_LENGTH_IN_FRAME) continue;
     if (!isWithinLimits(field, LONG_FIELD_LIMITS.get(name) ?? most, levels - 1)) return false;
   }
   return true;
@@ -88,10 +92,10 @@ function onlyEnvelopeId({ envelope }: Fields): Fields {
  * gateway's time. The text has to be valid JSON by itself. Otherwise a sender could hide further fields in it.
  */
 function readRelay(text: string): Frame | undefined {
-  if (!text.startsWith(RELAY_FRAME_START)) return undefined;
-  for (const [end, notify] of RELAY_FRAME_ENDS) {
+  if (!text.startsWith(JSON_START_OF_RELAY_FRAME)) return undefined;
+  for (const [end, notify] of JSON_ENDINGS_OF_RELAY_FRAME) {
     if (!text.endsWith(end)) continue;
-    const envelopeText = text.slice(RELAY_FRAME_START.length, -end.length);
+    const envelopeText = text.slice(JSON_START_OF_RELAY_FRAME.length, -end.length);
     const envelope = parseFields(envelopeText);
     if (!envelope) continue;
     const data = { envelope, notify };

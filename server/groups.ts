@@ -14,7 +14,7 @@ import { isNewCommit } from '../src/protocol/groups/revocations';
 import { hasOtherLogRules, readStoredLog, type StoredLog, toStoredLog } from '../src/protocol/groups/storedLog';
 import type { Allowances } from './allowances';
 import type { Clock } from './clock';
-import { BYTES_COUNTED_AS_FRAME, type Connection, type FrameHandlers } from './connection';
+import { BYTES_PER_EXTRA_FRAME_IN_RATE_LIMIT, type Connection, type FrameHandlers } from './connection';
 import { signerOf } from './credentials';
 import type { Disk } from './disk';
 import { createGroupBudgets } from './groupBudgets';
@@ -22,7 +22,7 @@ import type { Refusals } from './refusals';
 import type { Rounds } from './rounds';
 import type { Settings } from './settings';
 import type { Siblings } from './siblings';
-import { MAX_BYTES_SENT_PER_ROUND, type Sockets } from './sockets';
+import { MAX_BYTES_SENT_PER_EVENT_LOOP_ROUND, type Sockets } from './sockets';
 import type { Sources } from './sources';
 import { one, type Query, type Store } from './store/store';
 
@@ -30,35 +30,35 @@ const GROUP_ID_PATTERN = /^did:quor:group:[0-9a-f]{16}$/;
 /**
  * The longest commit that the gateway accepts. It is twice as long as the longest one of our apps, which adds 199 people with long names.
  */
-const MAX_COMMIT_HEX_DIGITS = 128 * 1024;
+const MAX_GROUP_COMMIT_HEX_DIGITS = 128 * 1024;
 /**
  * For the rate limit, one group commit counts as this many frames, because the apps of all members have to judge and store it. With the
  * default settings, a connection can send 20 commits at once, and two a second in the long run.
  */
-const GROUP_COMMIT_COST_IN_FRAMES = 100;
+const GROUP_COMMIT_RATE_LIMIT_COST_IN_FRAMES = 100;
 /** How many commits one answer contains. A client that needs more asks again, from the last commit that it got. */
-const MAX_COMMITS_PER_ANSWER = 100;
-const MAX_COMMIT_HEX_DIGITS_PER_ANSWER = 1024 * 1024;
+const MAX_GROUP_COMMITS_PER_ANSWER = 100;
+const MAX_GROUP_COMMIT_HEX_DIGITS_PER_ANSWER = 1024 * 1024;
 /**
  * The limit for clients that ask for a short answer. It is enough for the longest possible commit and the one after it, because each answer
  * begins with the last commit that the client already knows.
  */
-const MAX_COMMIT_HEX_DIGITS_PER_SHORT_ANSWER = MAX_COMMIT_HEX_DIGITS + 1;
+const MAX_GROUP_COMMIT_HEX_DIGITS_PER_SHORT_ANSWER = MAX_GROUP_COMMIT_HEX_DIGITS + 1;
 /**
  * When the gateway reads a group's log, it pauses after this many digits, so that other clients do not have to wait until it has checked
  * the whole log.
  */
-const COMMIT_HEX_DIGITS_CHECKED_AT_ONCE = 131_072;
+const GROUP_COMMIT_HEX_DIGITS_READ_WITHOUT_PAUSE = 131_072;
 const MAX_CACHED_GROUPS = 2_000;
 /**
  * For each group, the gateway remembers this many of the people who left it last, and sends them the commit that ended their membership.
  * All others get this commit when their app asks for the group's log.
  */
-const MAX_REMEMBERED_FORMER_MEMBERS = 1_000;
+const MAX_FORMER_MEMBERS_REMEMBERED_PER_GROUP = 1_000;
 /** A commit gets its date before it is written. After this time at the latest, other gateways can read it in the database. */
-const MAX_GROUP_COMMIT_WRITE_MS = 10_000;
+const MAX_TIME_TO_STORE_GROUP_COMMIT_MS = 10_000;
 /** The field `term` in frames with commits. It is always the same, because a single database numbers all commits. */
-const GROUP_LOG_TERM = 1;
+const CONSTANT_TERM_FIELD_OF_GROUP_COMMITS = 1;
 
 type CommitRow = { seq: number; sender: Did; taken_at: number; payload_hex: string };
 
@@ -83,7 +83,7 @@ const groupIdOf = (value: unknown): GroupId | undefined => {
 };
 
 const readPayload = (value: unknown): string | undefined =>
-  typeof value === 'string' && value.length <= MAX_COMMIT_HEX_DIGITS ? value : undefined;
+  typeof value === 'string' && value.length <= MAX_GROUP_COMMIT_HEX_DIGITS ? value : undefined;
 
 const membersOf = ({ record }: LoggedGroup): readonly Did[] => record?.members ?? [];
 
@@ -139,7 +139,7 @@ export function createGroups(deps: Deps) {
       latest.delete(did);
       latest.add(did);
     }
-    for (const did of latest) if (latest.size > MAX_REMEMBERED_FORMER_MEMBERS) latest.delete(did);
+    for (const did of latest) if (latest.size > MAX_FORMER_MEMBERS_REMEMBERED_PER_GROUP) latest.delete(did);
     cacheEntry(leavers, groupId, latest);
   }
 
@@ -182,7 +182,7 @@ export function createGroups(deps: Deps) {
     let digits = 0;
     while (log.seq < seq) {
       const rows = await query<CommitRow>(
-        `SELECT * FROM commits WHERE group_id = ? AND seq > ? AND seq <= ? ORDER BY seq LIMIT ${MAX_COMMITS_PER_ANSWER}`,
+        `SELECT * FROM commits WHERE group_id = ? AND seq > ? AND seq <= ? ORDER BY seq LIMIT ${MAX_GROUP_COMMITS_PER_ANSWER}`,
         groupId,
         log.seq,
         seq,
@@ -193,7 +193,7 @@ export function createGroups(deps: Deps) {
         digits += row.payload_hex.length;
         // Pauses after each part of the log, so that other clients are served. Within a transaction it does not pause, because other
         // clients wait for the end of the transaction.
-        if (digits < COMMIT_HEX_DIGITS_CHECKED_AT_ONCE || query !== store.query) continue;
+        if (digits < GROUP_COMMIT_HEX_DIGITS_READ_WITHOUT_PAUSE || query !== store.query) continue;
         digits = 0;
         await nextRound(groupId);
       }
@@ -207,7 +207,7 @@ export function createGroups(deps: Deps) {
     const stored: StoredLog = JSON.parse(row.log);
     if (hasOtherLogRules(stored)) return emptyLog;
     const lately = Object.entries(stored.went).filter(
-      ([, { seq }]) => seq > stored.seq - MAX_REMEMBERED_FORMER_MEMBERS,
+      ([, { seq }]) => seq > stored.seq - MAX_FORMER_MEMBERS_REMEMBERED_PER_GROUP,
     );
     noteLeavers(
       groupId,
@@ -219,7 +219,7 @@ export function createGroups(deps: Deps) {
   const toFrame = (groupId: GroupId, { seq, sender, taken_at, payload_hex }: CommitRow): GroupCommit => ({
     group_id: groupId,
     seq,
-    term: GROUP_LOG_TERM,
+    term: CONSTANT_TERM_FIELD_OF_GROUP_COMMITS,
     sender_did: sender,
     payload_hex,
     taken_at,
@@ -236,7 +236,7 @@ export function createGroups(deps: Deps) {
     const payload = readPayload(data.payload_hex);
     const refuse = (reason: GroupRefusal['reason']) =>
       connection.send({ event: 'GROUP_REFUSED', group_id: groupId ?? String(readAsText(data.group_id) ?? ''), reason });
-    connection.spend(GROUP_COMMIT_COST_IN_FRAMES);
+    connection.spend(GROUP_COMMIT_RATE_LIMIT_COST_IN_FRAMES);
     if (!groupId || !payload) return refuse('invalid');
     if (!disk.hasRoomFor('mail') || !allowances.hasRoom(did, payload.length)) return refuse('no room');
     const change = async (query: Query) => {
@@ -288,7 +288,7 @@ export function createGroups(deps: Deps) {
     remember(groupId, log);
     budgets.use(groupId, maker, payload.length, isForbidden);
     allowances.use(did, payload.length, true);
-    connection.spend((membersOf(log).length * payload.length) / BYTES_COUNTED_AS_FRAME);
+    connection.spend((membersOf(log).length * payload.length) / BYTES_PER_EXTRA_FRAME_IN_RATE_LIMIT);
   });
 
   /**
@@ -326,7 +326,7 @@ export function createGroups(deps: Deps) {
         const connections = sockets().of(did);
         for (const connection of connections) connection.sendText(text);
         sent += connections.size * text.length;
-        if (sent < MAX_BYTES_SENT_PER_ROUND) continue;
+        if (sent < MAX_BYTES_SENT_PER_EVENT_LOOP_ROUND) continue;
         sent = 0;
         await nextRound(groupId);
       }
@@ -377,7 +377,7 @@ export function createGroups(deps: Deps) {
     logs.clear();
     const missed = store.query<Pick<CommitRow, 'seq' | 'taken_at'> & { group_id: GroupId }>(
       'SELECT group_id, seq, taken_at FROM commits WHERE taken_at > ? ORDER BY group_id, seq',
-      since - MAX_GROUP_COMMIT_WRITE_MS,
+      since - MAX_TIME_TO_STORE_GROUP_COMMIT_MS,
     );
     missed.then(
       (rows) => rows.map(({ group_id, seq, taken_at }) => sendInOrder(group_id, seq, taken_at)),
@@ -418,11 +418,13 @@ export function createGroups(deps: Deps) {
             after,
             groupId,
             after,
-            Math.min(latest, after + MAX_COMMITS_PER_ANSWER),
-            is_short === true ? MAX_COMMIT_HEX_DIGITS_PER_SHORT_ANSWER : MAX_COMMIT_HEX_DIGITS_PER_ANSWER,
+            Math.min(latest, after + MAX_GROUP_COMMITS_PER_ANSWER),
+            is_short === true ? MAX_GROUP_COMMIT_HEX_DIGITS_PER_SHORT_ANSWER : MAX_GROUP_COMMIT_HEX_DIGITS_PER_ANSWER,
           )
         : [];
-    connection.spend(rows.reduce((sum, { payload_hex }) => sum + payload_hex.length, 0) / BYTES_COUNTED_AS_FRAME);
+    connection.spend(
+      rows.reduce((sum, { payload_hex }) => sum + payload_hex.length, 0) / BYTES_PER_EXTRA_FRAME_IN_RATE_LIMIT,
+    );
     connection.send({
       event: 'GROUP_SYNC',
       group_id: groupId ?? String(readAsText(group_id) ?? ''),

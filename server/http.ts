@@ -54,27 +54,27 @@ export const refuse = (status: number, error: string): Answer<{ error: string }>
 type Outcome<T, Why> = { ok: true; value: T } | { ok: false; why: Why };
 const noBody = { ok: true, value: {} } as const;
 
-const DEFAULT_MAX_BODY_BYTES = 64 * 1024;
+const DEFAULT_MAX_REQUEST_BODY_BYTES = 64 * 1024;
 /**
  * How many files can be downloaded to one address at the same time, and how many more for each person there. The number is limited, because
  * each download uses memory, even if the client reads nothing.
  */
-const MAX_DOWNLOADS_PER_ADDRESS = 200;
-const MAX_DOWNLOADS_PER_PERSON = 20;
+const MAX_PARALLEL_DOWNLOADS_PER_IP_ADDRESS = 200;
+const MAX_PARALLEL_DOWNLOADS_PER_PERSON = 20;
 /** After each piece of a file, the gateway pauses, so that other work gets up to ten times as much time as sending the piece took. */
-const FILE_SENDING_PAUSE_FACTOR = 10;
+const MAX_PAUSE_FACTOR_AFTER_SENDING_FILE_PIECE = 10;
 /** How much memory is counted for an upload that is written to the disk while it arrives. */
-const MEMORY_PER_UPLOAD_BYTES = 1024 * 1024;
+const ESTIMATED_MEMORY_PER_UPLOAD_BYTES = 1024 * 1024;
 /**
  * How many connections one address may have, apart from WebSockets. Each round of the event loop accepts only one new connection, so
  * refusing the connections of a flood has to take next to no time.
  */
-const MAX_CONNECTIONS_PER_ADDRESS = 1_000;
+const MAX_HTTP_CONNECTIONS_PER_IP_ADDRESS = 1_000;
 /** How many requests of one kind are handled at the same time for one address, or for the network around it. */
-const MAX_PARALLEL_REQUESTS_PER_ADDRESS = 20;
+const MAX_PARALLEL_REQUESTS_PER_IP_ADDRESS = 20;
 /** How many requests a client may send on one connection before it gets an answer. If it sends more, its address is blocked for a while. */
 const MAX_UNANSWERED_REQUESTS_PER_CONNECTION = 10;
-const FLOODING_ADDRESS_BLOCK_MS = 10_000;
+const FLOODING_IP_ADDRESS_BLOCKED_FOR_MS = 10_000;
 /** Finds the address at the other end of the connection. This may be a proxy and not the client. */
 const readAddress = createAddressReader([]);
 const remoteAddressOf = ({ remoteAddress }: Socket) => readAddress(remoteAddress, undefined);
@@ -94,7 +94,7 @@ export const bodyOf = (request: IncomingMessage): AsyncIterable<Buffer> => reque
 
 async function readJson(
   request: IncomingMessage,
-  { takes = DEFAULT_MAX_BODY_BYTES }: Route,
+  { takes = DEFAULT_MAX_REQUEST_BODY_BYTES }: Route,
   unfinished: ReturnType<Intake['open']>,
   turn: () => Promise<void>,
 ): Promise<Outcome<Ask['body'], Answer>> {
@@ -145,18 +145,21 @@ export function createHttp(deps: Deps) {
   const downloads = {
     sums: createTally(),
     mostOf: (network: Network) =>
-      Math.max(MAX_DOWNLOADS_PER_ADDRESS * network.times, MAX_DOWNLOADS_PER_PERSON * sources.breadthOf(network)),
+      Math.max(
+        MAX_PARALLEL_DOWNLOADS_PER_IP_ADDRESS * network.times,
+        MAX_PARALLEL_DOWNLOADS_PER_PERSON * sources.breadthOf(network),
+      ),
   };
   /** Pauses after each piece of a file. These pauses leave more time to other clients than the pauses between requests. */
-  const nextPiece = createRounds(FILE_SENDING_PAUSE_FACTOR);
+  const nextPiece = createRounds(MAX_PAUSE_FACTOR_AFTER_SENDING_FILE_PIECE);
   /** For each connection, how many of its requests have no answer yet. */
   const unanswered = new WeakMap<Socket, number>();
   /** The connections of each address. `unused` has those without a request, beginning with the one that has been unused for longest. */
   const connections = new Map<string, { used: Set<Socket>; unused: Set<Socket> }>();
   /** How many connections each address has, and each of the networks around it. */
   const connected = createTally();
-  const mostConnected = ({ times }: Network) => MAX_CONNECTIONS_PER_ADDRESS * times;
-  const floods = createQuota(1, FLOODING_ADDRESS_BLOCK_MS, now);
+  const mostConnected = ({ times }: Network) => MAX_HTTP_CONNECTIONS_PER_IP_ADDRESS * times;
+  const floods = createQuota(1, FLOODING_IP_ADDRESS_BLOCKED_FOR_MS, now);
   const table = new Map(routes.map((route) => [`${route.method} ${route.path}`, route]));
 
   const lines = new Map<string, { taken: number; waiting: (() => void)[] }>();
@@ -168,7 +171,7 @@ export function createHttp(deps: Deps) {
     const name = `${surroundingsOf(address)} ${kind}`;
     const line = lines.get(name) ?? { taken: 0, waiting: [] };
     lines.set(name, line);
-    if (line.taken < MAX_PARALLEL_REQUESTS_PER_ADDRESS) line.taken++;
+    if (line.taken < MAX_PARALLEL_REQUESTS_PER_IP_ADDRESS) line.taken++;
     else await new Promise<void>((resolve) => line.waiting.push(resolve));
     try {
       return await work();
@@ -225,7 +228,7 @@ export function createHttp(deps: Deps) {
     if (route.takes !== 'stream') return whenPlaceIsFree(address, route.path, () => route.answer(ask));
     // An upload may take an hour, so the limit for requests that are handled at the same time does not hold for it.
     const unfinished = intake.open(address, () => request.destroy());
-    unfinished.add(MEMORY_PER_UPLOAD_BYTES);
+    unfinished.add(ESTIMATED_MEMORY_PER_UPLOAD_BYTES);
     try {
       return await route.answer(ask);
     } finally {

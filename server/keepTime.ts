@@ -3,12 +3,12 @@
  * machine's clock has jumped.
  */
 import type { Chores } from './chores';
-import { type Clock, MIN_DOUBTED_CLOCK_JUMP_MS } from './clock';
+import { type Clock, MIN_SUSPICIOUS_CLOCK_JUMP_MS } from './clock';
 import type { Database } from './store/database';
 import { one } from './store/store';
 
-const CLOCK_CORRECTION_INTERVAL_MS = 60_000;
-const CLOCK_SAVE_INTERVAL_MS = 300_000;
+const CLOCK_SYNC_WITH_DATABASE_INTERVAL_MS = 60_000;
+const LAST_KNOWN_TIME_SAVE_INTERVAL_MS = 300_000;
 const CLOCK_JUMP_CHECK_INTERVAL_MS = 5_000;
 
 type Deps = {
@@ -28,7 +28,7 @@ export async function keepTime({ clock, database: { store, clockAheadMs }, chore
   let lastLoggedJumpMs = 0;
   function tellJump() {
     const ms = clock.doubt();
-    if (Math.abs(ms - lastLoggedJumpMs) < MIN_DOUBTED_CLOCK_JUMP_MS) return;
+    if (Math.abs(ms - lastLoggedJumpMs) < MIN_SUSPICIOUS_CLOCK_JUMP_MS) return;
     lastLoggedJumpMs = ms;
     if (!ms) return say('the clock can be trusted again');
     const jump = ms > 0 ? 'the gateway was off, or its clock has jumped ahead' : 'the clock has jumped back';
@@ -47,6 +47,6 @@ export async function keepTime({ clock, database: { store, clockAheadMs }, chore
   await save();
   tellJump();
   chores.every(CLOCK_JUMP_CHECK_INTERVAL_MS, tellJump);
-  if (clockAheadMs) chores.every(CLOCK_CORRECTION_INTERVAL_MS, measure);
-  chores.every(CLOCK_SAVE_INTERVAL_MS, save);
+  if (clockAheadMs) chores.every(CLOCK_SYNC_WITH_DATABASE_INTERVAL_MS, measure);
+  chores.every(LAST_KNOWN_TIME_SAVE_INTERVAL_MS, save);
 }

@@ -5,7 +5,7 @@ import { runGateway, runSiblings, temporaryFolder } from './testing/runGateway';
 import { runPushService } from './testing/runPushService';
 import { connectTestClient, type TestClient, testEnvelope } from './testing/testClient';
 
-const OFFLINE_READER_COUNT = 12;
+const OFFLINE_RECIPIENTS_IN_TEST = 12;
 
 test('after a push service refused everything for ten minutes, all phones are woken, even if the gateway restarted meanwhile', async () => {
   const dataDir = temporaryFolder();
@@ -14,7 +14,7 @@ test('after a push service refused everything for ten minutes, all phones are wo
   onTestFinished(service.stop);
   const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const away: TestClient[] = [];
-  for (let i = 0; i < OFFLINE_READER_COUNT; i++) {
+  for (let i = 0; i < OFFLINE_RECIPIENTS_IN_TEST; i++) {
     const one = await connectTestClient(gateway.origin);
     await one.befriend(ann.did);
     await one.post('/push/subscribe', { did: one.did, subscription: service.subscription(String(i)) });
@@ -58,7 +58,7 @@ test('after a push service refused everything for ten minutes, all phones are wo
       await gateway.advance(15_000);
       return new Set(heard()).size;
     })
-    .toBe(2 * (OFFLINE_READER_COUNT - 1));
+    .toBe(2 * (OFFLINE_RECIPIENTS_IN_TEST - 1));
   for (let i = 0; i < 10; i++) await gateway.advance(60_000);
   // Each phone got one push notification for each conversation, but none for messages that its owner has read, and none for the call that
   // is over.

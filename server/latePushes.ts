@@ -38,33 +38,33 @@ type Row = Omit<LatePush, 'isFriend'> & { is_friend: number; tries: number };
  */
 const MIN_PUSH_RETRY_PAUSE_MS = 3_000;
 const MAX_PUSH_RETRY_PAUSE_MS = 300_000;
-const MAX_PUSH_RETRIES = 300;
+const MAX_RETRIES_PER_PUSH_NOTIFICATION = 300;
 /**
  * After an outage of the database, apps send the messages that were written meanwhile within this time. Their push notifications are
  * collected until then.
  */
-export const DATABASE_CATCH_UP_MS = 10_000;
+export const PUSH_DELAY_AFTER_DATABASE_OUTAGE_MS = 10_000;
 const PAUSE_BEFORE_FIRST_PUSH_RETRY_MS = {
   away: 0,
   refused: MIN_PUSH_RETRY_PAUSE_MS,
-  returning: DATABASE_CATCH_UP_MS,
+  returning: PUSH_DELAY_AFTER_DATABASE_OUTAGE_MS,
 };
 /**
  * While a gateway sends a delayed push notification, other gateways do not send it. If it is still there after this time, that gateway must
  * have crashed.
  */
-const PUSH_LOCK_TIMEOUT_MS = 180_000;
+const DELAYED_PUSH_LOCK_TIMEOUT_MS = 180_000;
 const MAX_PARALLEL_PUSH_RETRIES = 500;
 /**
  * How many delayed push notifications are sent at the same time to push services of which the gateway does not know whether they work at
  * the moment.
  */
-const MAX_PARALLEL_PUSH_RETRIES_TO_UNTESTED_SERVICES = 20;
+const MAX_PARALLEL_PUSHES_TO_POSSIBLY_DOWN_SERVICES = 20;
 /** While so many delayed push notifications wait for one person, no further ones about messages from strangers are stored. */
-const MAX_WAITING_STRANGER_PUSHES_PER_PERSON = 100;
+const MAX_DELAYED_PUSHES_FROM_STRANGERS_PER_PERSON = 100;
 /** How often a gateway looks in the database for delayed push notifications that other gateways have stored there. */
 const DELAYED_PUSHES_CHECK_INTERVAL_MS = 30_000;
-const BYTES_PER_DELAYED_PUSH = storedLimits.late_pushes.bytes;
+const STORAGE_BYTES_PER_DELAYED_PUSH = storedLimits.late_pushes.bytes;
 
 type Deps = {
   store: Pick<Store, 'query'>;
@@ -95,7 +95,7 @@ export function createLatePushes(deps: Deps) {
   /** Deletes delayed push notifications. Each one used up storage space of a sender. A trigger in the database gives this space back. */
   async function removeWhere(which: string, ...values: Value[]): Promise<number> {
     const gone = await query<{ sender: Did }>(`DELETE FROM late_pushes WHERE ${which} RETURNING sender`, ...values);
-    for (const { sender } of gone) allowances.use(sender, -BYTES_PER_DELAYED_PUSH, true);
+    for (const { sender } of gone) allowances.use(sender, -STORAGE_BYTES_PER_DELAYED_PUSH, true);
     return gone.length;
   }
 
@@ -108,7 +108,7 @@ export function createLatePushes(deps: Deps) {
 
   async function wake({ is_friend, tries, ...push }: Row) {
     const outcome = await post({ ...push, isFriend: is_friend === 1 });
-    if (outcome === 'away' || (outcome === 'refused' && tries < MAX_PUSH_RETRIES))
+    if (outcome === 'away' || (outcome === 'refused' && tries < MAX_RETRIES_PER_PUSH_NOTIFICATION))
       return postpone(push, outcome, tries);
     return (await remove(push)) || postpone(push, 'away', tries);
   }
@@ -142,7 +142,7 @@ export function createLatePushes(deps: Deps) {
       `UPDATE late_pushes SET next_at = ? WHERE host = ? AND ${isDue} AND (did, phone, thread) IN (
          SELECT did, phone, thread FROM late_pushes WHERE host = ? AND ${isDue} ORDER BY is_friend DESC, next_at LIMIT ?
        ) RETURNING did, sender, phone, host, thread, wake, letter, is_friend, tries`,
-      now() + PUSH_LOCK_TIMEOUT_MS,
+      now() + DELAYED_PUSH_LOCK_TIMEOUT_MS,
       host,
       from,
       to,
@@ -172,7 +172,7 @@ export function createLatePushes(deps: Deps) {
         room,
         kind === 'sure'
           ? MAX_PARALLEL_PUSH_RETRIES - inHand.sure.size
-          : MAX_PARALLEL_PUSH_RETRIES_TO_UNTESTED_SERVICES - inHand.unsure.size,
+          : MAX_PARALLEL_PUSHES_TO_POSSIBLY_DOWN_SERVICES - inHand.unsure.size,
       );
       if (most <= 0) continue;
       hosts.delete(host);
@@ -202,15 +202,15 @@ export function createLatePushes(deps: Deps) {
       { did, sender, phone, host, thread, wake, letter, isFriend }: LatePush,
       why: keyof typeof PAUSE_BEFORE_FIRST_PUSH_RETRY_MS,
     ) {
-      if (!disk.hasRoomFor('mail') || !allowances.hasRoom(sender, BYTES_PER_DELAYED_PUSH)) return;
+      if (!disk.hasRoomFor('mail') || !allowances.hasRoom(sender, STORAGE_BYTES_PER_DELAYED_PUSH)) return;
       // Counts the storage space before the push notification is written. Otherwise parallel calls would all find the same free space. If
       // the row exists already, too much is counted, until the true number is read from the database.
-      allowances.use(sender, BYTES_PER_DELAYED_PUSH, true);
+      allowances.use(sender, STORAGE_BYTES_PER_DELAYED_PUSH, true);
       await query(
         `INSERT INTO late_pushes (did, phone, host, thread, wake, letter, is_friend, tries, next_at, since, sender)
          SELECT CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS BIGINT), CAST(? AS INTEGER), 0,
            CAST(? AS BIGINT), CAST(? AS BIGINT), CAST(? AS TEXT)
-         WHERE ? = 1 OR (SELECT count(*) FROM late_pushes WHERE did = ?) < ${MAX_WAITING_STRANGER_PUSHES_PER_PERSON}
+         WHERE ? = 1 OR (SELECT count(*) FROM late_pushes WHERE did = ?) < ${MAX_DELAYED_PUSHES_FROM_STRANGERS_PER_PERSON}
          ON CONFLICT (did, phone, thread) DO UPDATE
          SET wake = excluded.wake, letter = excluded.letter, is_friend = late_pushes.is_friend | excluded.is_friend`,
         did,

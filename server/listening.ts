@@ -15,19 +15,19 @@ import type { Services } from './services';
 import { projectRoot } from './settings';
 import { startStun } from './stun';
 
-const USER_NOTICE_CHECK_INTERVAL_MS = 5_000;
+const NOTICE_TO_ALL_USERS_CHECK_INTERVAL_MS = 5_000;
 /** If many people connect from one network, their logins wait in several queues: one for each ten people who are connected from there. */
-const PEOPLE_PER_LOGIN_QUEUE = 10;
+const CONNECTED_PEOPLE_PER_LOGIN_QUEUE = 10;
 /**
  * For how long an unused connection stays open. A proxy has to close it before the gateway does. Otherwise the proxy could send a request
  * just when the gateway closes the connection. Caddy closes unused connections after two minutes.
  */
-const IDLE_CONNECTION_TIMEOUT_MS = 150_000;
+const UNUSED_HTTP_CONNECTION_TIMEOUT_MS = 150_000;
 /**
  * How many new connections can wait until the gateway accepts them. If there are more, the operating system ignores them, and the clients
  * try again after 1, 3 and 7 seconds.
  */
-const MAX_UNACCEPTED_CONNECTIONS = 4_096;
+const MAX_CONNECTIONS_WAITING_TO_BE_ACCEPTED = 4_096;
 
 type Deps = Services & {
   /** A web server that is already listening, such as that of Vite. It answers all requests except those for paths of the gateway. */
@@ -47,7 +47,7 @@ function watchNotice({ settings, chores, report }: Pick<Deps, 'settings' | 'chor
     }
   };
   read();
-  chores.every(USER_NOTICE_CHECK_INTERVAL_MS, read);
+  chores.every(NOTICE_TO_ALL_USERS_CHECK_INTERVAL_MS, read);
   return () => notice;
 }
 
@@ -106,7 +106,7 @@ export async function startListening({ givenServer, packBest, ...services }: Dep
    */
   function queueNameOf(address: string): string {
     const name = surroundingsOf(address);
-    const lanes = Math.ceil(services.sources.breadthOf({ name, times: 1 }) / PEOPLE_PER_LOGIN_QUEUE);
+    const lanes = Math.ceil(services.sources.breadthOf({ name, times: 1 }) / CONNECTED_PEOPLE_PER_LOGIN_QUEUE);
     return `${name} ${entered++ % lanes}`;
   }
   const upgrade = (request: IncomingMessage, stream: Duplex, head: Buffer) => {
@@ -131,10 +131,10 @@ export async function startListening({ givenServer, packBest, ...services }: Dep
     own.on('connection', loginQueue.noteConnection);
     // How long a request may take. This is enough to upload a backup of 300 MB over a slow connection.
     own.requestTimeout = 45 * 60_000;
-    own.keepAliveTimeout = IDLE_CONNECTION_TIMEOUT_MS;
+    own.keepAliveTimeout = UNUSED_HTTP_CONNECTION_TIMEOUT_MS;
     // Connections on which neither side has sent anything for two minutes are closed.
     own.timeout = 2 * 60_000;
-    own.listen({ port: settings.port, host: settings.host, backlog: MAX_UNACCEPTED_CONNECTIONS });
+    own.listen({ port: settings.port, host: settings.host, backlog: MAX_CONNECTIONS_WAITING_TO_BE_ACCEPTED });
     await once(own, 'listening');
     ends.add(() => {
       own.close();

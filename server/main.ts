@@ -33,7 +33,7 @@ Put back your last copy of that folder. docs/hosting.md says how, and what to do
  * If the process gets another signal to stop this long after the first one, it ends at once. A second signal that comes sooner is ignored:
  * after Ctrl+C, the process gets the same signal from the terminal and from npm.
  */
-const MIN_TIME_BEFORE_FORCED_STOP_MS = 1_000;
+const SECOND_STOP_SIGNAL_IGNORED_FOR_MS = 1_000;
 
 const log = (line: string) =>
   cluster.isWorker ? tellFirstProcess({ line }) : console.error(new Date().toISOString(), line);
@@ -96,7 +96,7 @@ async function run() {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
     process.on(signal, () => {
       // Ends the process at once. This loses no data, because everything that the gateway has confirmed is on the disk.
-      if (endingSince && Date.now() - endingSince > MIN_TIME_BEFORE_FORCED_STOP_MS) process.exit(1);
+      if (endingSince && Date.now() - endingSince > SECOND_STOP_SIGNAL_IGNORED_FOR_MS) process.exit(1);
       end();
     });
   whenFirstProcessEnds(end);

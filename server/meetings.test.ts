@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { runGateway } from './testing/runGateway';
 import { connectTestClient } from './testing/testClient';
 
-const MEETING_ID = 'a1'.repeat(32);
+const TEST_DEVICE_PAIRING_ID = 'a1'.repeat(32);
 
 test('a signal reaches at most three other devices that have lately used the same meeting id, and nobody else', async () => {
   const gateway = await runGateway();
@@ -10,7 +10,7 @@ test('a signal reaches at most three other devices that have lately used the sam
     Array.from({ length: 6 }, () => connectTestClient(gateway.origin)),
   );
   type Client = typeof old;
-  const say = async (one: Client, data: string, id = MEETING_ID) => {
+  const say = async (one: Client, data: string, id = TEST_DEVICE_PAIRING_ID) => {
     one!.send({ action: 'Meet', data: { id, data } });
     await one!.receipt();
   };

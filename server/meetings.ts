@@ -6,14 +6,14 @@
  */
 import { readText } from '../src/foundation/readers';
 import type { Chores } from './chores';
-import { BYTES_COUNTED_AS_FRAME, type Connection, type FrameHandlers, gatewayOf } from './connection';
+import { BYTES_PER_EXTRA_FRAME_IN_RATE_LIMIT, type Connection, type FrameHandlers, gatewayOf } from './connection';
 import { memoryLimits } from './memoryLimits';
 import type { Siblings } from './siblings';
 import type { Sockets } from './sockets';
 
-const MEETING_TIMEOUT_MS = 600_000;
-const MAX_RECEIVERS_PER_MEETING_SIGNAL = 3;
-const MAX_MEETING_SIGNAL_BYTES = 16 * 1_024;
+const SILENT_DEVICE_LEAVES_PAIRING_AFTER_MS = 600_000;
+const MAX_RECEIVERS_PER_DEVICE_PAIRING_SIGNAL = 3;
+const MAX_DEVICE_PAIRING_SIGNAL_BYTES = 16 * 1_024;
 const isMeetingId = (value: unknown): value is string => typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
 
 type Deps = { siblings: Siblings; chores: Chores; sockets(): Sockets; now(): number };
@@ -42,14 +42,14 @@ export function createMeetings({ siblings, chores, sockets, now }: Deps) {
     if (oldest && idsOf.get(place)!.size >= memoryLimits.meetings.most) leave(place, oldest);
     const places = meetings.get(id) ?? new Map<string, number>();
     const [longestSilent] = places.keys();
-    if (longestSilent && places.size > MAX_RECEIVERS_PER_MEETING_SIGNAL) leave(longestSilent, id);
+    if (longestSilent && places.size > MAX_RECEIVERS_PER_DEVICE_PAIRING_SIGNAL) leave(longestSilent, id);
     meetings.set(id, places.set(place, now()));
     idsOf.set(place, (idsOf.get(place) ?? new Set()).add(id));
   }
 
   const othersAt = (id: string, from: string) =>
     [...(meetings.get(id) ?? [])].flatMap(([place, at]) =>
-      place === from || now() - at > MEETING_TIMEOUT_MS ? [] : [place],
+      place === from || now() - at > SILENT_DEVICE_LEAVES_PAIRING_AFTER_MS ? [] : [place],
     );
 
   function tellThoseHere(id: string, from: string, data: string) {
@@ -58,12 +58,12 @@ export function createMeetings({ siblings, chores, sockets, now }: Deps) {
 
   const meet: FrameHandlers['Meet'] = (connection, { id, data }) => {
     const text = readText(data);
-    if (!isMeetingId(id) || text === undefined || Buffer.byteLength(text) > MAX_MEETING_SIGNAL_BYTES) return;
+    if (!isMeetingId(id) || text === undefined || Buffer.byteLength(text) > MAX_DEVICE_PAIRING_SIGNAL_BYTES) return;
     const place = connection.name;
     enter(place, id);
     siblings.tell('meeting entered', `${place} ${id}`);
     const others = othersAt(id, place);
-    connection.spend((others.length * text.length) / BYTES_COUNTED_AS_FRAME);
+    connection.spend((others.length * text.length) / BYTES_PER_EXTRA_FRAME_IN_RATE_LIMIT);
     tellThoseHere(id, place, text);
     for (const gateway of new Set(others.map(gatewayOf)))
       if (gateway !== siblings.own) siblings.tell('meet', `${place} ${id} ${text}`, gateway);
@@ -82,9 +82,9 @@ export function createMeetings({ siblings, chores, sockets, now }: Deps) {
     for (const place of idsOf.keys()) if (gatewayOf(place) === gateway) leaveAll(place);
   });
 
-  chores.every(MEETING_TIMEOUT_MS / 10, () => {
+  chores.every(SILENT_DEVICE_LEAVES_PAIRING_AFTER_MS / 10, () => {
     for (const [id, places] of [...meetings])
-      for (const [place, at] of [...places]) if (now() - at > MEETING_TIMEOUT_MS) leave(place, id);
+      for (const [place, at] of [...places]) if (now() - at > SILENT_DEVICE_LEAVES_PAIRING_AFTER_MS) leave(place, id);
   });
 
   return {

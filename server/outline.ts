@@ -1,14 +1,14 @@
 /** Parses a JSON object of hundreds of megabytes while it arrives in chunks. Only the beginning of each long text in it is kept. */
 import { type Fields, parseFields } from '../src/foundation/readers';
 
-const QUOTE_BYTE = 0x22;
+const QUOTATION_MARK_BYTE = 0x22;
 const BACKSLASH_BYTE = 0x5c;
-const MAX_KEPT_BYTES_PER_TEXT = 200;
+const MAX_BYTES_KEPT_OF_JSON_TEXT = 200;
 /**
  * How many bytes of the object may remain after its long texts were cut. Without a limit, an object with thousands of short texts could
  * fill the memory.
  */
-const MAX_OUTLINE_BYTES = 65_536;
+const MAX_SHORTENED_JSON_BYTES = 65_536;
 
 export function createOutline() {
   const kept: Buffer[] = [];
@@ -20,7 +20,7 @@ export function createOutline() {
 
   const keep = (piece: Buffer) => {
     keptBytes += piece.length;
-    if (keptBytes <= MAX_OUTLINE_BYTES) kept.push(Buffer.from(piece));
+    if (keptBytes <= MAX_SHORTENED_JSON_BYTES) kept.push(Buffer.from(piece));
   };
 
   return {
@@ -28,7 +28,7 @@ export function createOutline() {
       let at = 0;
       while (at < chunk.length) {
         if (!inText) {
-          const quote = chunk.indexOf(QUOTE_BYTE, at);
+          const quote = chunk.indexOf(QUOTATION_MARK_BYTE, at);
           const end = quote < 0 ? chunk.length : quote + 1;
           keep(chunk.subarray(at, end));
           inText = quote >= 0;
@@ -40,10 +40,10 @@ export function createOutline() {
         while (end < chunk.length) {
           if (escaped) escaped = false;
           else if (chunk[end] === BACKSLASH_BYTE) escaped = true;
-          else if (chunk[end] === QUOTE_BYTE) break;
+          else if (chunk[end] === QUOTATION_MARK_BYTE) break;
           end++;
         }
-        const room = Math.max(0, MAX_KEPT_BYTES_PER_TEXT - length);
+        const room = Math.max(0, MAX_BYTES_KEPT_OF_JSON_TEXT - length);
         keep(chunk.subarray(at, Math.min(end, at + room)));
         length += end - at;
         if (end < chunk.length) {
@@ -57,6 +57,7 @@ export function createOutline() {
     /**
      * Returns the object with shortened texts. Null if the data is not a JSON object, or if too much is left after the long texts were cut.
      */
-    read: (): Fields | null => (keptBytes > MAX_OUTLINE_BYTES ? null : parseFields(Buffer.concat(kept).toString())),
+    read: (): Fields | null =>
+      keptBytes > MAX_SHORTENED_JSON_BYTES ? null : parseFields(Buffer.concat(kept).toString()),
   };
 }

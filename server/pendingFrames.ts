@@ -8,7 +8,7 @@ import type { createTally } from './rates';
  * A frame counts as one more unfinished frame for each so many bytes, because a frame with a long list may change thousands of rows in the
  * database.
  */
-export const LONG_FRAME_BYTES = 8_192;
+export const FRAME_COUNTS_AS_LONG_ABOVE_BYTES = 8_192;
 const maxPendingFrames = ({ times }: Network) => memoryLimits.undone.most * times;
 
 type Options = {
@@ -32,7 +32,7 @@ export function createPendingFrames({ address, all, memory, onDone, onFailed }: 
 
   return {
     add(answer: Promise<void>, bytes: number, frames = 1) {
-      const amount = Math.ceil(frames + bytes / LONG_FRAME_BYTES);
+      const amount = Math.ceil(frames + bytes / FRAME_COUNTS_AS_LONG_ABOVE_BYTES);
       memory.add(bytes);
       all.add(address, amount);
       const frame = ++last;

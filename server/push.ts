@@ -13,7 +13,7 @@ import type { Chores } from './chores';
 import type { Clock } from './clock';
 import { fingerprint, secretFrom, sha256 } from './credentials';
 import type { Disk } from './disk';
-import { createLatePushes, DATABASE_CATCH_UP_MS } from './latePushes';
+import { createLatePushes, PUSH_DELAY_AFTER_DATABASE_OUTAGE_MS } from './latePushes';
 import type { Mailbox } from './mail/mailbox';
 import { memoryLimits } from './memoryLimits';
 import { isPrivateAddress } from './networks';
@@ -44,16 +44,16 @@ const DAY_MS = 86_400_000;
 /** Push services keep a push notification for no longer than 28 days. */
 const MAX_PUSH_LIFETIME_DAYS = 28;
 /** How many characters the keys of a subscription may have. The keys that browsers create have up to 87. */
-const MAX_PUSH_KEY_LENGTH = 100;
+const MAX_PUSH_SUBSCRIPTION_KEY_LENGTH = 100;
 /**
  * How much of a push service's answer is read. Only the status of the answer matters. Without limits, a push service that never ends its
  * answer would keep the gateway busy.
  */
 const MAX_PUSH_SERVICE_ANSWER_BYTES = 16 * 1024;
-const MAX_INTERIM_HTTP_ANSWERS = 10;
-const PUSH_DEBOUNCE_MS = 300;
+const MAX_INTERIM_HTTP_RESPONSES_PER_PUSH = 10;
+const COLLECT_MESSAGES_FOR_ONE_PUSH_MS = 300;
 /** How long the host name of a push service may be. DNS allows no longer names. */
-const MAX_HOST_NAME_LENGTH = 253;
+const MAX_PUSH_SERVICE_HOST_NAME_LENGTH = 253;
 
 /** How long push services are asked to keep a push notification if the phone is off. This is as long as the gateway keeps the message. */
 export const pushLifetimeMs = ({ mailboxDays }: Pick<Settings, 'mailboxDays'>): number =>
@@ -108,7 +108,7 @@ export async function createPush(deps: Deps) {
   function isAcceptable(endpoint: unknown): endpoint is string {
     if (typeof endpoint !== 'string' || endpoint.length > 2_000 || !URL.canParse(endpoint)) return false;
     const { protocol, hostname } = new URL(endpoint);
-    if (hostname.length > MAX_HOST_NAME_LENGTH) return false;
+    if (hostname.length > MAX_PUSH_SERVICE_HOST_NAME_LENGTH) return false;
     if (allowLoopback) return protocol === 'https:' || protocol === 'http:';
     const host = hostname.replace(/^\[|\]$/g, '');
     return protocol === 'https:' && host !== 'localhost' && !(isIP(host) && isPrivateAddress(host));
@@ -143,7 +143,7 @@ export async function createPush(deps: Deps) {
         lookup: allowLoopback ? undefined : publicLookup,
       });
       let announced = 0;
-      request.on('information', () => ++announced > MAX_INTERIM_HTTP_ANSWERS && request.destroy());
+      request.on('information', () => ++announced > MAX_INTERIM_HTTP_RESPONSES_PER_PUSH && request.destroy());
       request.on('response', (response) => {
         if (Number(response.headers['content-length']) <= MAX_PUSH_SERVICE_ANSWER_BYTES) response.resume();
         else response.on('data', () => request.destroy());
@@ -225,7 +225,7 @@ export async function createPush(deps: Deps) {
     const one = { did, sender, phone: phoneOf(subscription), host, thread, wake: body.w, letter, isFriend };
     // After an outage of the database, apps send the messages that were written meanwhile, over many connections and to several gateways.
     // Their push notifications are stored in the database for a moment, so that each conversation causes only one.
-    if (performance.now() - (store.returnedAt?.() ?? Number.NEGATIVE_INFINITY) < DATABASE_CATCH_UP_MS) {
+    if (performance.now() - (store.returnedAt?.() ?? Number.NEGATIVE_INFINITY) < PUSH_DELAY_AFTER_DATABASE_OUTAGE_MS) {
       await late.add(one, 'returning');
       return false;
     }
@@ -279,7 +279,7 @@ export async function createPush(deps: Deps) {
       const endpoint = readFields(subscription)?.endpoint;
       const { p256dh, auth } = readFields(readFields(subscription)?.keys) ?? {};
       if (!isAcceptable(endpoint) || typeof p256dh !== 'string' || typeof auth !== 'string') return 'unusable';
-      if (Math.max(p256dh.length, auth.length) > MAX_PUSH_KEY_LENGTH) return 'unusable';
+      if (Math.max(p256dh.length, auth.length) > MAX_PUSH_SUBSCRIPTION_KEY_LENGTH) return 'unusable';
       if (Buffer.from(p256dh, 'base64url').length !== 65 || Buffer.from(auth, 'base64url').length < 16)
         return 'unusable';
       const bytes = storedLimits.subscriptions.bytes + endpoint.length;
@@ -328,7 +328,7 @@ export async function createPush(deps: Deps) {
       setTimeout(() => {
         sendSoon(collected.get(about)!);
         collected.delete(about);
-      }, PUSH_DEBOUNCE_MS);
+      }, COLLECT_MESSAGES_FOR_ONE_PUSH_MS);
     },
   };
 }

@@ -48,28 +48,28 @@ type Host = {
 };
 
 const MAX_PARALLEL_PUSHES = 200;
-const MAX_PARALLEL_PUSHES_PER_PERSON = 10;
+const MAX_PARALLEL_PUSHES_PER_RECIPIENT = 10;
 /**
  * How many push notifications may be sent at the same time because of messages and calls from one network. Accounts cost nothing, so
  * without this limit, one attacker with a slow push service could use up all places.
  */
-const MAX_PARALLEL_PUSHES_PER_NETWORK = 60;
+const MAX_PARALLEL_PUSHES_PER_SENDER_NETWORK = 60;
 /** How many push notifications may be sent at the same time to push services of which the gateway does not know whether they work. */
-const MAX_PARALLEL_PUSHES_TO_NEW_PUSH_SERVICES = 20;
+const MAX_PARALLEL_PUSHES_TO_UNTESTED_PUSH_SERVICES = 20;
 const PUSH_TIMEOUT_MS = 15_000;
-const NEW_PUSH_SERVICE_TIMEOUT_MS = 5_000;
+const UNTESTED_PUSH_SERVICE_TIMEOUT_MS = 5_000;
 const FIRST_PAUSE_AFTER_PUSH_SERVICE_FAILURE_MS = 2_000;
 const MAX_PAUSE_AFTER_PUSH_SERVICE_FAILURE_MS = 600_000;
 /**
  * After each failure in a row, a push service gets no push notifications for a longer time. If it has worked before, this is the longest
  * pause, because it may work again at any moment.
  */
-const MAX_PAUSE_IF_PUSH_SERVICE_WORKED_BEFORE_MS = 15_000;
+const MAX_RETRY_DELAY_IF_PUSH_SERVICE_WORKED_BEFORE_MS = 15_000;
 /**
  * A push service that refuses push notifications to so many people in a row probably refuses everybody, so it gets no pushes for a while.
  * If it refuses only one person, that person may have got too many.
  */
-const PUSH_REFUSALS_UNTIL_PAUSE = 3;
+const REFUSED_RECIPIENTS_UNTIL_PUSH_SERVICE_IS_PAUSED = 3;
 
 type Deps = { now(): number; report(event: string, error: unknown): void };
 
@@ -108,7 +108,7 @@ export function createPushQueue({ now, report }: Deps) {
 
   /** Starts the next waiting push notifications for this person, until as many are being sent as allowed. */
   function startNextOf(line: PersonQueue) {
-    while (line.running.size < MAX_PARALLEL_PUSHES_PER_PERSON && line.waiting.length) {
+    while (line.running.size < MAX_PARALLEL_PUSHES_PER_RECIPIENT && line.waiting.length) {
       const job = line.waiting.shift()!;
       line.running.add(job);
       waiting--;
@@ -149,8 +149,10 @@ export function createPushQueue({ now, report }: Deps) {
   }
 
   function start() {
-    while (running < MAX_PARALLEL_PUSHES - MAX_PARALLEL_PUSHES_TO_NEW_PUSH_SERVICES) {
-      const next = ready.findIndex(({ source }) => !runningFrom.over(source, 1, () => MAX_PARALLEL_PUSHES_PER_NETWORK));
+    while (running < MAX_PARALLEL_PUSHES - MAX_PARALLEL_PUSHES_TO_UNTESTED_PUSH_SERVICES) {
+      const next = ready.findIndex(
+        ({ source }) => !runningFrom.over(source, 1, () => MAX_PARALLEL_PUSHES_PER_SENDER_NETWORK),
+      );
       const [job] = next < 0 ? [] : ready.splice(next, 1);
       if (!job) break;
       if (!hostOf(job).isKnown) {
@@ -166,13 +168,13 @@ export function createPushQueue({ now, report }: Deps) {
         start();
       });
     }
-    while (runningUnsure < MAX_PARALLEL_PUSHES_TO_NEW_PUSH_SERVICES && hostsToTry.length) {
+    while (runningUnsure < MAX_PARALLEL_PUSHES_TO_UNTESTED_PUSH_SERVICES && hostsToTry.length) {
       const host = hostsToTry.shift()!;
       const job = host.waiting.shift();
       if (!job) continue;
       runningUnsure++;
       host.isAsked = true;
-      void ask(job, NEW_PUSH_SERVICE_TIMEOUT_MS).then(() => {
+      void ask(job, UNTESTED_PUSH_SERVICE_TIMEOUT_MS).then(() => {
         runningUnsure--;
         host.isAsked = false;
         const rest = host.isKnown || host.restsUntil > now() ? host.waiting.splice(0) : [];
@@ -195,7 +197,8 @@ export function createPushQueue({ now, report }: Deps) {
         host.silences = 0;
         host.restsUntil = 0;
       }
-      if (isTaken || host.refused.add(job.did).size < PUSH_REFUSALS_UNTIL_PAUSE) host.isKnown = true;
+      if (isTaken || host.refused.add(job.did).size < REFUSED_RECIPIENTS_UNTIL_PUSH_SERVICE_IS_PAUSED)
+        host.isKnown = true;
       else pauseHost(host, askedAt);
     } catch (error) {
       report('push failed', error);
@@ -209,7 +212,7 @@ export function createPushQueue({ now, report }: Deps) {
     // The push service has accepted another push notification since this one was sent, or is already paused because of the same outage.
     if (host.tookAt >= askedAt || host.restsUntil > now()) return;
     const longest =
-      host.tookAt < 0 ? MAX_PAUSE_AFTER_PUSH_SERVICE_FAILURE_MS : MAX_PAUSE_IF_PUSH_SERVICE_WORKED_BEFORE_MS;
+      host.tookAt < 0 ? MAX_PAUSE_AFTER_PUSH_SERVICE_FAILURE_MS : MAX_RETRY_DELAY_IF_PUSH_SERVICE_WORKED_BEFORE_MS;
     host.restsUntil = now() + Math.min(longest, FIRST_PAUSE_AFTER_PUSH_SERVICE_FAILURE_MS * 2 ** host.silences++);
     host.isKnown = false;
   }

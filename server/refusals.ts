@@ -6,13 +6,13 @@ import { createQuota } from './rates';
 
 const DAY_MS = 86_400_000;
 /** How many refusals are logged each day. Accounts cost nothing, so an attacker could otherwise fill the log. */
-const MAX_LOGGED_REFUSALS_PER_DAY = 500;
+const MAX_LOGGED_LIMIT_VIOLATIONS_PER_DAY = 500;
 
 export type Refusals = ReturnType<typeof createRefusals>;
 
 export function createRefusals({ now, say }: { now(): number; say(line: string): void }) {
   const told = createQuota(1, DAY_MS, now);
-  const lines = createQuota(MAX_LOGGED_REFUSALS_PER_DAY, DAY_MS, now);
+  const lines = createQuota(MAX_LOGGED_LIMIT_VIOLATIONS_PER_DAY, DAY_MS, now);
   /** `source` is the person or address that was refused. `setting` is the name of the setting by which the host can raise the limit. */
   return (source: string, why: string, setting: string): void => {
     if (told.take(`${source} ${setting}`) && lines.take('')) say(`${source} ${why} (${setting})`);

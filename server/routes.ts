@@ -28,13 +28,13 @@ import type { Store } from './store/store';
 import type { Switches } from './switches';
 import type { VaultCopies } from './vaultCopies';
 
-const TURN_CREDENTIALS_HOURS = 12;
+const TURN_SERVER_CREDENTIALS_LIFETIME_HOURS = 12;
 const MAX_ACCOUNT_COPY_BYTES = 1024 * 1024;
 /**
  * How many account copies can be stored from one address in an hour without a login. New accounts store their first copy before they log
  * in.
  */
-const MAX_ACCOUNT_COPIES_WITHOUT_LOGIN = 30;
+const MAX_HOURLY_ACCOUNT_COPIES_WITHOUT_LOGIN_PER_ADDRESS = 30;
 
 type Deps = {
   settings: Settings;
@@ -128,7 +128,7 @@ export function createRoutes(deps: Deps): Route[] {
     const { turnUrls, turnSecret } = settings;
     if (!turnUrls.length) return [];
     if (!turnSecret) return [{ urls: turnUrls }];
-    const username = `${Math.floor(now() / 1_000) + TURN_CREDENTIALS_HOURS * 3_600}:halvex`;
+    const username = `${Math.floor(now() / 1_000) + TURN_SERVER_CREDENTIALS_LIFETIME_HOURS * 3_600}:halvex`;
     const credential = createHmac('sha1', turnSecret).update(username).digest('base64');
     return [{ urls: turnUrls, username, credential }];
   }
@@ -168,7 +168,7 @@ export function createRoutes(deps: Deps): Route[] {
     };
   }
 
-  const unprovenCopies = createAddressQuota(MAX_ACCOUNT_COPIES_WITHOUT_LOGIN, 3_600_000, now);
+  const unprovenCopies = createAddressQuota(MAX_HOURLY_ACCOUNT_COPIES_WITHOUT_LOGIN_PER_ADDRESS, 3_600_000, now);
   async function putVault({ body, bearer, address }: Asked<'POST /quorid/vault/put'>) {
     if (bearer === undefined && !unprovenCopies.take(address)) return refuse(429, 'too many requests');
     const { auth_token: authToken, encrypted_blob: blob, nickname } = body;

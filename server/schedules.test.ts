@@ -17,11 +17,11 @@ import { connectTestClient, createTestIdentity, type TestClient, type TestIdenti
 
 const HOUR_MS = 3_600_000;
 const DAY_MS = 24 * HOUR_MS;
-const STEPS_PER_SCHEDULE = 30;
-const STORED_DATA_CHECK_TIMEOUT_MS = Number(process.env.PATIENCE_MS ?? 60_000);
+const RANDOM_STEPS_PER_GATEWAY_TEST_RUN = 30;
+const STORED_DATA_CONSISTENCY_TIMEOUT_MS = Number(process.env.PATIENCE_MS ?? 60_000);
 /** How many envelopes fit into a mailbox. The limit is low, so that mailboxes get full in this test. */
 const MAX_MAILBOX_ENVELOPES = 100;
-const FILE_QUOTA_BYTES = 6 * 16_384;
+const FILE_QUOTA_PER_PERSON_BYTES = 6 * 16_384;
 
 type Frame = Extract<GatewayAction, { action: 'Relay' | 'RelayFanout' }>;
 type Text = {
@@ -381,7 +381,7 @@ const miscounted = `
 
 /** Repeats a check of the stored data until it finds no problems. Gateways with a shared database write some data only a moment later. */
 async function settle(world: World, what: string, findProblems: () => Promise<unknown[]> | unknown[]) {
-  const until = performance.now() + STORED_DATA_CHECK_TIMEOUT_MS;
+  const until = performance.now() + STORED_DATA_CONSISTENCY_TIMEOUT_MS;
   for (;;) {
     const found = await findProblems();
     if (!found.length) return;
@@ -491,7 +491,7 @@ async function checkThings(world: World, when: string) {
   }
   const files = await store.query<{ did: Did; count: number }>('SELECT did, count(*) AS count FROM files GROUP BY did');
   for (const { did, count } of files)
-    if (count * 16_384 > FILE_QUOTA_BYTES) world.problems.push(`${did} has left ${count} files`);
+    if (count * 16_384 > FILE_QUOTA_PER_PERSON_BYTES) world.problems.push(`${did} has left ${count} files`);
 }
 
 /** Checks that each gateway has the right time again soon after its clock was corrected. */
@@ -561,7 +561,7 @@ async function run(chance: Chance, log: string[]) {
   const host = await startFragileHost({
     pushToLoopback: true,
     mailboxCount: MAX_MAILBOX_ENVELOPES,
-    blobQuotaBytes: FILE_QUOTA_BYTES,
+    blobQuotaBytes: FILE_QUOTA_PER_PERSON_BYTES,
     framesPerSecond: 10_000,
     lookupsPerMinute: 10_000,
     strangersPerAddress: 1_000,
@@ -580,7 +580,7 @@ async function run(chance: Chance, log: string[]) {
   }
   await commit(await login(world, people[0]!), ferns(world), founding(people.map(({ identity }) => identity.did)));
   await receiptOf(people[0]!.client!);
-  for (let i = 0; i < STEPS_PER_SCHEDULE; i++) {
+  for (let i = 0; i < RANDOM_STEPS_PER_GATEWAY_TEST_RUN; i++) {
     const step = chance.below(4) ? chance.pick(userSteps) : chance.pick(hostSteps);
     const by = chance.pick(people);
     const other = chance.pick(people.filter((one) => one !== by));

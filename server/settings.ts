@@ -86,7 +86,7 @@ export function projectRoot(): string {
 
 const MB = 1024 * 1024;
 /** How much memory is assumed for one connection when the default number of connections is calculated. */
-const MEMORY_PER_CONNECTION_BYTES = 100_000;
+const ESTIMATED_MEMORY_PER_CONNECTION_BYTES = 100_000;
 
 /** Returns how many files and connections Linux allows this process to have open. On other systems, assumes that there is no limit. */
 function mostOpenFiles(): number {
@@ -103,7 +103,9 @@ function mostOpenFiles(): number {
  * because connections count as files.
  */
 const defaultConnections = () =>
-  Math.floor(Math.min(getHeapStatistics().heap_size_limit / MEMORY_PER_CONNECTION_BYTES, 0.75 * mostOpenFiles()));
+  Math.floor(
+    Math.min(getHeapStatistics().heap_size_limit / ESTIMATED_MEMORY_PER_CONNECTION_BYTES, 0.75 * mostOpenFiles()),
+  );
 const isOrigin = (entry: string) => /^https?:\/\/[^/]+\/*$/.test(entry);
 const isRelay = (entry: string) => /^(turn|stun)s?:/.test(entry);
 

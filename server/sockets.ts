@@ -9,12 +9,12 @@ import type { Did } from '../src/foundation/records';
 import { type Network, networksOf, surroundingsOf } from './addresses';
 import type { Chores } from './chores';
 import {
-  ADDRESS_LIMIT_FACTOR,
   type Connection,
   type ConnectionDeps,
   type FrameHandlers,
   MAX_MISSED_PONGS,
   openConnection,
+  RATE_LIMIT_FACTOR_FOR_SHARED_IP_ADDRESS,
   type SocketState,
 } from './connection';
 import { cutHeaviest } from './cutHeaviest';
@@ -40,32 +40,32 @@ type Deps = Pick<ConnectionDeps, 'intake' | 'tokens' | 'gatewayDid' | 'now' | 'c
 };
 
 /** How large a frame may be. The largest one that apps send is an upload of 1.03 MB. */
-const MAX_FRAME_BYTES = 2 * 1024 * 1024;
+const MAX_WEBSOCKET_FRAME_BYTES = 2 * 1024 * 1024;
 /**
  * How many bytes may be sent to many people in one round of the event loop. One message to a group may go to thousands of connections, and
  * thousands of people may fetch their messages at the same moment. The rest is sent in later rounds, so that other clients are served in
  * between.
  */
-export const MAX_BYTES_SENT_PER_ROUND = 4 * 1024 * 1024;
+export const MAX_BYTES_SENT_PER_EVENT_LOOP_ROUND = 4 * 1024 * 1024;
 const MAX_CONNECTIONS_PER_PERSON = 20;
 /**
  * How long a connection may stay open without a login. When a client's login was refused, it is not disconnected at once, because it would
  * reconnect without a pause.
  */
 const LOGIN_TIMEOUT_MS = 18_000;
-const PING_INTERVAL_MS = 20_000;
+const WEBSOCKET_PING_INTERVAL_MS = 20_000;
 /**
  * While a large frame is arriving, its sender is told so this often. Otherwise the app would close the connection, because it hears nothing
  * from the gateway.
  */
-const LARGE_FRAME_NOTICE_INTERVAL_MS = 5_000;
-const CLOSE_CONNECTIONS_TIMEOUT_MS = 1_000;
+const KEEPALIVE_INTERVAL_DURING_LARGE_UPLOAD_MS = 5_000;
+const CLOSE_CONNECTIONS_AT_SHUTDOWN_TIMEOUT_MS = 1_000;
 
 export function createSockets(deps: Deps, handlers: FrameHandlers) {
   const { settings, switches, sources, now } = deps;
   const server = new WebSocketServer({
     noServer: true,
-    maxPayload: MAX_FRAME_BYTES,
+    maxPayload: MAX_WEBSOCKET_FRAME_BYTES,
     perMessageDeflate: false,
     autoPong: false,
   });
@@ -100,7 +100,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     handlers,
     turns,
     cork,
-    crowds: createSharedPaces(ADDRESS_LIMIT_FACTOR * settings.framesPerSecond, deps.clock.elapsed),
+    crowds: createSharedPaces(RATE_LIMIT_FACTOR_FOR_SHARED_IP_ADDRESS * settings.framesPerSecond, deps.clock.elapsed),
     undone: createTally(),
     newName: () => `${deps.siblings.own}:${++logins}`,
     onLogin(state, connection) {
@@ -150,7 +150,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
 
   // Looks for connections on which a large frame is arriving. Over a slow connection, an upload takes minutes, and pongs and heartbeats
   // have to wait behind it. So received bytes also prove that the connection works.
-  deps.chores.every(LARGE_FRAME_NOTICE_INTERVAL_MS, () => {
+  deps.chores.every(KEEPALIVE_INTERVAL_DURING_LARGE_UPLOAD_MS, () => {
     for (const state of sockets.values()) {
       const isReceiving = !state.isHeard && state.stream.bytesRead > state.bytesRead;
       state.bytesRead = state.stream.bytesRead;
@@ -161,7 +161,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       state.connection?.send({ event: 'RECEIVING' });
     }
   });
-  deps.chores.every(PING_INTERVAL_MS, () => {
+  deps.chores.every(WEBSOCKET_PING_INTERVAL_MS, () => {
     for (const [socket, state] of sockets) {
       if (++state.missedPongs > MAX_MISSED_PONGS) state.cut();
       else if (socket.readyState === socket.OPEN) socket.ping();
@@ -211,7 +211,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     async close() {
       const closed = [...sockets.keys()].map((socket) => new Promise((resolve) => socket.once('close', resolve)));
       for (const socket of sockets.keys()) socket.close(1001, 'restart');
-      const timeout = setTimeout(() => this.cut(), CLOSE_CONNECTIONS_TIMEOUT_MS);
+      const timeout = setTimeout(() => this.cut(), CLOSE_CONNECTIONS_AT_SHUTDOWN_TIMEOUT_MS);
       await Promise.all(closed);
       clearTimeout(timeout);
       turns.stop();

@@ -11,30 +11,30 @@ import type { Settings } from './settings';
 import type { Siblings } from './siblings';
 
 const DAY_MS = 86_400_000;
-const MAX_REMEMBERED_ADDRESSES = 100_000;
+const MAX_PEOPLE_WITH_REMEMBERED_IP_ADDRESS = 100_000;
 /**
  * The limits of an address are multiplied by the number of people there, because a whole school may have one address. This is the highest
  * factor.
  */
-const MAX_ADDRESS_LIMIT_FACTOR = 50;
+const MAX_LIMIT_FACTOR_FOR_SHARED_IP_ADDRESS = 50;
 /**
  * Each address may use a share of the disk. Files, backups and large envelopes may fill only this part of the share. The rest is for short
  * messages, keys and account copies.
  */
-const MAX_DISK_SHARE_FOR_FILES = 4 / 5;
+const MAX_PART_OF_IP_ADDRESS_QUOTA_FOR_FILES = 4 / 5;
 /**
  * A gateway tells the others how many bytes of files have come from an address, as soon as these are at least this part of the address's
  * share of the disk.
  */
-const MIN_DISK_SHARE_TO_REPORT = 1 / 200;
-const ADDRESS_USAGE_REPORT_INTERVAL_MS = 1_000;
-const RUNNING_GATEWAYS_COUNT_INTERVAL_MS = 60_000;
-const MAX_ADDRESSES_CHECKED_FOR_DELETION = 10;
-const PEOPLE_COUNTED_AFTER_DISCONNECT_MS = 10 * 60_000;
+const MIN_IP_ADDRESS_DISK_USAGE_REPORTED_TO_GATEWAYS = 1 / 200;
+const REPORT_IP_ADDRESS_DISK_USAGE_INTERVAL_MS = 1_000;
+const COUNT_RUNNING_GATEWAYS_INTERVAL_MS = 60_000;
+const MAX_IP_ADDRESSES_CHECKED_BEFORE_FORGETTING_ONE = 10;
+const COUNT_PEOPLE_AT_IP_ADDRESS_AFTER_DISCONNECT_MS = 10 * 60_000;
 /**
  * When a client replaces stored data, such as its key bundle, the new data may always be this much longer, even if the disk has no space.
  */
-export const ALWAYS_ALLOWED_GROWTH_BYTES = 100;
+export const MAX_GROWTH_OF_REPLACED_DATA_ON_FULL_DISK_BYTES = 100;
 
 type Deps = {
   settings: Settings;
@@ -88,8 +88,8 @@ export function createSources(deps: Deps) {
     siblings.hear('files kept', (text) => {
       for (const [address, bytes] of JSON.parse(text) as [string, number][]) files.add(address, bytes);
     });
-    chores.every(ADDRESS_USAGE_REPORT_INTERVAL_MS, () => {
-      const least = MIN_DISK_SHARE_TO_REPORT * share();
+    chores.every(REPORT_IP_ADDRESS_DISK_USAGE_INTERVAL_MS, () => {
+      const least = MIN_IP_ADDRESS_DISK_USAGE_REPORTED_TO_GATEWAYS * share();
       const news = [...untold].filter(([, bytes]) => Math.abs(bytes) >= least);
       for (const [address] of news) untold.delete(address);
       if (news.length) siblings.tell('files kept', JSON.stringify(news));
@@ -97,7 +97,7 @@ export function createSources(deps: Deps) {
     const count = async () => {
       gateways = Math.max(1, (await siblings.builds()).length);
     };
-    chores.every(RUNNING_GATEWAYS_COUNT_INTERVAL_MS, count);
+    chores.every(COUNT_RUNNING_GATEWAYS_INTERVAL_MS, count);
     void count().catch(() => {});
   }
 
@@ -115,7 +115,10 @@ export function createSources(deps: Deps) {
   function isFull(did: Did, bytes: number, isFile: boolean, isTaken: boolean): boolean {
     const full = networksOf(sourceOf(did)).find((network) => {
       const most = share() * network.times * (isTaken ? 2 : 1);
-      const mostFiles = Math.max(MAX_DISK_SHARE_FOR_FILES * most, Math.min(most, settings.blobQuotaBytes));
+      const mostFiles = Math.max(
+        MAX_PART_OF_IP_ADDRESS_QUOTA_FOR_FILES * most,
+        Math.min(most, settings.blobQuotaBytes),
+      );
       return textsOf(network) + files.sumOf(network) + bytes > (isFile ? mostFiles : most);
     });
     if (full)
@@ -134,7 +137,7 @@ export function createSources(deps: Deps) {
       addresses.delete(did);
       if (!sockets().isOnline(did)) return;
       addresses.set(did, address);
-      if (++tries === MAX_ADDRESSES_CHECKED_FOR_DELETION) return;
+      if (++tries === MAX_IP_ADDRESSES_CHECKED_BEFORE_FORGETTING_ONE) return;
     }
   }
 
@@ -145,7 +148,7 @@ export function createSources(deps: Deps) {
   function met(did: Did, address: string) {
     addresses.delete(did);
     addresses.set(did, address);
-    if (addresses.size > MAX_REMEMBERED_ADDRESSES) forgetOne();
+    if (addresses.size > MAX_PEOPLE_WITH_REMEMBERED_IP_ADDRESS) forgetOne();
   }
 
   function forget(did: Did) {
@@ -155,7 +158,8 @@ export function createSources(deps: Deps) {
     leftAt.delete(did);
   }
   chores.every(60_000, () => {
-    for (const [did, at] of leftAt) if (Math.abs(now() - at) >= PEOPLE_COUNTED_AFTER_DISCONNECT_MS) forget(did);
+    for (const [did, at] of leftAt)
+      if (Math.abs(now() - at) >= COUNT_PEOPLE_AT_IP_ADDRESS_AFTER_DISCONNECT_MS) forget(did);
   });
 
   return {
@@ -179,7 +183,7 @@ export function createSources(deps: Deps) {
      * connected people there.
      */
     breadthOf: (network: Network): number =>
-      network.times * Math.min(MAX_ADDRESS_LIMIT_FACTOR, Math.max(1, crowds.sumOf(network))),
+      network.times * Math.min(MAX_LIMIT_FACTOR_FOR_SHARED_IP_ADDRESS, Math.max(1, crowds.sumOf(network))),
     /**
      * Whether so many more bytes may be stored for this person's address. `isTaken`: the recipients are online and fetch the data at once,
      * or it replaces older data. Then the limit is twice as high. So people can still write to each other when an attacker at the same

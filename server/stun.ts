@@ -7,10 +7,10 @@ import { once } from 'node:events';
 import { bytesOf } from './addresses';
 
 const STUN_HEADER_BYTES = 20;
-const STUN_BINDING_REQUEST = 0x0001;
-const STUN_BINDING_ANSWER = 0x0101;
-const STUN_COOKIE = 0x2112a442;
-const STUN_XOR_MAPPED_ADDRESS = 0x0020;
+const STUN_BINDING_REQUEST_TYPE = 0x0001;
+const STUN_BINDING_RESPONSE_TYPE = 0x0101;
+const STUN_MAGIC_COOKIE = 0x2112a442;
+const STUN_XOR_MAPPED_ADDRESS_ATTRIBUTE = 0x0020;
 
 /**
  * Returns the answer to a request for the sender's public address. Undefined if this is no such request, or if it comes from port 0, to
@@ -20,19 +20,20 @@ export function answerBinding(request: Buffer, { address, port }: Pick<RemoteInf
   if (!port) return undefined;
   if (request.length < STUN_HEADER_BYTES || request.length !== STUN_HEADER_BYTES + request.readUInt16BE(2))
     return undefined;
-  if (request.readUInt16BE(0) !== STUN_BINDING_REQUEST || request.readUInt32BE(4) !== STUN_COOKIE) return undefined;
+  if (request.readUInt16BE(0) !== STUN_BINDING_REQUEST_TYPE || request.readUInt32BE(4) !== STUN_MAGIC_COOKIE)
+    return undefined;
   // The address is not sent as it is, because some routers change addresses that they find in packets. So it is XORed with the cookie and
   // the id of the request.
   const cover = request.subarray(4, STUN_HEADER_BYTES);
   const plain = bytesOf(address);
   const answer = Buffer.alloc(STUN_HEADER_BYTES + 8);
-  answer.writeUInt16BE(STUN_BINDING_ANSWER, 0);
+  answer.writeUInt16BE(STUN_BINDING_RESPONSE_TYPE, 0);
   answer.writeUInt16BE(8 + plain.length, 2);
   cover.copy(answer, 4);
-  answer.writeUInt16BE(STUN_XOR_MAPPED_ADDRESS, 20);
+  answer.writeUInt16BE(STUN_XOR_MAPPED_ADDRESS_ATTRIBUTE, 20);
   answer.writeUInt16BE(4 + plain.length, 22);
   answer.writeUInt8(plain.length === 4 ? 1 : 2, 25);
-  answer.writeUInt16BE(port ^ (STUN_COOKIE >>> 16), 26);
+  answer.writeUInt16BE(port ^ (STUN_MAGIC_COOKIE >>> 16), 26);
   return Buffer.concat([answer, plain.map((byte, i) => byte ^ cover[i]!)]);
 }
 

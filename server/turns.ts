@@ -6,29 +6,29 @@
 import { memoryLimits } from './memoryLimits';
 
 /** If a client has sent fewer frames than this lately, its next frame is handled at once. In everyday use, no app sends more. */
-export const MAX_FRAMES_OF_LIGHT_CLIENT = 20;
+export const RECENT_FRAMES_UNTIL_CLIENT_IS_QUEUED = 20;
 /**
  * The frames of busy clients are ordered by when they arrived. For each frame that a client has sent lately, its next frame counts as if it
  * had arrived this much later.
  */
-const QUEUE_DELAY_PER_RECENT_FRAME_MS = 1_000;
+const CLIENT_QUEUE_DELAY_PER_RECENT_FRAME_MS = 1_000;
 /** After this much work on queued frames, the gateway reads new frames of all clients, and only then continues with the queue. */
-const QUEUED_FRAMES_TIME_SLICE_MS = 10;
+const QUEUED_CLIENT_FRAMES_TIME_SLICE_MS = 10;
 /**
  * After a new connection, no queued frames are handled for this many rounds of the event loop, unless the rounds take longer than 40 ms.
  * Each round accepts only one connection, so many others may be waiting to be accepted. Without this pause, nobody could connect while an
  * attacker keeps the queue full.
  */
-const QUEUE_PAUSE_ROUNDS_AFTER_NEW_CONNECTION = 10;
-const MAX_QUEUE_PAUSE_AFTER_NEW_CONNECTION_MS = 40;
+const EVENT_LOOP_ROUNDS_RESERVED_FOR_NEW_CONNECTIONS = 10;
+const MAX_TIME_RESERVED_FOR_NEW_CONNECTIONS_MS = 40;
 /**
  * If a round of the event loop with queued frames takes longer than this, the queue pauses for as long as the round took, but only while
  * other clients send frames.
  */
 const SLOW_EVENT_LOOP_ROUND_MS = 50;
-const MAX_QUEUE_PAUSE_AFTER_SLOW_ROUND_MS = 500;
+const MAX_FRAME_QUEUE_PAUSE_AFTER_SLOW_ROUND_MS = 500;
 /** How often the queue checks during such a pause whether other clients still send frames. If not, the pause ends. */
-const QUEUE_PAUSE_CHECK_INTERVAL_MS = 10;
+const FRAME_QUEUE_RESUME_CHECK_INTERVAL_MS = 10;
 
 /** What waits in a client's queue: a frame, or a function that continues the work on an earlier frame. */
 type Job = Buffer | (() => void);
@@ -72,7 +72,7 @@ export function createTurns(flush: () => void) {
     // When a client's next job is the rest of a frame, it comes before all long frames that have not begun. Otherwise more and more
     // unfinished frames would use memory.
     line.dueAt =
-      performance.now() + (typeof job === 'function' ? 0 : line.weight(job) * QUEUE_DELAY_PER_RECENT_FRAME_MS);
+      performance.now() + (typeof job === 'function' ? 0 : line.weight(job) * CLIENT_QUEUE_DELAY_PER_RECENT_FRAME_MS);
     let [low, high] = [0, queue.length];
     while (low < high) {
       const middle = (low + high) >> 1;
@@ -88,7 +88,7 @@ export function createTurns(flush: () => void) {
   function plan() {
     if (isPlanned || isOver || !hasWork()) return;
     isPlanned = true;
-    setImmediate(waitRounds, performance.now() + MAX_QUEUE_PAUSE_AFTER_NEW_CONNECTION_MS);
+    setImmediate(waitRounds, performance.now() + MAX_TIME_RESERVED_FOR_NEW_CONNECTIONS_MS);
   }
 
   function waitRounds(latest: number) {
@@ -107,7 +107,7 @@ export function createTurns(flush: () => void) {
   }
 
   function serveSince(startedAt: number) {
-    while (queue.length && !isOver && performance.now() < startedAt + QUEUED_FRAMES_TIME_SLICE_MS) {
+    while (queue.length && !isOver && performance.now() < startedAt + QUEUED_CLIENT_FRAMES_TIME_SLICE_MS) {
       const line = queue.pop()!;
       if (isHeld(line)) {
         busyLines.add(line);
@@ -139,8 +139,8 @@ export function createTurns(flush: () => void) {
       const isAlone = !hasOthers;
       hasOthers = false;
       if (roundMs < SLOW_EVENT_LOOP_ROUND_MS || isAlone)
-        waitRounds(performance.now() + MAX_QUEUE_PAUSE_AFTER_NEW_CONNECTION_MS);
-      else waitWhileNeeded(performance.now() + Math.min(roundMs, MAX_QUEUE_PAUSE_AFTER_SLOW_ROUND_MS));
+        waitRounds(performance.now() + MAX_TIME_RESERVED_FOR_NEW_CONNECTIONS_MS);
+      else waitWhileNeeded(performance.now() + Math.min(roundMs, MAX_FRAME_QUEUE_PAUSE_AFTER_SLOW_ROUND_MS));
     });
   }
 
@@ -150,7 +150,7 @@ export function createTurns(flush: () => void) {
       hasOthers = false;
       if (isNeeded) waitWhileNeeded(latest);
       else serve();
-    }, QUEUE_PAUSE_CHECK_INTERVAL_MS);
+    }, FRAME_QUEUE_RESUME_CHECK_INTERVAL_MS);
   }
 
   function leave(line: QueuedClient) {
@@ -181,7 +181,7 @@ export function createTurns(flush: () => void) {
          */
         take(frame: Buffer): boolean {
           if (isCut) return true;
-          if (!line.isWaiting && line.weight(frame) < MAX_FRAMES_OF_LIGHT_CLIENT) {
+          if (!line.isWaiting && line.weight(frame) < RECENT_FRAMES_UNTIL_CLIENT_IS_QUEUED) {
             hasOthers = true;
             line.handle(frame);
           } else wait(frame, 'push');
@@ -217,7 +217,7 @@ export function createTurns(flush: () => void) {
     },
     /** Call this for each new connection. The queue then pauses, so that further clients can connect. */
     welcome() {
-      freeRounds = QUEUE_PAUSE_ROUNDS_AFTER_NEW_CONNECTION;
+      freeRounds = EVENT_LOOP_ROUNDS_RESERVED_FOR_NEW_CONNECTIONS;
       hasOthers = true;
     },
     stop() {

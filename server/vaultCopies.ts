@@ -35,12 +35,12 @@ type Refusal = 'unproven' | 'taken' | 'another password' | 'no room left';
 export type Fetched =
   { encrypted_blob: string; nickname: string; password_set_at: number } | 'none' | 'wrong token' | 'too many tries';
 
-const OLD_ACCOUNT_COPY_LIFETIME_MS = 30 * 86_400_000;
+const DELETE_OLD_ACCOUNT_COPIES_AFTER_MS = 30 * 86_400_000;
 /**
  * How many people can store an account copy under the same handle while nobody has registered this handle. The person who registers it can
  * always store a copy.
  */
-const MAX_PEOPLE_PER_UNREGISTERED_HANDLE = 5;
+const MAX_ACCOUNTS_STORED_UNDER_ONE_UNREGISTERED_HANDLE = 5;
 /**
  * How many bytes an account copy uses besides its content, and under how many handles that they have not registered one person can store
  * copies.
@@ -52,13 +52,13 @@ const { bytes: COPY_OVERHEAD_BYTES, most: MAX_COPIES_UNDER_UNREGISTERED_HANDLES 
  */
 const { bytes: ENDED_PASSWORD_BYTES, most: MAX_ENDED_PASSWORDS } = storedLimits.ended_passwords;
 const roomOf = (blob: string) => Buffer.byteLength(blob) + COPY_OVERHEAD_BYTES;
-const MAX_WRONG_PASSWORDS_PER_ADDRESS = 10;
+const MAX_WRONG_PASSWORDS_PER_IP_ADDRESS = 10;
 /**
  * How many wrong passwords are accepted for one handle from all addresses together, before everybody is refused for a while. The owner can
  * still sign in from networks where they have logged in before.
  */
 const MAX_WRONG_PASSWORDS_PER_HANDLE = 50;
-const WRONG_PASSWORDS_WINDOW_MS = 15 * 60_000;
+const WRONG_PASSWORD_LIMIT_WINDOW_MS = 15 * 60_000;
 
 type Gone = { did: Did; bytes: number; is_counted: number };
 /**
@@ -94,10 +94,10 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
   }
   // These limits protect the account copies from guesses. A copy opens with a token that is made from the password, and many passwords can
   // be guessed.
-  const wrongFrom = createAddressQuota(MAX_WRONG_PASSWORDS_PER_ADDRESS, WRONG_PASSWORDS_WINDOW_MS, now);
-  const wrongFor = createQuota(MAX_WRONG_PASSWORDS_PER_HANDLE, WRONG_PASSWORDS_WINDOW_MS, now);
+  const wrongFrom = createAddressQuota(MAX_WRONG_PASSWORDS_PER_IP_ADDRESS, WRONG_PASSWORD_LIMIT_WINDOW_MS, now);
+  const wrongFor = createQuota(MAX_WRONG_PASSWORDS_PER_HANDLE, WRONG_PASSWORD_LIMIT_WINDOW_MS, now);
   /** Counts the wrong passwords for one handle from one network. */
-  const wrongThere = createQuota(MAX_WRONG_PASSWORDS_PER_ADDRESS, WRONG_PASSWORDS_WINDOW_MS, now);
+  const wrongThere = createQuota(MAX_WRONG_PASSWORDS_PER_IP_ADDRESS, WRONG_PASSWORD_LIMIT_WINDOW_MS, now);
   const placeOf = (handle: string, address: string) => `${handle} ${surroundingsOf(address)}`;
   const countWrong = (handle: string, address: string) => {
     wrongFrom.add(address);
@@ -139,14 +139,16 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
       `SELECT did, nickname, token_hash, password_set_at, is_counted FROM vault_copies
       WHERE quor_id = ? AND (replaced_at IS NULL OR replaced_at > ?) ORDER BY replaced_at IS NOT NULL, replaced_at DESC`,
       handle,
-      clock.earliest() - OLD_ACCOUNT_COPY_LIFETIME_MS,
+      clock.earliest() - DELETE_OLD_ACCOUNT_COPIES_AFTER_MS,
     );
     return copies.filter(({ did }, i) => copies.findIndex((copy) => copy.did === did) === i);
   }
 
   async function hasTooManyPeople(handle: string, did: Did, ask: Query): Promise<boolean> {
     const claimants = await ask<{ did: Did }>('SELECT DISTINCT did FROM vault_copies WHERE quor_id = ?', handle);
-    return claimants.length >= MAX_PEOPLE_PER_UNREGISTERED_HANDLE && !claimants.some((one) => one.did === did);
+    return (
+      claimants.length >= MAX_ACCOUNTS_STORED_UNDER_ONE_UNREGISTERED_HANDLE && !claimants.some((one) => one.did === did)
+    );
   }
 
   /**
@@ -309,7 +311,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     'replaced_at IS NULL AND filed_at <= ? AND NOT EXISTS (SELECT 1 FROM handles WHERE handles.quor_id = vault_copies.quor_id)';
   // Deletes only a few account copies at a time, because all clients wait while the database deletes.
   chores.every(10_000, async () => {
-    const before = clock.earliest() - OLD_ACCOUNT_COPY_LIFETIME_MS;
+    const before = clock.earliest() - DELETE_OLD_ACCOUNT_COPIES_AFTER_MS;
     for (const which of [isOld, isUnclaimed])
       giveBack(
         await alone('old vault copies', (ask) =>

@@ -2,19 +2,19 @@
 import { randomInt } from 'node:crypto';
 import { connectTestClient, type TestClient, testEnvelope } from '../../server/testing/testClient';
 
-const FRIENDS_PER_PERSON = 200;
-const GROUP_SIZE = 200;
+const FRIENDS_PER_SIMULATED_PERSON = 200;
+const MEMBERS_PER_SIMULATED_GROUP = 200;
 /** One message in ten goes to a group. */
-const ALL_MESSAGES_PER_GROUP_MESSAGE = 10;
+const EVERY_NTH_MESSAGE_IS_FOR_GROUP = 10;
 /**
  * The intervals at which the app sends heartbeats and asks for the list of online friends, and how soon after a message it sends a
  * heartbeat.
  */
 const HEARTBEAT_INTERVAL_MS = 5_000;
-const ONLINE_LIST_INTERVAL_MS = 15_000;
-const HEARTBEAT_DELAY_AFTER_MESSAGE_MS = 100;
+const ONLINE_FRIENDS_REQUEST_INTERVAL_MS = 15_000;
+const HEARTBEAT_DELAY_AFTER_RECEIVED_MESSAGE_MS = 100;
 /** How many people log in at the same time. The gateway accepts twenty logins at a time, and several client processes share this limit. */
-const PARALLEL_LOGINS = 8;
+const PARALLEL_TEST_LOGINS = 8;
 const delivery = Buffer.from('{"event":"INCOMING_MESSAGE"');
 const list = Buffer.from('{"event":"ONLINE_PEERS"');
 const ct = 'x'.repeat(800);
@@ -40,7 +40,7 @@ function live(client: TestClient): Person {
       setTimeout(() => {
         asked = false;
         person.beat();
-      }, HEARTBEAT_DELAY_AFTER_MESSAGE_MS);
+      }, HEARTBEAT_DELAY_AFTER_RECEIVED_MESSAGE_MS);
     },
   };
   client.socket.removeAllListeners('message');
@@ -62,12 +62,12 @@ function live(client: TestClient): Person {
 export async function gather(origin: string, count: number) {
   while (people.length < count)
     people.push(
-      ...(await Promise.all(Array.from({ length: PARALLEL_LOGINS }, () => connectTestClient(origin)))).map(live),
+      ...(await Promise.all(Array.from({ length: PARALLEL_TEST_LOGINS }, () => connectTestClient(origin)))).map(live),
     );
   for (const [i, person] of people.entries()) {
     const near = Array.from(
-      { length: FRIENDS_PER_PERSON + 1 },
-      (_, k) => people.at((i + k - FRIENDS_PER_PERSON / 2) % people.length)!.did,
+      { length: FRIENDS_PER_SIMULATED_PERSON + 1 },
+      (_, k) => people.at((i + k - FRIENDS_PER_SIMULATED_PERSON / 2) % people.length)!.did,
     );
     const allow = near.filter((did) => did !== person.did);
     person.send({ action: 'Presence', data: { mode: 'mutual', allow, friends: [] } });
@@ -82,19 +82,23 @@ export async function liveOn(perSecond: number, seconds: number) {
     timers.push(setTimeout(() => void timers.push(setInterval(run, ms)), randomInt(ms)));
   for (const person of people) {
     every(HEARTBEAT_INTERVAL_MS, person.beat);
-    every(ONLINE_LIST_INTERVAL_MS, () => person.send({ action: 'ListOnline' }));
+    every(ONLINE_FRIENDS_REQUEST_INTERVAL_MS, () => person.send({ action: 'ListOnline' }));
   }
   function write() {
     const i = randomInt(people.length);
     const from = people[i]!;
     const fields = { ct, sent_at: performance.now() };
-    if (randomInt(ALL_MESSAGES_PER_GROUP_MESSAGE)) {
+    if (randomInt(EVERY_NTH_MESSAGE_IS_FOR_GROUP)) {
       from.relay(
-        testEnvelope(from.did, people[(i + 1 + randomInt(FRIENDS_PER_PERSON / 2)) % people.length]!.did, fields),
+        testEnvelope(
+          from.did,
+          people[(i + 1 + randomInt(FRIENDS_PER_SIMULATED_PERSON / 2)) % people.length]!.did,
+          fields,
+        ),
       );
     } else {
-      const first = i - (i % GROUP_SIZE);
-      const recipients = people.slice(first, first + GROUP_SIZE).map(({ did }) => did);
+      const first = i - (i % MEMBERS_PER_SIMULATED_GROUP);
+      const recipients = people.slice(first, first + MEMBERS_PER_SIMULATED_GROUP).map(({ did }) => did);
       const envelope = { ...testEnvelope(from.did, from.did, fields), type: 'GROUP_FANOUT' } as const;
       from.send({ action: 'RelayFanout', data: { recipients, envelope, notify: true } });
     }
@@ -115,6 +119,7 @@ export async function listOnline(count: number) {
     while (lists === before) await new Promise(setImmediate);
   }
   const { length } = JSON.parse(String(lastList)).peers;
-  if (length !== FRIENDS_PER_PERSON) throw new Error(`${length} of ${FRIENDS_PER_PERSON} friends are online`);
+  if (length !== FRIENDS_PER_SIMULATED_PERSON)
+    throw new Error(`${length} of ${FRIENDS_PER_SIMULATED_PERSON} friends are online`);
   return count;
 }

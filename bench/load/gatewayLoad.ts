@@ -40,8 +40,8 @@ export type LoadCommand =
    */
   | { do: 'watch'; seconds: number; who: 'staying' | 'moving' };
 
-const CLIENT_PAIR_COUNT = 40;
-const FRAMES_IN_FLIGHT_PER_CLIENT = 25;
+const SIMULATED_SENDER_AND_RECEIVER_PAIRS = 40;
+const WEBSOCKET_FRAMES_IN_FLIGHT_PER_CLIENT = 25;
 const DELIVERY_CONFIRMATION_INTERVAL_MS = 500;
 /** Stands for the encrypted content of a short message, and is about as long. */
 const ct = 'x'.repeat(800);
@@ -78,7 +78,7 @@ async function relay(origin: string) {
   lines = [];
   const clients: TestClient[] = [];
   const timers: ReturnType<typeof setInterval>[] = [];
-  for (let i = 0; i < CLIENT_PAIR_COUNT; i++) {
+  for (let i = 0; i < SIMULATED_SENDER_AND_RECEIVER_PAIRS; i++) {
     const from = await connectTestClient(origin);
     const to = await connectTestClient(origin);
     clients.push(from, to);
@@ -102,7 +102,7 @@ async function relay(origin: string) {
     );
     lines.push({
       fill() {
-        for (let n = 0; n < FRAMES_IN_FLIGHT_PER_CLIENT; n++) send();
+        for (let n = 0; n < WEBSOCKET_FRAMES_IN_FLIGHT_PER_CLIENT; n++) send();
       },
     });
   }
@@ -110,14 +110,14 @@ async function relay(origin: string) {
     for (const timer of timers) clearInterval(timer);
     for (const client of clients) client.socket.terminate();
   };
-  return CLIENT_PAIR_COUNT;
+  return SIMULATED_SENDER_AND_RECEIVER_PAIRS;
 }
 
 async function echo(origin: string) {
   const sockets: WebSocket[] = [];
   const { did } = createTestIdentity();
   const next = framesBetween(did, did);
-  for (let i = 0; i < CLIENT_PAIR_COUNT; i++) {
+  for (let i = 0; i < SIMULATED_SENDER_AND_RECEIVER_PAIRS; i++) {
     const socket = new WebSocket(origin.replace('http', 'ws'));
     await new Promise((resolve) => socket.on('open', resolve));
     socket.on('message', () => {
@@ -128,13 +128,13 @@ async function echo(origin: string) {
   }
   lines = sockets.map((socket) => ({
     fill() {
-      for (let n = 0; n < FRAMES_IN_FLIGHT_PER_CLIENT; n++) socket.send(next());
+      for (let n = 0; n < WEBSOCKET_FRAMES_IN_FLIGHT_PER_CLIENT; n++) socket.send(next());
     },
   }));
   end = () => {
     for (const socket of sockets) socket.terminate();
   };
-  return CLIENT_PAIR_COUNT;
+  return SIMULATED_SENDER_AND_RECEIVER_PAIRS;
 }
 
 async function store(origin: string, count: number) {

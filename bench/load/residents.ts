@@ -9,9 +9,9 @@ import {
 import type { Did } from '../../src/foundation/records';
 
 const HEARTBEAT_INTERVAL_MS = 5_000;
-const FRIENDS_PER_PERSON = 10;
+const FRIENDS_PER_SIMULATED_PERSON = 10;
 /** How many people log in at the same time. The gateway accepts twenty logins at a time, and several client processes share this limit. */
-const PARALLEL_LOGINS = 8;
+const PARALLEL_TEST_LOGINS = 8;
 
 type Resident = { client: TestClient; identity: TestIdentity; friends: Did[]; beat?: ReturnType<typeof setTimeout> };
 /** `waits`: how many milliseconds each heartbeat took. `moves`: how many milliseconds each person was offline whose gateway had stopped. */
@@ -66,10 +66,10 @@ async function move(one: Resident, others: readonly string[]) {
 /** Connects `count` people. When their gateway stops, they connect to the other ones. */
 export async function moveIn(origin: string, count: number, others: readonly string[]) {
   const identities = Array.from({ length: count }, () => createTestIdentity());
-  const friendsOf = (i: number) => identities.slice(i + 1, i + 1 + FRIENDS_PER_PERSON).map(({ did }) => did);
-  for (let i = 0; i < count; i += PARALLEL_LOGINS)
+  const friendsOf = (i: number) => identities.slice(i + 1, i + 1 + FRIENDS_PER_SIMULATED_PERSON).map(({ did }) => did);
+  for (let i = 0; i < count; i += PARALLEL_TEST_LOGINS)
     await Promise.all(
-      identities.slice(i, i + PARALLEL_LOGINS).map(async (identity, k) => {
+      identities.slice(i, i + PARALLEL_TEST_LOGINS).map(async (identity, k) => {
         const one = { identity, friends: friendsOf(i + k) };
         const client = await enter(origin, one);
         await client.receipt();

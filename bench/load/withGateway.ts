@@ -10,7 +10,7 @@ import { projectRoot } from '../../server/settings';
 import type { LoadCommand } from './gatewayLoad';
 
 /** Two client processes for each gateway, so that the gateway limits the speed and not the clients. */
-export const CLIENT_PROCESSES = 2;
+export const TEST_CLIENT_PROCESSES_PER_GATEWAY = 2;
 /** These settings raise the gateway's limits, which would otherwise slow the simulated clients: they all share one IP address. */
 export const withoutClientLimits = { HALVEX_FRAMES_PER_SECOND: '1000000', HALVEX_STRANGERS_PER_ADDRESS: '1000' };
 
@@ -60,7 +60,7 @@ export async function withGateway(
   const dataDir = mkdtempSync(join(tmpdir(), 'halvex-bench-'));
   const env = { ...process.env, PORT: '0', HOST: '127.0.0.1', HALVEX_DATA: dataDir, ...settings };
   const gateway = fork(join(folder, 'gateway.js'), { env, stdio: ['ignore', 'pipe', 'inherit', 'ipc'] });
-  const people = Array.from({ length: CLIENT_PROCESSES }, () => fork(join(folder, 'load.js')));
+  const people = Array.from({ length: TEST_CLIENT_PROCESSES_PER_GATEWAY }, () => fork(join(folder, 'load.js')));
   try {
     const [line] = await once(gateway.stdout!, 'data');
     await run(`http://127.0.0.1:${/:(\d+)/.exec(String(line))![1]}`, gateway, people);

@@ -11,15 +11,17 @@ import { shellStore } from '../../src/shell/testing/shellStore';
 import { createOverlays, OverlayRoot } from '../../src/ui';
 import { painted } from './painted';
 
-const FIRST_MESSAGE_ID = 1_767_254_400_000;
-const CHAT_COUNT = 100;
-const MESSAGES_PER_CHAT = 200;
+const TIMESTAMP_ID_OF_FIRST_TEST_MESSAGE = 1_767_254_400_000;
+const CHATS_IN_TEST_ACCOUNT = 100;
+const MESSAGES_PER_TEST_CHAT = 200;
 
 const didOf = (chat: number) => `did:quor:${chat.toString(16).padStart(32, '0')}`;
-const chats = Array.from({ length: CHAT_COUNT }, (_, chat) => chat);
+const chats = Array.from({ length: CHATS_IN_TEST_ACCOUNT }, (_, chat) => chat);
 const textsOf = (chat: number) =>
-  Array.from({ length: MESSAGES_PER_CHAT }, (_, i) =>
-    message(FIRST_MESSAGE_ID + i * 60_000 + chat, `Shall we meet at the station at ${i}?`, { senderDid: didOf(chat) }),
+  Array.from({ length: MESSAGES_PER_TEST_CHAT }, (_, i) =>
+    message(TIMESTAMP_ID_OF_FIRST_TEST_MESSAGE + i * 60_000 + chat, `Shall we meet at the station at ${i}?`, {
+      senderDid: didOf(chat),
+    }),
   );
 
 addTexts(sessionTexts);
@@ -32,13 +34,13 @@ const store = shellStore({
 const overlays = createOverlays();
 const services = { overlays } as Services;
 
-let lastId = FIRST_MESSAGE_ID + MESSAGES_PER_CHAT * 60_000;
+let lastId = TIMESTAMP_ID_OF_FIRST_TEST_MESSAGE + MESSAGES_PER_TEST_CHAT * 60_000;
 
 const page = {
   /** Adds messages of different friends, one at a time. Waits for each until it is on the screen. */
   async receive(count: number) {
     for (let i = 0; i < count; i++) {
-      const did = didOf((i * 37) % CHAT_COUNT);
+      const did = didOf((i * 37) % CHATS_IN_TEST_ACCOUNT);
       const news = message(++lastId, 'Running late, ten minutes', { senderDid: did, isUnread: true });
       store.set('conversations', (all) => appendMessages(all, did, news));
       store.set('unreadByDid', (all) => ({ ...all, [did]: (all[did] ?? 0) + 1 }));

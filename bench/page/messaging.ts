@@ -6,7 +6,7 @@ import { createContactStore } from '../../src/messaging/stored/contactStore';
 import { createHistoryStore } from '../../src/messaging/stored/historyStore';
 
 const history = createHistoryStore({ kv, contactStore: createContactStore({ kv }), now: Date.now });
-const FIRST_MESSAGE_ID = 1_767_254_400_000;
+const TIMESTAMP_ID_OF_FIRST_TEST_MESSAGE = 1_767_254_400_000;
 let conversations: Conversations = {};
 
 const message = (id: number): ChatMessage => ({
@@ -30,7 +30,8 @@ const page: MessagingBenchPage = {
     conversations = await history.loadConversations();
   },
   async fill(chats, messages) {
-    const thread = () => Array.from({ length: messages }, (_, i) => message(FIRST_MESSAGE_ID + i * 1_000));
+    const thread = () =>
+      Array.from({ length: messages }, (_, i) => message(TIMESTAMP_ID_OF_FIRST_TEST_MESSAGE + i * 1_000));
     const filled = Object.fromEntries(Array.from({ length: chats }, (_, i) => [`did:quor:${i}`, thread()]));
     conversations = await history.saveConversations(filled);
   },

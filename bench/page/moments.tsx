@@ -15,9 +15,9 @@ import { shellStore } from '../../src/shell/testing/shellStore';
 import { createOverlays, createShownMedia, OverlayRoot } from '../../src/ui';
 import { painted } from './painted';
 
-const FIRST_POST_AT = 1_767_254_400_000;
-const FRIEND_COUNT = 50;
-const POST_COUNT = 300;
+const TIME_OF_FIRST_TEST_POST = 1_767_254_400_000;
+const FRIENDS_IN_TEST_ACCOUNT = 50;
+const POSTS_IN_TEST_FEED = 300;
 
 const didOf = (friend: number) => `did:quor:${friend.toString(16).padStart(32, '0')}`;
 const photo = (name: string): MediaDescriptor => ({
@@ -25,26 +25,30 @@ const photo = (name: string): MediaDescriptor => ({
   ...{ key: 'a'.repeat(64), iv: 'b'.repeat(24), w: 1_280, h: 960 },
 });
 const post = (i: number): MomentPost => ({
-  id: `mom_${FIRST_POST_AT + i}_abcde`,
-  authorDid: didOf(i % FRIEND_COUNT),
-  authorName: `Friend ${i % FRIEND_COUNT}`,
+  id: `mom_${TIME_OF_FIRST_TEST_POST + i}_abcde`,
+  authorDid: didOf(i % FRIENDS_IN_TEST_ACCOUNT),
+  authorName: `Friend ${i % FRIENDS_IN_TEST_ACCOUNT}`,
   text: `Day ${i} at the lake, and the water was still warm`,
   images: [0, 1, 2].map((n) => photo(`${i}-${n}`)),
   visibility: 'all',
-  likes: [1, 2, 3].map((n) => ({ did: didOf((i + n) % FRIEND_COUNT), name: 'Friend', createdAt: FIRST_POST_AT + i })),
+  likes: [1, 2, 3].map((n) => ({
+    did: didOf((i + n) % FRIENDS_IN_TEST_ACCOUNT),
+    name: 'Friend',
+    createdAt: TIME_OF_FIRST_TEST_POST + i,
+  })),
   comments: [1, 2].map((n) => ({
     id: `cmt_${i}_${n}`,
-    authorDid: didOf((i + n) % FRIEND_COUNT),
+    authorDid: didOf((i + n) % FRIENDS_IN_TEST_ACCOUNT),
     authorName: 'Friend',
     text: 'Next time I come along',
-    createdAt: FIRST_POST_AT + i,
+    createdAt: TIME_OF_FIRST_TEST_POST + i,
   })),
-  createdAt: FIRST_POST_AT + i,
+  createdAt: TIME_OF_FIRST_TEST_POST + i,
 });
 
 localStorage.setItem(
   'halvex_moments_posts_v1',
-  JSON.stringify(Array.from({ length: POST_COUNT }, (_, i) => post(POST_COUNT - 1 - i))),
+  JSON.stringify(Array.from({ length: POSTS_IN_TEST_FEED }, (_, i) => post(POSTS_IN_TEST_FEED - 1 - i))),
 );
 
 let asked = 0;
@@ -55,7 +59,7 @@ const content = picture.convertToBlob();
 
 const store = shellStore({
   gatewayStatus: 'ok',
-  contacts: Array.from({ length: FRIEND_COUNT }, (_, i) => person(didOf(i), `Friend ${i}`)),
+  contacts: Array.from({ length: FRIENDS_IN_TEST_ACCOUNT }, (_, i) => person(didOf(i), `Friend ${i}`)),
 });
 const momentsStore = createMomentsStore({ store, now: Date.now });
 const services = {
@@ -84,7 +88,7 @@ const page = {
   async takeAnswer(round: number): Promise<void> {
     const sender = { did: didOf(round), name: `Friend ${round}` };
     const posts = Array.from({ length: 20 }, (_, i) => ({
-      ...post(POST_COUNT + round * 20 + i),
+      ...post(POSTS_IN_TEST_FEED + round * 20 + i),
       authorDid: sender.did,
     }));
     await momentsStore.applyRemoteEvent(

@@ -3,13 +3,14 @@ import type { ChatMessage, Conversations } from '../../src/foundation/records';
 import { GlobalSearch } from '../../src/messaging/search/GlobalSearch';
 import { encodeRichMessage } from '../../src/protocol/messageEnvelope';
 
-const FIRST_MESSAGE_ID = 1_767_254_400_000;
+const TIMESTAMP_ID_OF_FIRST_TEST_MESSAGE = 1_767_254_400_000;
 const MAX_SEARCH_RESULTS = 60;
-const ENGLISH_WORDS =
+const WORDS_FOR_RANDOM_ENGLISH_MESSAGES =
   'the invoice is on kitchen table shall we meet at station tomorrow morning around ten please bring umbrella and map'.split(
     ' ',
   );
-const CHINESE_CHARACTERS = '发票在厨房桌上明天早上十点我们车站见面请带雨伞和地图今天界面很好看全世都知道';
+const CHARACTERS_FOR_RANDOM_CHINESE_MESSAGES =
+  '发票在厨房桌上明天早上十点我们车站见面请带雨伞和地图今天界面很好看全世都知道';
 
 /** A random generator with a fixed seed, so that every run searches the same messages. */
 let seed = 7;
@@ -21,7 +22,10 @@ const pick = (from: ArrayLike<string>, count: number, between: string) =>
   Array.from({ length: count }, () => from[below(from.length)]).join(between);
 
 function textOf(id: number): string {
-  const body = id % 2 ? pick(ENGLISH_WORDS, 6 + below(12), ' ') : pick(CHINESE_CHARACTERS, 8 + below(24), '');
+  const body =
+    id % 2
+      ? pick(WORDS_FOR_RANDOM_ENGLISH_MESSAGES, 6 + below(12), ' ')
+      : pick(CHARACTERS_FOR_RANDOM_CHINESE_MESSAGES, 8 + below(24), '');
   return encodeRichMessage({ id, body: id % 900 ? body : `${body}世界` });
 }
 
@@ -34,7 +38,7 @@ let conversations: Conversations = {};
 const page = {
   fill(chats: number, messages: number): void {
     const thread = (chat: number) =>
-      Array.from({ length: messages }, (_, i) => message(FIRST_MESSAGE_ID + i * 60_000 + chat));
+      Array.from({ length: messages }, (_, i) => message(TIMESTAMP_ID_OF_FIRST_TEST_MESSAGE + i * 60_000 + chat));
     conversations = Object.fromEntries(Array.from({ length: chats }, (_, chat) => [`did:quor:${chat}`, thread(chat)]));
   },
   search: (query: string) => GlobalSearch.search(conversations, [], { query, limit: MAX_SEARCH_RESULTS }),

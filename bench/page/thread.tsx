@@ -4,12 +4,12 @@ import type { ChatMessage, GroupRecord } from '../../src/foundation/records';
 import { openSheet } from '../../src/foundation/sheets';
 import { serializeMediaDescriptor } from '../../src/protocol/media';
 import { createLiveThread, LiveThreadScreen } from '../../src/thread/testing/LiveThread';
-import { BEA, CAL, GROUP, ME, message } from '../../src/thread/testing/ThreadFixture';
+import { BEA, CAL, GROUP_DID, ME, message } from '../../src/thread/testing/ThreadFixture';
 import { painted } from './painted';
 
 const DEE = `did:quor:${'d4'.repeat(16)}`;
-const FIRST_MESSAGE_ID = 1_767_254_400_000;
-const MESSAGE_TEXTS = [
+const TIMESTAMP_ID_OF_FIRST_TEST_MESSAGE = 1_767_254_400_000;
+const SAMPLE_TEXTS_FOR_TEST_MESSAGES = [
   'On my way',
   '好的，没问题 👌',
   'See https://example.com/trails/ridge?from=station, it is about 12 km and takes us four hours with breaks.',
@@ -18,10 +18,14 @@ const MESSAGE_TEXTS = [
 ];
 
 const messages: ChatMessage[] = Array.from({ length: 1_000 }, (_, i) =>
-  message(FIRST_MESSAGE_ID + i * 90_000, MESSAGE_TEXTS[(i * 7) % MESSAGE_TEXTS.length]!, {
-    isSelf: i % 5 > 2,
-    reactions: i % 9 ? undefined : [{ emoji: '👍', dids: [BEA] }],
-  }),
+  message(
+    TIMESTAMP_ID_OF_FIRST_TEST_MESSAGE + i * 90_000,
+    SAMPLE_TEXTS_FOR_TEST_MESSAGES[(i * 7) % SAMPLE_TEXTS_FOR_TEST_MESSAGES.length]!,
+    {
+      isSelf: i % 5 > 2,
+      reactions: i % 9 ? undefined : [{ emoji: '👍', dids: [BEA] }],
+    },
+  ),
 );
 
 /** Photos in the size to which the app scales them before it sends them. */
@@ -40,11 +44,11 @@ const groupThread = messages.map((row, i) =>
   row.isSelf ? { ...row, readByDids: members } : { ...row, senderDid: members[(i * 13) % members.length]! },
 );
 const everybody: GroupRecord = {
-  id: GROUP,
+  id: GROUP_DID,
   name: 'Everybody',
   members: [ME, ...members],
   createdBy: ME,
-  createdAt: FIRST_MESSAGE_ID,
+  createdAt: TIMESTAMP_ID_OF_FIRST_TEST_MESSAGE,
   bannedDids: [],
   protocolVersion: 1,
   epoch: 1,
@@ -56,12 +60,12 @@ const thread = createLiveThread({
     { did: BEA, name: 'Beatrice' },
     { did: CAL, name: 'Cal' },
     { did: DEE, name: 'Dee' },
-    { did: GROUP, name: 'Everybody', isGroup: true, memberDids: everybody.members },
+    { did: GROUP_DID, name: 'Everybody', isGroup: true, memberDids: everybody.members },
     ...members.filter((_, i) => i % 5 === 0).map((did, i) => ({ did, name: `Friend ${i}` })),
   ],
   groups: [everybody],
   nicknames: Object.fromEntries(members.map((did, i) => [did, `Member ${i}`])),
-  conversations: { [BEA]: messages, [DEE]: photoThread, [GROUP]: groupThread },
+  conversations: { [BEA]: messages, [DEE]: photoThread, [GROUP_DID]: groupThread },
 });
 const { openThread } = thread.services.threads;
 
@@ -91,7 +95,7 @@ function count() {
 }
 
 const page = {
-  firstId: FIRST_MESSAGE_ID,
+  firstId: TIMESTAMP_ID_OF_FIRST_TEST_MESSAGE,
   leave: () => openThread(CAL),
   /** Opens the chat, and scrolls to a message if one is given. */
   async open(focusMsgId?: number) {
@@ -99,13 +103,13 @@ const page = {
     await painted();
   },
   async openGroup() {
-    openThread(GROUP);
+    openThread(GROUP_DID);
     await painted();
   },
   /** Opens the group's info sheet. Returns the milliseconds until it shows the first members. */
   async openGroupInfo(): Promise<number> {
     const openedAt = performance.now();
-    openSheet(thread.store, 'groupInfo', { groupId: GROUP });
+    openSheet(thread.store, 'groupInfo', { groupId: GROUP_DID });
     while (!document.querySelector('[role=dialog] li')) await painted();
     await painted();
     return performance.now() - openedAt;

@@ -6,14 +6,14 @@ import { createECDH, randomBytes } from 'node:crypto';
 import { connectTestClient, createTestIdentity, type TestClient, testEnvelope } from '../../server/testing/testClient';
 import type { Did } from '../../src/foundation/records';
 
-export const ATTACKER_ADDRESS = '203.0.113.66';
-const headers = { 'X-Forwarded-For': ATTACKER_ADDRESS };
+export const SIMULATED_ATTACKER_IP_ADDRESS = '203.0.113.66';
+const headers = { 'X-Forwarded-For': SIMULATED_ATTACKER_IP_ADDRESS };
 const [origin = '', kind = ''] = process.argv.slice(2);
-const ATTACKING_ACCOUNTS = 40;
+const SIMULATED_ATTACKING_ACCOUNTS = 40;
 /** The highest number of readers that an envelope may have. */
-const MAX_READERS_PER_ENVELOPE = 250;
-const PHONES_PER_READER = 10;
-const PARALLEL_UPLOADS = 8;
+const RECIPIENTS_PER_ATTACK_MESSAGE = 250;
+const SIMULATED_PHONES_PER_RECIPIENT = 10;
+const PARALLEL_UPLOADS_PER_ATTACKING_ACCOUNT = 8;
 
 const enter = (identity = createTestIdentity()) => connectTestClient(origin, { identity, headers });
 
@@ -36,7 +36,7 @@ async function repeat(work: (client: TestClient) => Promise<unknown>) {
         await new Promise((resolve) => setTimeout(resolve, 500));
       }
   };
-  await Promise.all(Array.from({ length: ATTACKING_ACCOUNTS }, go));
+  await Promise.all(Array.from({ length: SIMULATED_ATTACKING_ACCOUNTS }, go));
 }
 /**
  * Waits for an event. The client's own `next` cannot be used, because it counts recorded events, and this program deletes them to save
@@ -62,9 +62,9 @@ async function receipt(client: TestClient) {
 const attacks: Record<string, () => Promise<unknown>> = {
   async files() {
     await repeat(async (client) => {
-      for (let i = 0; i < PARALLEL_UPLOADS; i++)
+      for (let i = 0; i < PARALLEL_UPLOADS_PER_ATTACKING_ACCOUNT; i++)
         client.send({ action: 'PutBlob', data: { data_b64: randomBytes(12).toString('base64') } });
-      await heard(client, (text) => /BLOB|RATE/.test(text), PARALLEL_UPLOADS);
+      await heard(client, (text) => /BLOB|RATE/.test(text), PARALLEL_UPLOADS_PER_ATTACKING_ACCOUNT);
     });
   },
 
@@ -77,12 +77,12 @@ const attacks: Record<string, () => Promise<unknown>> = {
     await repeat(async (client) => {
       here.add(client.did);
       const invented = Array.from(
-        { length: MAX_READERS_PER_ENVELOPE },
+        { length: RECIPIENTS_PER_ATTACK_MESSAGE },
         () => `did:quor:${randomBytes(16).toString('hex')}`,
       );
       for (let i = 0; i < 4; i++) {
         sendToAll(client, invented, { notify: false, fleeting: true });
-        sendToAll(client, [...here].slice(-MAX_READERS_PER_ENVELOPE), { notify: false });
+        sendToAll(client, [...here].slice(-RECIPIENTS_PER_ATTACK_MESSAGE), { notify: false });
       }
       await receipt(client);
     });
@@ -95,10 +95,10 @@ const attacks: Record<string, () => Promise<unknown>> = {
     ecdh.generateKeys();
     const keys = { p256dh: ecdh.getPublicKey('base64url'), auth: randomBytes(16).toString('base64url') };
     const readers: Did[] = [];
-    for (let i = 0; i < MAX_READERS_PER_ENVELOPE; i++) {
+    for (let i = 0; i < RECIPIENTS_PER_ATTACK_MESSAGE; i++) {
       const reader = await enter();
       await reader.befriend(...senders.map(({ did }) => did));
-      for (let phone = 0; phone < PHONES_PER_READER; phone++) {
+      for (let phone = 0; phone < SIMULATED_PHONES_PER_RECIPIENT; phone++) {
         const host = `p${phone}.${'a'.repeat(60)}.${'b'.repeat(60)}.${'c'.repeat(60)}.${'d'.repeat(50)}.invalid`;
         const subscription = { endpoint: `https://${host}/${reader.did}`, keys };
         await reader.post('/push/subscribe', { did: reader.did, subscription }, headers);

@@ -36,10 +36,10 @@ export type CrowdOptions = {
 };
 
 /** People whose gateway has stopped must be connected to another one within this time. */
-const MAX_OFFLINE_MS = 15_000;
-const MAX_REPORTED_PROBLEMS = 12;
-const GATEWAY_FREEZE_MS = 25_000;
-const DATABASE_DOWNTIME_MS = 40_000;
+const MAX_RECONNECT_TIME_AFTER_GATEWAY_STOP_MS = 15_000;
+const MAX_PROBLEMS_IN_TEST_REPORT = 12;
+const SIMULATED_GATEWAY_FREEZE_MS = 25_000;
+const SIMULATED_DATABASE_DOWNTIME_MS = 40_000;
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 const share = (sorted: readonly number[], part: number) => sorted[Math.floor((sorted.length - 1) * part)] ?? 0;
@@ -97,7 +97,7 @@ export async function crowd(options: CrowdOptions): Promise<string[]> {
   async function freezeGateway() {
     const next = among([...origins.keys()].filter((i) => i !== down));
     log(`gateway ${next + 1} freezes`);
-    await gateways.freeze(next, GATEWAY_FREEZE_MS);
+    await gateways.freeze(next, SIMULATED_GATEWAY_FREEZE_MS);
     log(`gateway ${next + 1} goes on`);
   }
 
@@ -106,7 +106,7 @@ export async function crowd(options: CrowdOptions): Promise<string[]> {
     stop: () => nextGateway('SIGTERM'),
     freeze: freezeGateway,
     database: () => restartDatabase(0),
-    away: () => restartDatabase(DATABASE_DOWNTIME_MS),
+    away: () => restartDatabase(SIMULATED_DATABASE_DOWNTIME_MS),
   };
   async function fail() {
     const end = Date.now() + forMs;
@@ -151,16 +151,16 @@ export async function crowd(options: CrowdOptions): Promise<string[]> {
 
     const troubles = all.flatMap((one) => one.troubles);
     const refusals = all.flatMap((one) => one.refusals);
-    for (const trouble of troubles.slice(0, MAX_REPORTED_PROBLEMS)) problems.push(await describe(trouble));
-    problems.push(...refusals.slice(0, MAX_REPORTED_PROBLEMS).map((refusal) => `refused: ${refusal}`));
+    for (const trouble of troubles.slice(0, MAX_PROBLEMS_IN_TEST_REPORT)) problems.push(await describe(trouble));
+    problems.push(...refusals.slice(0, MAX_PROBLEMS_IN_TEST_REPORT).map((refusal) => `refused: ${refusal}`));
     for (const [what, list] of Object.entries({ troubles, refusals }))
-      if (list.length > MAX_REPORTED_PROBLEMS) problems.push(`and more: ${list.length} ${what} in all`);
+      if (list.length > MAX_PROBLEMS_IN_TEST_REPORT) problems.push(`and more: ${list.length} ${what} in all`);
     const helpless = (from: number, to: number) =>
       outages.reduce((sum, outage) => sum + Math.max(0, Math.min(to, outage[1]) - Math.max(from, outage[0])), 0);
-    const late = away.filter(({ ms, at }) => ms - helpless(at - ms, at) > MAX_OFFLINE_MS);
-    for (const { ms, who, from, to, at } of late.slice(0, MAX_REPORTED_PROBLEMS))
+    const late = away.filter(({ ms, at }) => ms - helpless(at - ms, at) > MAX_RECONNECT_TIME_AFTER_GATEWAY_STOP_MS);
+    for (const { ms, who, from, to, at } of late.slice(0, MAX_PROBLEMS_IN_TEST_REPORT))
       problems.push(`${who} was away for ${ms} ms, from ${nameOf(from)} to ${nameOf(to)} at ${secondsAt(at)}`);
-    if (late.length > MAX_REPORTED_PROBLEMS) problems.push(`and more: ${late.length} were away for too long`);
+    if (late.length > MAX_PROBLEMS_IN_TEST_REPORT) problems.push(`and more: ${late.length} were away for too long`);
     for (const i of gateways.fallen()) problems.push(`gateway ${i + 1} ended by itself`);
     return problems;
   } finally {

@@ -14,7 +14,7 @@ async function freePorts(count: number): Promise<number[]> {
   return ports;
 }
 
-const ALMOST_NO_LIMITS = {
+const GATEWAY_SETTINGS_WITH_ALMOST_NO_LIMITS = {
   HALVEX_STRANGERS_PER_ADDRESS: '10000',
   HALVEX_LOOKUPS_PER_MINUTE: '1000000',
   HALVEX_FRAMES_PER_SECOND: '10000',
@@ -42,7 +42,7 @@ export async function startGateways({
   logs,
   databaseUrl,
   dataDir,
-  limits = ALMOST_NO_LIMITS,
+  limits = GATEWAY_SETTINGS_WITH_ALMOST_NO_LIMITS,
 }: Options) {
   const folder = mkdtempSync(join(tmpdir(), 'halvex-crowd-'));
   const origins = (await freePorts(count)).map((port) => `http://127.0.0.1:${port}`);

@@ -21,13 +21,17 @@ const [PHOTO_BYTES, BACKUP_BYTES] = [150_000, 60_000];
  * Each person may store 20 MB of files. All people together store much more, but less than a tenth of the database's disk, which is the
  * limit for one IP address.
  */
-const STORAGE_LIMITS = { HALVEX_FILES_MB: '20', HALVEX_TEXTS_MB: '5', HALVEX_DATABASE_DISK_MB: '10000' };
+const STORAGE_LIMITS_OF_TEST_GATEWAY = {
+  HALVEX_FILES_MB: '20',
+  HALVEX_TEXTS_MB: '5',
+  HALVEX_DATABASE_DISK_MB: '10000',
+};
 /** The header in which a proxy tells the gateway the client's IP address. */
 const headers = { 'X-Forwarded-For': '203.0.113.5' };
-const PARALLEL_CLIENTS = 50;
+const PARALLEL_TEST_CLIENTS = 50;
 /** The pause before a disconnected app connects again. */
-const RECONNECT_DELAY_MS = 1_000;
-const MAX_APP_START_MS = 10_000;
+const MAX_RECONNECT_DELAY_OF_TEST_APP_MS = 1_000;
+const MAX_START_TIME_OF_SLOWEST_APP_MS = 10_000;
 
 /** Returns what went wrong, as sentences. */
 export async function fillHouse({ people, processes, folder, log: write }: Options): Promise<string[]> {
@@ -42,7 +46,11 @@ export async function fillHouse({ people, processes, folder, log: write }: Optio
     program: join(folder, 'gateway.js'),
     logs: join(folder, 'logs-house'),
     databaseUrl: postgres.url,
-    limits: { ...STORAGE_LIMITS, HALVEX_TRUSTED_PROXY: '127.0.0.1', HALVEX_PROCESSES: String(processes) },
+    limits: {
+      ...STORAGE_LIMITS_OF_TEST_GATEWAY,
+      HALVEX_TRUSTED_PROXY: '127.0.0.1',
+      HALVEX_PROCESSES: String(processes),
+    },
   });
   const origin = gateways.origins[0]!;
 
@@ -51,7 +59,7 @@ export async function fillHouse({ people, processes, folder, log: write }: Optio
       try {
         return await connectTestClient(origin, { identity, headers });
       } catch {
-        await new Promise((resolve) => setTimeout(resolve, Math.random() * RECONNECT_DELAY_MS));
+        await new Promise((resolve) => setTimeout(resolve, Math.random() * MAX_RECONNECT_DELAY_OF_TEST_APP_MS));
       }
   }
   async function expectOk(what: string, answer: Promise<Response>) {
@@ -60,7 +68,11 @@ export async function fillHouse({ people, processes, folder, log: write }: Optio
   }
   const ask = ({ token }: TestClient, path: string) =>
     fetch(origin + path, { headers: { ...headers, Authorization: `Bearer ${token}` } });
-  async function each<T>(list: readonly T[], run: (one: T, i: number) => Promise<void>, atOnce = PARALLEL_CLIENTS) {
+  async function each<T>(
+    list: readonly T[],
+    run: (one: T, i: number) => Promise<void>,
+    atOnce = PARALLEL_TEST_CLIENTS,
+  ) {
     let next = 0;
     const work = async () => {
       while (next < list.length) {
@@ -131,7 +143,7 @@ export async function fillHouse({ people, processes, folder, log: write }: Optio
     waits.sort((a, b) => a - b);
     const [middle, last] = [waits[half]!, waits.at(-1)!];
     log(`all start their apps: half are there after ${Math.round(middle)} ms, the last after ${Math.round(last)} ms`);
-    if (last > MAX_APP_START_MS) fail(`the last one was back after ${Math.round(last)} ms`);
+    if (last > MAX_START_TIME_OF_SLOWEST_APP_MS) fail(`the last one was back after ${Math.round(last)} ms`);
     const waiting = here.slice(half).filter((client) => client.mail().length !== 1);
     if (waiting.length) fail(`${waiting.length} have not got their letter`);
     return [...problems].map(([what, count]) => `${what} (${count} times)`);

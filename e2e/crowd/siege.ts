@@ -24,17 +24,17 @@ type Options = {
 };
 type Kind = 'text' | 'photo' | 'login';
 
-const PEOPLE_COUNT = 200;
-const TIME_BEFORE_ATTACK_MS = 20_000;
+const SIMULATED_PEOPLE_DURING_ATTACK = 200;
+const TIME_BEFORE_SIMULATED_ATTACK_MS = 20_000;
 /** The average pause between two actions of one person. */
-const AVERAGE_PAUSE_BETWEEN_ACTIONS_MS = 2_000;
-const PHOTO_BYTES = 30_000;
+const AVERAGE_PAUSE_BETWEEN_USER_ACTIONS_MS = 2_000;
+const TEST_PHOTO_BYTES = 30_000;
 const GATEWAY_ANSWER_TIMEOUT_MS = 15_000;
-const MAX_DELAY_BY_ATTACK_MS = 1_000;
+const MAX_EXTRA_DELAY_DURING_ATTACK_MS = 1_000;
 /** Size of the disk on which PostgreSQL stores its data. */
-const DATABASE_DISK_MB = '1500';
+const DISK_SIZE_OF_TEST_DATABASE_MB = '1500';
 /** Small limits, so that the attacker reaches them within two minutes. */
-const STORAGE_LIMITS = { HALVEX_FILES_MB: '50', HALVEX_TEXTS_MB: '50' };
+const STORAGE_LIMITS_OF_TEST_GATEWAY = { HALVEX_FILES_MB: '50', HALVEX_TEXTS_MB: '50' };
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
@@ -48,9 +48,9 @@ export async function besiege({ attack, seconds, sqlite, folder, log }: Options)
     logs,
     databaseUrl: postgres?.url,
     limits: {
-      ...STORAGE_LIMITS,
+      ...STORAGE_LIMITS_OF_TEST_GATEWAY,
       HALVEX_TRUSTED_PROXY: '127.0.0.1',
-      ...(postgres && { HALVEX_DATABASE_DISK_MB: DATABASE_DISK_MB }),
+      ...(postgres && { HALVEX_DATABASE_DISK_MB: DISK_SIZE_OF_TEST_DATABASE_MB }),
     },
   });
   const origin = gateways.origins[0]!;
@@ -94,7 +94,7 @@ export async function besiege({ attack, seconds, sqlite, folder, log }: Options)
       },
       async photo() {
         const startedAt = performance.now();
-        client.send({ action: 'PutBlob', data: { data_b64: randomBytes(PHOTO_BYTES).toString('base64') } });
+        client.send({ action: 'PutBlob', data: { data_b64: randomBytes(TEST_PHOTO_BYTES).toString('base64') } });
         const answer = await hear(({ event }) => event.startsWith('BLOB_') || event === 'RATE_LIMITED');
         if (answer.event !== 'BLOB_STORED') throw new Error(JSON.stringify(answer));
         return startedAt;
@@ -108,7 +108,7 @@ export async function besiege({ attack, seconds, sqlite, folder, log }: Options)
     };
     const kinds: Kind[] = ['text', 'text', 'text', 'photo', 'login'];
     while (!isOver) {
-      await pause(Math.random() * 2 * AVERAGE_PAUSE_BETWEEN_ACTIONS_MS);
+      await pause(Math.random() * 2 * AVERAGE_PAUSE_BETWEEN_USER_ACTIONS_MS);
       const kind = kinds[Math.floor(Math.random() * kinds.length)]!;
       const times = took;
       try {
@@ -137,10 +137,10 @@ export async function besiege({ attack, seconds, sqlite, folder, log }: Options)
     return most;
   }
 
-  const living = Array.from({ length: PEOPLE_COUNT }, (_, i) => live(i));
-  await pause(TIME_BEFORE_ATTACK_MS / 4);
+  const living = Array.from({ length: SIMULATED_PEOPLE_DURING_ATTACK }, (_, i) => live(i));
+  await pause(TIME_BEFORE_SIMULATED_ATTACK_MS / 4);
   endPhase('arriving');
-  await pause(TIME_BEFORE_ATTACK_MS);
+  await pause(TIME_BEFORE_SIMULATED_ATTACK_MS);
   const before = endPhase('in peace');
   const attacker = fork(join(folder, 'attacker.js'), [origin, attack]);
   await new Promise((resolve) => attacker.once('message', resolve));
@@ -151,7 +151,7 @@ export async function besiege({ attack, seconds, sqlite, folder, log }: Options)
   isOver = true;
   await Promise.allSettled(living);
   for (const [kind, ms] of Object.entries(meanwhile))
-    if (ms > before[kind]! + MAX_DELAY_BY_ATTACK_MS)
+    if (ms > before[kind]! + MAX_EXTRA_DELAY_DURING_ATTACK_MS)
       problems.push(`${kind} took ${ms.toFixed()} ms, before ${before[kind]!.toFixed()}`);
   const said = readFileSync(join(logs, 'gateway-1.log'), 'utf8');
   if (!said.includes('203.0.113.66')) problems.push('the log does not name the address');

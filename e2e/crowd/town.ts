@@ -8,19 +8,19 @@ import { connectTestClient, createTestIdentity, type TestClient, testEnvelope } 
 import { groupIdOf } from '../../src/protocol/groups/groupId';
 
 /** Number of messages in each person's mailbox. */
-const MESSAGES_PER_PERSON = 10;
-const FILE_BYTES = 750_000;
+const MESSAGES_IN_EACH_TEST_MAILBOX = 10;
+const TEST_FILE_BYTES = 750_000;
 /** Every fifth person has a copy of their account at the gateway, every seventh has a file there, and so on. */
 const [PEOPLE_PER_COPY, PEOPLE_PER_FILE, PEOPLE_PER_BACKUP, PEOPLE_PER_GROUP] = [5, 7, 200, 100];
-const PARALLEL_CLIENTS = 40;
-const FRIENDS_PER_PERSON = 20;
-const MAX_REPORTED_PROBLEMS = 40;
-const NEW_MESSAGE_TEXT = 'life goes on';
+const PARALLEL_TEST_CLIENTS = 40;
+const FRIENDS_PER_SIMULATED_PERSON = 20;
+const MAX_PROBLEMS_IN_TEST_REPORT = 40;
+const TEXT_OF_MESSAGES_SENT_DURING_CHECK = 'life goes on';
 
 const seedOf = (what: string) => createHash('sha256').update(what).digest();
 const identityOf = (i: number) => createTestIdentity(seedOf(`town ${i}`));
 const friendsOf = (i: number, dids: readonly string[]) =>
-  Array.from({ length: FRIENDS_PER_PERSON }, (_, k) => dids[(i + k + 1) % dids.length]!);
+  Array.from({ length: FRIENDS_PER_SIMULATED_PERSON }, (_, k) => dids[(i + k + 1) % dids.length]!);
 const handleOf = (i: number) => `town_${i}`;
 const bundleOf = (i: number, client: TestClient) => ({
   identity_key: client.identity.identityKey,
@@ -35,13 +35,13 @@ const backupOf = (i: number, did: string) => ({
 });
 /** Random bytes, because real files are encrypted and cannot be compressed either. */
 const fileOf = (i: number) =>
-  createCipheriv('aes-256-ctr', seedOf(`file ${i}`), Buffer.alloc(16)).update(Buffer.alloc(FILE_BYTES));
+  createCipheriv('aes-256-ctr', seedOf(`file ${i}`), Buffer.alloc(16)).update(Buffer.alloc(TEST_FILE_BYTES));
 const messageTo = (i: number, n: number) => ({ ct: `${i} ${n} ${'x'.repeat(800)}` });
 
 async function each(count: number, run: (i: number) => Promise<void>) {
   let next = 0;
   await Promise.all(
-    Array.from({ length: PARALLEL_CLIENTS }, async () => {
+    Array.from({ length: PARALLEL_TEST_CLIENTS }, async () => {
       while (next < count) await run(next++);
     }),
   );
@@ -79,7 +79,7 @@ async function moveIn(origin: string, i: number, dids: readonly string[]) {
 
 /** Sends ten messages to everybody. All people get their first message before anybody gets the second. */
 async function writeMessages(origin: string, dids: readonly string[]) {
-  for (let n = 0; n < MESSAGES_PER_PERSON; n++) {
+  for (let n = 0; n < MESSAGES_IN_EACH_TEST_MAILBOX; n++) {
     const writer = await connectTestClient(origin, { identity: identityOf(n) });
     for (const [i, did] of dids.entries()) {
       writer.relay(testEnvelope(writer.did, did, messageTo(i, n)));
@@ -96,7 +96,7 @@ export async function fillTown(origin: string, people: number, log: (line: strin
   await each(people, (i) => moveIn(origin, i, dids));
   log(`${people} people have moved in`);
   await writeMessages(origin, dids);
-  log(`${people * MESSAGES_PER_PERSON} letters wait`);
+  log(`${people * MESSAGES_IN_EACH_TEST_MAILBOX} letters wait`);
 }
 
 /** Logs all people in, distributed over the gateways. Returns, as sentences, which of their data is missing. */
@@ -109,7 +109,7 @@ export async function visitTown(
   const dids = Array.from({ length: people }, (_, i) => identityOf(i).did);
 
   async function visit(i: number) {
-    if (problems.length > MAX_REPORTED_PROBLEMS) return;
+    if (problems.length > MAX_PROBLEMS_IN_TEST_REPORT) return;
     const origin = origins[i % origins.length]!;
     const other = origins[(i + 1) % origins.length]!;
     const client = await connectTestClient(origin, { identity: identityOf(i) });
@@ -123,14 +123,14 @@ export async function visitTown(
       return answer.ok ? answer.json() : answer.status;
     };
     // The gateway sends the mailbox in order and before new messages, so after its last message all others have arrived.
-    const last = messageTo(i, MESSAGES_PER_PERSON - 1).ct;
+    const last = messageTo(i, MESSAGES_IN_EACH_TEST_MAILBOX - 1).ct;
     await client
       .next('INCOMING_MESSAGE', ({ data }) => (data.envelope as { ct?: unknown }).ct === last)
       .catch(() => {});
     const texts = client.mail().map(({ envelope }) => (envelope as unknown as { ct: string }).ct);
     // Ignore the new message that another simulated person may already have sent to this one.
-    const letters = texts.filter((text) => text !== NEW_MESSAGE_TEXT);
-    const wanted = Array.from({ length: MESSAGES_PER_PERSON }, (_, n) => messageTo(i, n).ct);
+    const letters = texts.filter((text) => text !== TEXT_OF_MESSAGES_SENT_DURING_CHECK);
+    const wanted = Array.from({ length: MESSAGES_IN_EACH_TEST_MAILBOX }, (_, n) => messageTo(i, n).ct);
     check('letters', letters, wanted);
     await client.receipt(client.mail().map(({ delivery_id }) => delivery_id!));
 
@@ -151,7 +151,7 @@ export async function visitTown(
       client.send({ action: 'GroupSync', data: { group_id: groupIdOf(did, 'r'), after_seq: 0 } });
       check('group', (await client.next('GROUP_SYNC')).commits.length, 1);
     }
-    client.relay(testEnvelope(did, dids[(i + 1) % dids.length]!, { ct: NEW_MESSAGE_TEXT }));
+    client.relay(testEnvelope(did, dids[(i + 1) % dids.length]!, { ct: TEXT_OF_MESSAGES_SENT_DURING_CHECK }));
     check('refusals', await client.receipt([]), undefined);
     await client.close();
   }

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright';
 import { appIn } from '../appInPage';
-import { makeAccount, openRestore, openSettings, openThread, PASSWORD, passWelcome } from '../steps';
+import { makeAccount, openRestore, openSettings, openThread, passWelcome, TEST_ACCOUNT_PASSWORD } from '../steps';
 import { type About, openSheet, press } from './task';
 
 type Choice = {
@@ -125,7 +125,8 @@ export const firstFileChoices: Readonly<Record<string, Choice>> = {
     open: openRestore,
     ask: (page) => pressWith(page, /Open a transfer file/),
     async use(page) {
-      for (const name of ['Password of the file', 'Account password']) await page.getByLabel(name).fill(PASSWORD);
+      for (const name of ['Password of the file', 'Account password'])
+        await page.getByLabel(name).fill(TEST_ACCOUNT_PASSWORD);
       await page.keyboard.press('Enter');
     },
     file: 'halvex.json',

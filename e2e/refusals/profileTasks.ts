@@ -1,5 +1,5 @@
 import { appIn } from '../appInPage';
-import { PASSWORD } from '../steps';
+import { TEST_ACCOUNT_PASSWORD } from '../steps';
 import { newName } from './newName';
 import { DISK_FULL_TEXT, press, type Tasks } from './task';
 
@@ -44,7 +44,7 @@ export const profileTasks: Tasks = {
       const question = page.getByRole('alertdialog');
       await question.getByRole('textbox').fill(newName.choose());
       await press(page, 'Save');
-      await question.locator('input[type=password]').fill(PASSWORD);
+      await question.locator('input[type=password]').fill(TEST_ACCOUNT_PASSWORD);
       await page.keyboard.press('Enter');
     },
     without: 'settings',

@@ -3,7 +3,7 @@ import { appIn } from '../appInPage';
 import { inMenuOf } from '../steps';
 import { DISK_FULL_TEXT, press, type Tasks } from './task';
 
-const STRANGER = 'cal_m';
+const USER_NAME_OF_TEST_STRANGER = 'cal_m';
 
 const requestsIn = async (page: Page) =>
   (await appIn(page)).evaluate(({ store }) => store.get().friendReqs.map(({ direction }) => direction));
@@ -26,7 +26,7 @@ const beginWith = (what: 'nothing' | 'in' | 'out' | 'friendship') =>
         await services.stateSaver.save();
         if (isAsked) store.set('openSheets', [{ id: 1, name: 'friendRequests', about: {} } as never]);
       },
-      [STRANGER, what] as const,
+      [USER_NAME_OF_TEST_STRANGER, what] as const,
     );
   };
 
@@ -36,7 +36,7 @@ export const requestTasks: Tasks = {
     prepare: beginWith('nothing'),
     async act(page) {
       await press(page, 'Add Friend');
-      await page.getByLabel('Enter QuorID').fill(STRANGER);
+      await page.getByLabel('Enter QuorID').fill(USER_NAME_OF_TEST_STRANGER);
       await press(page, 'Send request');
     },
     done: 'Friend request sent',
@@ -53,7 +53,7 @@ export const requestTasks: Tasks = {
     isDone: async (page) =>
       (await appIn(page)).evaluate(
         ({ store }, name) => store.get().contacts.some((one) => one.name === name && !one.unconfirmed),
-        STRANGER,
+        USER_NAME_OF_TEST_STRANGER,
       ),
   },
   'decline a friend': {
@@ -73,7 +73,7 @@ export const requestTasks: Tasks = {
   'block a friend': {
     prepare: beginWith('friendship'),
     async act(page) {
-      await inMenuOf(page, STRANGER, 'Block');
+      await inMenuOf(page, USER_NAME_OF_TEST_STRANGER, 'Block');
       await page.getByRole('alertdialog').getByRole('button', { name: 'Block' }).click();
     },
     done: 'Blocked',

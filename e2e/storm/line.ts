@@ -13,7 +13,7 @@ type Pair = readonly [client: Duplex, gateway: Socket];
 export type Line = Awaited<ReturnType<typeof openLine>>;
 
 const GATEWAY_HOST = '::1';
-const PAGE_FILE_RETRY_DELAY_MS = 100;
+const APP_FILE_REQUEST_RETRY_DELAY_MS = 100;
 
 export async function openLine(gatewayPort: () => number) {
   const connections = new Set<Pair>();
@@ -38,7 +38,7 @@ export async function openLine(gatewayPort: () => number) {
       given.pipe(answer);
     });
     passed.on('error', () => {
-      if (!answer.headersSent && isFile(asked)) setTimeout(() => pass(asked, answer), PAGE_FILE_RETRY_DELAY_MS);
+      if (!answer.headersSent && isFile(asked)) setTimeout(() => pass(asked, answer), APP_FILE_REQUEST_RETRY_DELAY_MS);
       else answer.destroy();
     });
     asked.pipe(passed);

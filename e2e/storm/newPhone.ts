@@ -6,7 +6,7 @@ import type { StormGateway } from './gateway';
 import type { Room } from './rooms';
 
 const MESSAGES_SENT_WHILE_OFFLINE = 30;
-const PHOTO_PROBABILITY = 0.15;
+const PROBABILITY_THAT_MESSAGE_IS_PHOTO = 0.15;
 const MESSAGE_ARRIVAL_TIMEOUT_MS = 90_000;
 
 type Deps = {
@@ -24,7 +24,7 @@ export async function newPhone({ random, gateway, reader, rooms, log }: Deps): P
   const written = Array.from({ length: MESSAGES_SENT_WHILE_OFFLINE }, (_, i) => {
     const room = oneOf(open);
     const writer = oneOf(room.people.filter((person) => person !== reader));
-    return { text: `since then ${i + 1}`, room, writer, isPhoto: random() < PHOTO_PROBABILITY };
+    return { text: `since then ${i + 1}`, room, writer, isPhoto: random() < PROBABILITY_THAT_MESSAGE_IS_PHOTO };
   });
   const writers = [...new Set(written.map(({ writer }) => writer))];
   const [killsAt, cutsAt, closesAfterMs] = [

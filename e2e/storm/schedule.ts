@@ -7,7 +7,7 @@ import type { LineState } from './line';
 import { leaveThreads, type Room } from './rooms';
 
 const HOUR_MS = 3_600_000;
-const NIGHT_MS = 8 * HOUR_MS;
+const SIMULATED_NIGHT_DURATION_MS = 8 * HOUR_MS;
 /**
  * At most two nights are simulated. They are shorter than the shortest timer for disappearing messages, so no message may be missing in the
  * end.
@@ -147,13 +147,13 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
     );
   };
 
-  const setClock = (person: Device) => person.setClock(nights * NIGHT_MS + (wrong.get(person) ?? 0));
+  const setClock = (person: Device) => person.setClock(nights * SIMULATED_NIGHT_DURATION_MS + (wrong.get(person) ?? 0));
 
   /** Simulates a night in which all devices sleep: connections end, and the clocks jump ahead, but the timers in the pages do not. */
   async function sleep() {
     for (const { line } of people) line.set('dead');
     nights++;
-    gateway.advance(NIGHT_MS);
+    gateway.advance(SIMULATED_NIGHT_DURATION_MS);
     await Promise.all(people.map(setClock));
     for (const { line } of people) line.set('good');
   }

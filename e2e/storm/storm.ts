@@ -28,7 +28,7 @@ export type StormOptions = { browser: Browser; seed: number; forMs: number; log(
  * A writer may see a photo as read up to this long before it shows on the reader's screen. The connection may fail for five seconds, and
  * has to be opened again after that.
  */
-const MAX_READ_STATUS_BEFORE_PHOTO_SHOWS_MS = 10_000;
+const PHOTO_MAY_SHOW_AS_READ_EARLY_BY_MS = 10_000;
 
 /** Returns what went wrong, as sentences. An empty list means success. */
 export async function storm({ browser, seed, forMs, log: write }: StormOptions): Promise<string[]> {
@@ -61,7 +61,7 @@ export async function storm({ browser, seed, forMs, log: write }: StormOptions):
       const earlyMs = (firstAt.has.get(key) ?? Infinity) - readAt;
       // A photo may show as read a little early: it can be sent after a later message, whose read receipt covers both.
       const isPhoto = run.written.some((entry) => entry.isPhoto && key.startsWith(`${entry.key} `));
-      if (earlyMs > (isPhoto ? MAX_READ_STATUS_BEFORE_PHOTO_SHOWS_MS : 0))
+      if (earlyMs > (isPhoto ? PHOTO_MAY_SHOW_AS_READ_EARLY_BY_MS : 0))
         problems.push(`${key} was called read ${earlyMs.toFixed(1)} ms before it stood there`);
     }
     // Start a new sequence of random numbers, because the number of those that the schedule has used depends on timing.

@@ -11,9 +11,9 @@ import type { Query } from '../store/store';
 import { storedLimits } from '../storedLimits';
 
 const DAY_MS = 86_400_000;
-const FLOOD_CHECK_INTERVAL_MS = 10_000;
+const ENVELOPE_FLOOD_CHECK_INTERVAL_MS = 10_000;
 /** A network counts as flooding the gateway when its envelopes fill more than this share of the rows that the table `accepted` may have. */
-const MIN_SHARE_OF_ROWS_COUNTED_AS_FLOOD = 1 / 10;
+const FLOODING_NETWORK_MIN_SHARE_OF_ENVELOPES = 1 / 10;
 
 /**
  * A network that floods the gateway. `source` is its number in the table `accepted`. `parts` says how many of its rows were written until
@@ -38,7 +38,7 @@ export function createAcceptedRows(
   const floods = new Map<string, Flood>();
   chores.every(DAY_MS, () => counts.clear());
 
-  chores.every(FLOOD_CHECK_INTERVAL_MS, async () => {
+  chores.every(ENVELOPE_FLOOD_CHECK_INTERVAL_MS, async () => {
     for (const [network, flood] of floods) {
       const { source, parts, deletedUntil } = flood;
       let until = 0;
@@ -82,7 +82,7 @@ export function createAcceptedRows(
       }
       const count = (counts.get(network) ?? 0) + deliveries;
       counts.set(network, count);
-      if (count > most * MIN_SHARE_OF_ROWS_COUNTED_AS_FLOOD) {
+      if (count > most * FLOODING_NETWORK_MIN_SHARE_OF_ENVELOPES) {
         counts.delete(network);
         const parts = [{ until: clock.now(), count }];
         floods.set(network, { source: randomInt(1, 2 ** 31), total: count, deletedUntil: 0, parts });

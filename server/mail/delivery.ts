@@ -12,7 +12,7 @@ import { type Clock, wasDoubted } from '../clock';
 import type { Connection } from '../connection';
 import { memoryLimits } from '../memoryLimits';
 import { createRounds } from '../rounds';
-import { MAX_BYTES_SENT_PER_ROUND, type Sockets } from '../sockets';
+import { MAX_BYTES_SENT_PER_EVENT_LOOP_ROUND, type Sockets } from '../sockets';
 import type { Sources } from '../sources';
 import { type Delivered, deliveryId, type Mailbox, type MailboxItem } from './mailbox';
 import { createSendWindow } from './sendWindow';
@@ -69,21 +69,21 @@ type Flow = {
  * While a connection is overloaded, the gateway collects new envelopes for this long before it asks the database which of them are from
  * friends.
  */
-const DELAY_BEFORE_SEARCH_FOR_FRIENDS_ENVELOPES_MS = 50;
+const FRIEND_CHECK_DELAY_FOR_NEW_ENVELOPES_MS = 50;
 /**
  * Envelopes of friends are still sent when this many more bytes are on their way to the client than usually allowed. Otherwise a flood from
  * strangers would delay them.
  */
-const EXTRA_BYTES_ON_THEIR_WAY_FOR_FRIENDS = 1_000_000;
+const EXTRA_BYTES_IN_FLIGHT_FOR_FRIENDS_ENVELOPES = 1_000_000;
 /**
  * When the gateway has already sent very much in this round of the event loop, envelopes up to this size are sent anyway, because they cost
  * little. Larger ones wait.
  */
-const MAX_SHORT_ENVELOPE_BYTES = 4_096;
+const MAX_ENVELOPE_BYTES_SENT_WITHOUT_WAITING = 4_096;
 /** The delivery ids that the gateway creates are shorter than this. If a client confirms a longer one, it is ignored. */
 const MAX_DELIVERY_ID_LENGTH = 100;
 /** How much memory one delivery id uses. */
-const MEMORY_PER_DELIVERY_ID_BYTES = 200;
+const ESTIMATED_MEMORY_PER_DELIVERY_ID_BYTES = 200;
 /**
  * Whether an envelope may be a reaction or a similar signal to a group. A reaction may belong to a message of another member that is still
  * waiting. So it must not be sent before the other envelopes, even if its sender is a friend.
@@ -179,9 +179,9 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
       if (!flow.isHeldUp) flow.mayHaveFriends = true;
       flow.isHeldUp = true;
     }
-    const fromFriends = flow.mayHaveFriends && !sendWindow.isFull(EXTRA_BYTES_ON_THEIR_WAY_FOR_FRIENDS);
+    const fromFriends = flow.mayHaveFriends && !sendWindow.isFull(EXTRA_BYTES_IN_FLIGHT_FOR_FRIENDS_ENVELOPES);
     if (isFull && !fromFriends) return;
-    if (sentNow < MAX_BYTES_SENT_PER_ROUND || mailbox.readsInPieces) return readPage(flow, fromFriends);
+    if (sentNow < MAX_BYTES_SENT_PER_EVENT_LOOP_ROUND || mailbox.readsInPieces) return readPage(flow, fromFriends);
     flow.stage = 'waiting';
     nextRound(sources.surroundingsOf(connection.did))
       .then(() => {
@@ -258,7 +258,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     setTimeout(() => {
       flow.isCollecting = false;
       sendOn(flow);
-    }, DELAY_BEFORE_SEARCH_FOR_FRIENDS_ENVELOPES_MS);
+    }, FRIEND_CHECK_DELAY_FOR_NEW_ENVELOPES_MS);
   }
 
   function fallBehind(flow: Flow) {
@@ -296,7 +296,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
       const ids = flow.unconfirmed.size + flow.confirmedEarly.size;
       if (ids === flow.countedIds) continue;
       flow.countedIds = ids;
-      flow.connection.weigh(ids * MEMORY_PER_DELIVERY_ID_BYTES);
+      flow.connection.weigh(ids * ESTIMATED_MEMORY_PER_DELIVERY_ID_BYTES);
     }
   });
 
@@ -341,7 +341,9 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
           continue;
         }
         if (n <= flow.sent) continue;
-        const isTooMuch = sentNow >= MAX_BYTES_SENT_PER_ROUND && item.envelope.length > MAX_SHORT_ENVELOPE_BYTES;
+        const isTooMuch =
+          sentNow >= MAX_BYTES_SENT_PER_EVENT_LOOP_ROUND &&
+          item.envelope.length > MAX_ENVELOPE_BYTES_SENT_WITHOUT_WAITING;
         if (isTooMuch || flow.sendWindow.isFull() || !mailbox.isNext(flow.sent, n)) {
           fallBehind(flow);
           continue;

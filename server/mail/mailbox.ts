@@ -21,13 +21,13 @@ import { createRepeats } from './repeats';
  * After a crash of the gateway, apps send unconfirmed messages again. If one arrives within this time after it was first accepted, it keeps
  * its first time. With a longer limit, people could insert messages above answers that others have already written.
  */
-const MAX_RESEND_DELAY_TO_KEEP_TIME_MS = 60_000;
+const RESENT_MESSAGE_KEEPS_TIMESTAMP_WITHIN_MS = 60_000;
 /**
  * Returns the time of an envelope that is sent again after a crash, although some readers already have it. `takenAt` is when it was first
  * accepted. If that was not long ago, the envelope keeps this time, so that it has the same place in the conversation for all readers.
  */
 export const timeWhenSentAgain = (acceptedAt: number, takenAt: number): number =>
-  acceptedAt - takenAt < MAX_RESEND_DELAY_TO_KEEP_TIME_MS ? Math.min(acceptedAt, takenAt) : acceptedAt;
+  acceptedAt - takenAt < RESENT_MESSAGE_KEEPS_TIMESTAMP_WITHIN_MS ? Math.min(acceptedAt, takenAt) : acceptedAt;
 
 export type Call = { id: string; action: string; mode: 'audio' | 'video' };
 /** What the gateway needs to know about an envelope to wake its recipient. */
@@ -156,13 +156,13 @@ export const sizeOf = ({ envelope }: Pick<MailboxItem, 'envelope'>): number => B
  * Waiting envelopes are sent in pages of at most this many envelopes and bytes. With smaller pages, the reader would wait for more round
  * trips. Larger ones would need more memory.
  */
-export const MAX_ENVELOPES_PER_PAGE = 200;
-export const MAX_PAGE_BYTES = 1_000_000;
+export const MAX_ENVELOPES_PER_MAILBOX_PAGE = 200;
+export const MAX_MAILBOX_PAGE_BYTES = 1_000_000;
 /** How many bytes an envelope uses on the disk for each recipient, in addition to its own size. */
-const DISK_BYTES_PER_READER = 200;
+const EXTRA_DISK_BYTES_PER_ENVELOPE_RECIPIENT = 200;
 /** Storing an envelope for one more recipient takes about as long as writing this many bytes. */
-const WRITING_COST_PER_READER_BYTES = 1_000;
-const MAX_MAILBOX_COUNTS_IN_MEMORY = 50_000;
+const EACH_RECIPIENT_COUNTS_AS_WRITTEN_BYTES = 1_000;
+const MAX_MAILBOXES_WITH_CACHED_SIZE = 50_000;
 
 /**
  * The delivery id, by which the recipient's app recognises an envelope. It is made from the sender, the envelope and the recipient. So an
@@ -170,9 +170,9 @@ const MAX_MAILBOX_COUNTS_IN_MEMORY = 50_000;
  * and not by `+`, because texts that were added keep their parts in memory and are slower to hash.
  */
 export const deliveryId = (item: { key: string }, recipient: Did) =>
-  [item.key, recipient.slice(-DID_ENDING_LENGTH)].join('');
-const DID_ENDING_LENGTH = 16;
-export const keyOf = (deliveryId: string) => deliveryId.slice(0, -DID_ENDING_LENGTH);
+  [item.key, recipient.slice(-DID_CHARACTERS_IN_DELIVERY_ID)].join('');
+const DID_CHARACTERS_IN_DELIVERY_ID = 16;
+export const keyOf = (deliveryId: string) => deliveryId.slice(0, -DID_CHARACTERS_IN_DELIVERY_ID);
 
 /**
  * The fingerprint by which the gateway recognises an envelope that is sent again to the same recipient. It contains the whole DID of the
@@ -180,7 +180,7 @@ export const keyOf = (deliveryId: string) => deliveryId.slice(0, -DID_ENDING_LEN
  * duplicate and get nothing.
  */
 export const fingerprintOf = (item: { key: string }, recipient: Did): string =>
-  fingerprint([item.key, recipient.slice(-2 * DID_ENDING_LENGTH)].join(''));
+  fingerprint([item.key, recipient.slice(-2 * DID_CHARACTERS_IN_DELIVERY_ID)].join(''));
 
 /**
  * A short key for an envelope, made from its sender and its id. Ids of our own apps are random, and are used as they are, because hashing
@@ -231,7 +231,7 @@ export function createMailbox(deps: Deps): OwnMailbox {
       SELECT n, key, accepted_at AS acceptedAt, expires_at AS expiresAt, envelope, sender, iif(unwoken, wake, NULL) AS wake
       FROM (
         SELECT letter, unwoken, sum(size) OVER (ORDER BY letter) - size AS bytes_before
-        FROM (SELECT letter, size, unwoken FROM ${mail} ORDER BY letter LIMIT ${MAX_ENVELOPES_PER_PAGE})
+        FROM (SELECT letter, size, unwoken FROM ${mail} ORDER BY letter LIMIT ${MAX_ENVELOPES_PER_MAILBOX_PAGE})
       ) JOIN letters ON n = letter WHERE bytes_before < ? ORDER BY letter`);
   const nextPage = pageOf('mail WHERE recipient = ? AND letter > ?');
   const nextOfFriends = pageOf(`
@@ -271,7 +271,7 @@ export function createMailbox(deps: Deps): OwnMailbox {
       const { n, key, acceptedAt, expiresAt, envelope, wake } = item;
       const wakes = wake && readers.some(({ isToWake }) => isToWake) ? wakeText(wake) : null;
       insertEnvelope(n, key, acceptedAt, expiresAt, readers.length, envelope, sender, wakes);
-      allowances.use(sender, size + readers.length * DISK_BYTES_PER_READER);
+      allowances.use(sender, size + readers.length * EXTRA_DISK_BYTES_PER_ENVELOPE_RECIPIENT);
       for (const { recipient, mark, isToWake } of readers) {
         const strange = !quiet && room.isStrange(sender, recipient, size);
         if (strange) room.boxOf(recipient).strange++;
@@ -292,10 +292,11 @@ export function createMailbox(deps: Deps): OwnMailbox {
     for (const [readers, envelopes] of byReaders) {
       const numbers = JSON.stringify(envelopes);
       const read = takeRead(readers, numbers);
-      for (const { n, sender } of read) allowances.use(sender, -lost.get(n)!.size - readers * DISK_BYTES_PER_READER);
+      for (const { n, sender } of read)
+        allowances.use(sender, -lost.get(n)!.size - readers * EXTRA_DISK_BYTES_PER_ENVELOPE_RECIPIENT);
       if (read.length < envelopes.length)
         for (const { sender } of countReaders(readers, numbers))
-          allowances.use(sender, -readers * DISK_BYTES_PER_READER);
+          allowances.use(sender, -readers * EXTRA_DISK_BYTES_PER_ENVELOPE_RECIPIENT);
     }
     lost.clear();
   }
@@ -328,7 +329,7 @@ export function createMailbox(deps: Deps): OwnMailbox {
     for (const { recipient, letter, expiresAt } of rows) if (expiresAt <= time) remove(recipient, [letter]);
   });
   chores.every(10_000, () => {
-    if (room.boxCount() <= MAX_MAILBOX_COUNTS_IN_MEMORY) return;
+    if (room.boxCount() <= MAX_MAILBOXES_WITH_CACHED_SIZE) return;
     writeHeld();
     room.forgetCounts();
   });
@@ -377,7 +378,7 @@ export function createMailbox(deps: Deps): OwnMailbox {
             stored = room.hasRoom(recipient, size, share);
             isFull = !stored;
           }
-          if (!isOnline) bytes += bytes ? WRITING_COST_PER_READER_BYTES : size;
+          if (!isOnline) bytes += bytes ? EACH_RECIPIENT_COUNTS_AS_WRITTEN_BYTES : size;
         }
         if (stored) readers.push({ recipient, mark, isToWake: item.wake !== undefined });
         filed.push([recipient, { stored, dropped, isFull, place: isOnline ? 'here' : 'away', n }]);
@@ -400,9 +401,13 @@ export function createMailbox(deps: Deps): OwnMailbox {
       return filed;
     },
 
-    after(recipient, n, take, { mostBytes = MAX_PAGE_BYTES, fromFriends = false } = {}) {
+    after(recipient, n, take, { mostBytes = MAX_MAILBOX_PAGE_BYTES, fromFriends = false } = {}) {
       writeHeld();
-      const rows = (fromFriends ? nextOfFriends : nextPage).all(recipient, n, Math.min(mostBytes, MAX_PAGE_BYTES));
+      const rows = (fromFriends ? nextOfFriends : nextPage).all(
+        recipient,
+        n,
+        Math.min(mostBytes, MAX_MAILBOX_PAGE_BYTES),
+      );
       const page = rows.map(({ wake, sender, ...item }): MailboxItem => {
         return { ...item, wake: wake === null ? undefined : { sender, ...JSON.parse(wake) } };
       });
@@ -457,6 +462,6 @@ export function createMailbox(deps: Deps): OwnMailbox {
  * Most values of `Wake` contain nothing else besides the sender, who has a column of their own. So this text is used for them, and need not
  * be encoded each time.
  */
-const USUAL_WAKE_JSON = '{"tellSender":true}';
+const USUAL_PUSH_DETAILS_JSON = '{"tellSender":true}';
 const wakeText = ({ sender: _, ...wake }: Wake) =>
-  wake.tellSender && !wake.group && !wake.call && !wake.isRequest ? USUAL_WAKE_JSON : JSON.stringify(wake);
+  wake.tellSender && !wake.group && !wake.call && !wake.isRequest ? USUAL_PUSH_DETAILS_JSON : JSON.stringify(wake);

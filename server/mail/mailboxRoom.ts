@@ -44,19 +44,19 @@ export type MailFacts = {
  * An envelope that causes no notification is either a signal or a piece of a file. If it is larger than this, it is a piece of a file.
  * These are removed first, because a piece is worthless without the others.
  */
-export const MIN_FILE_PIECE_BYTES = 32_768;
+export const ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES = 32_768;
 /**
  * How many envelopes of one kind are removed from a full mailbox at once. Without this limit, a sender who writes to hundreds of full
  * mailboxes would make the database read a million rows, and other senders would have to wait.
  */
-export const MAX_ENVELOPES_REMOVED_AT_ONCE = 500;
+export const MAX_ENVELOPES_REMOVED_FROM_FULL_MAILBOX = 500;
 /**
  * How many envelopes can wait for a person who has never connected. Sometimes this is a friend who created an account without a network.
  * Mostly, nobody has this DID.
  */
-export const MAX_ENVELOPES_FOR_UNKNOWN_PERSON = 200;
+export const MAX_ENVELOPES_FOR_NEVER_CONNECTED_PERSON = 200;
 /** While less than this share of a mailbox is in use, the gateway does not look up whether a new envelope is from a stranger. */
-export const MIN_FILL_FOR_STRANGER_CHECK = 0.05;
+export const MAILBOX_SHARE_FILLED_WITHOUT_STRANGER_CHECK = 0.05;
 /**
  * Important signals, such as keys, are stored until a mailbox is filled to this multiple of its usual limit. Without them, other messages
  * could not be read correctly.
@@ -72,10 +72,10 @@ export function factsFrom(sqlite: Sqlite): Omit<MailFacts, 'isKnown'> & { hasKey
     FROM mail WHERE recipient = ?`);
   const expired = sqlite.read<Row>('SELECT letter, size FROM mail WHERE recipient = ? AND expires_at <= ?');
   const quiet = sqlite.read<Row>(`
-    SELECT letter, size FROM mail WHERE recipient = ? AND quiet = 1 ORDER BY size > ${MIN_FILE_PIECE_BYTES} DESC, letter
-    LIMIT ${MAX_ENVELOPES_REMOVED_AT_ONCE}`);
+    SELECT letter, size FROM mail WHERE recipient = ? AND quiet = 1 ORDER BY size > ${ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES} DESC, letter
+    LIMIT ${MAX_ENVELOPES_REMOVED_FROM_FULL_MAILBOX}`);
   const strange = sqlite.read<Row>(
-    `SELECT letter, size FROM mail WHERE recipient = ? AND strange = 1 ORDER BY letter DESC LIMIT ${MAX_ENVELOPES_REMOVED_AT_ONCE}`,
+    `SELECT letter, size FROM mail WHERE recipient = ? AND strange = 1 ORDER BY letter DESC LIMIT ${MAX_ENVELOPES_REMOVED_FROM_FULL_MAILBOX}`,
   );
   const friendship = sqlite.read('SELECT 1 FROM friends WHERE did = ? AND friend = ?');
   const keys = sqlite.read('SELECT 1 FROM bundles WHERE did = ?');
@@ -112,8 +112,8 @@ export function createMailboxRoom({ facts, settings, clock, remove, writeHeld }:
   }
 
   function hasRoom(recipient: Did, size: number, share = 1, box = boxOf(recipient)): boolean {
-    if (box.count >= MAX_ENVELOPES_FOR_UNKNOWN_PERSON) box.isKnown ||= facts.isKnown(recipient);
-    const most = box.isKnown === false ? MAX_ENVELOPES_FOR_UNKNOWN_PERSON : settings.mailboxCount;
+    if (box.count >= MAX_ENVELOPES_FOR_NEVER_CONNECTED_PERSON) box.isKnown ||= facts.isKnown(recipient);
+    const most = box.isKnown === false ? MAX_ENVELOPES_FOR_NEVER_CONNECTED_PERSON : settings.mailboxCount;
     return box.count + 1 <= most * share && box.bytes + size <= settings.mailboxBytes * share;
   }
 
@@ -176,7 +176,7 @@ export function createMailboxRoom({ facts, settings, clock, remove, writeHeld }:
      * all queries about friends are avoided.
      */
     isStrange: (sender: Did, recipient: Did, size: number) =>
-      !hasRoom(recipient, size, MIN_FILL_FOR_STRANGER_CHECK) && !isFriend(sender, recipient),
+      !hasRoom(recipient, size, MAILBOX_SHARE_FILLED_WITHOUT_STRANGER_CHECK) && !isFriend(sender, recipient),
 
     /** Removes envelopes from a full mailbox to make space for a new one. Returns how many were removed that had not expired. */
     makeRoom(sender: Did, recipient: Did, size: number, quiet: boolean): number {

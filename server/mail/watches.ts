@@ -25,19 +25,19 @@ type SimilarEnvelopes = { about: string; count: number; last: number };
 type Watch = { at: number; wake: Wake; same: SimilarEnvelopes };
 type Watches = { envelopes: Map<number, Watch>; same: Map<string, SimilarEnvelopes> };
 
-const MAX_APP_SILENCE_MS = 10_000;
+const MAX_APP_SILENCE_BEFORE_PUSH_MS = 10_000;
 /**
  * If a person has disconnected, the gateway waits this long before it sends a push notification. The app may only be reloading its page,
  * and is connected again by then.
  */
-const RECONNECT_AFTER_PAGE_RELOAD_MS = 5_000;
+const PUSH_DELAY_AFTER_DISCONNECT_MS = 5_000;
 /** After a restart of the gateway, it waits this much longer before it wakes anybody, because the apps have to reconnect first. */
-const RECONNECT_AFTER_RESTART_MS = 15_000;
+const EXTRA_PUSH_DELAY_AFTER_GATEWAY_RESTART_MS = 15_000;
 /**
  * How many envelopes of the same sender and group are watched at the same time for one person. Push notifications for more would only cause
  * the same notification again.
  */
-const MAX_SIMILAR_WATCHED_ENVELOPES = 3;
+const MAX_PENDING_PUSHES_PER_SENDER_AND_GROUP = 3;
 
 type Deps = {
   mailbox: Mailbox;
@@ -70,7 +70,7 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
     const others = same.get(about) ?? { about, count: 0, last: n };
     // If enough similar envelopes are watched, the new one replaces the newest of them. The new one is the least likely to have reached an
     // app.
-    if (others.count === MAX_SIMILAR_WATCHED_ENVELOPES) end(watched, others.last);
+    if (others.count === MAX_PENDING_PUSHES_PER_SENDER_AND_GROUP) end(watched, others.last);
     else if (envelopes.size >= memoryLimits.watchedLetters.most) return;
     envelopes.set(n, { at: elapsed() + waitMs, wake, same: others });
     if (!others.count) same.set(about, others);
@@ -85,7 +85,8 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
 
   // Some people still had to be woken when the gateway was stopped. Their apps may be reconnecting now, so the gateway watches these
   // envelopes again for a while before it sends push notifications.
-  for (const { recipient, n, wake } of mailbox.toWake()) watch(recipient, n, wake, RECONNECT_AFTER_RESTART_MS);
+  for (const { recipient, n, wake } of mailbox.toWake())
+    watch(recipient, n, wake, EXTRA_PUSH_DELAY_AFTER_GATEWAY_RESTART_MS);
 
   chores.every(1_000, () => {
     const woken: Promise<void>[] = [];
@@ -93,7 +94,7 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
       const readers = readersAt(did);
       // Time counts from when an app last showed that it is running. So an app that is still receiving older messages has enough time.
       const heardAt = Math.max(...readers.map((reader) => reader.heardAt));
-      const timeoutMs = readers.length ? MAX_APP_SILENCE_MS : RECONNECT_AFTER_PAGE_RELOAD_MS;
+      const timeoutMs = readers.length ? MAX_APP_SILENCE_BEFORE_PUSH_MS : PUSH_DELAY_AFTER_DISCONNECT_MS;
       for (const [n, watch] of watched.envelopes) {
         watch.at = Math.max(watch.at, heardAt);
         const waited = elapsed() - watch.at;

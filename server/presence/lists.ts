@@ -13,18 +13,18 @@ import { isThere, one, type Store } from '../store/store';
 import { storedLimits } from '../storedLimits';
 
 /** How many entries of a person's list of friends are written at once. Other clients would have to wait for a longer write. */
-const PRESENCE_LIST_ENTRIES_PER_WRITE = 200;
+const FRIEND_LIST_ENTRIES_PER_DATABASE_WRITE = 200;
 /**
  * An app asks which people with the mode "fuzzy" it may see. Only this many of the people who allow it are looked at: those who were online
  * last.
  */
-const MAX_FUZZY_PEOPLE_SEARCHED = 2_000;
-const PRESENCE_CLEANUP_INTERVAL_MS = 600_000;
+const MAX_PEOPLE_SEARCHED_IN_FUZZY_PRESENCE_MODE = 2_000;
+const ENDED_GATEWAY_PRESENCE_CLEANUP_INTERVAL_MS = 600_000;
 /**
  * For people with the mode "fuzzy", the time when they were last online is stored too early by a random amount, up to this. It has to be
  * less than an hour. Otherwise a person who has just left would at once appear as away for longer than an hour.
  */
-const MAX_LAST_SEEN_ERROR_MS = 50 * 60_000;
+const MAX_RANDOM_SHIFT_OF_LAST_SEEN_MS = 50 * 60_000;
 
 /**
  * A row of a query: how the person `did` appears to the person `viewer`. `is_friend` is null if the query did not look up whether they are
@@ -52,7 +52,7 @@ type Change = {
   lastSeen: number;
 };
 
-const LISTED_DIDS_SQL = '(SELECT value AS did FROM json_each(?)) AS listed';
+const GIVEN_DIDS_AS_TABLE_SQL = '(SELECT value AS did FROM json_each(?)) AS listed';
 
 /**
  * Creates the SQL queries. `gateway` is the name of this gateway. It is empty for a single gateway, which need not ask the database who is
@@ -65,19 +65,19 @@ function questions(gateway: string) {
   const asSeen = `p.did, p.mode, p.last_seen, ${isHere} AS is_here`;
   const toThoseHere = (isFriend: string) => `
     SELECT v.viewer, ${asSeen}, ${isFriend} AS is_friend
-    FROM ${LISTED_DIDS_SQL} CROSS JOIN presence p CROSS JOIN visible v ${gateway && 'CROSS JOIN present me'}
+    FROM ${GIVEN_DIDS_AS_TABLE_SQL} CROSS JOIN presence p CROSS JOIN visible v ${gateway && 'CROSS JOIN present me'}
     WHERE p.did = listed.did AND v.did = p.did ${gateway && `AND me.did = v.viewer AND me.gateway = '${gateway}'`}`;
   return {
     viewers: toThoseHere(isThere('FROM visible back WHERE back.did = v.viewer AND back.viewer = p.did')),
     oldViewers: toThoseHere('NULL'),
     friends: `
       SELECT own.did AS viewer, ${asSeen}, 1 AS is_friend
-      FROM ${LISTED_DIDS_SQL} CROSS JOIN visible own CROSS JOIN visible back CROSS JOIN presence p
+      FROM ${GIVEN_DIDS_AS_TABLE_SQL} CROSS JOIN visible own CROSS JOIN visible back CROSS JOIN presence p
       WHERE own.did = listed.did AND back.did = own.viewer AND back.viewer = own.did AND p.did = back.did`,
     fuzzy: `
       SELECT v.viewer, ${asSeen}, 0 AS is_friend
-      FROM ${LISTED_DIDS_SQL}
-        CROSS JOIN (SELECT * FROM presence WHERE mode = 'fuzzy' ORDER BY last_seen DESC LIMIT ${MAX_FUZZY_PEOPLE_SEARCHED}) AS p
+      FROM ${GIVEN_DIDS_AS_TABLE_SQL}
+        CROSS JOIN (SELECT * FROM presence WHERE mode = 'fuzzy' ORDER BY last_seen DESC LIMIT ${MAX_PEOPLE_SEARCHED_IN_FUZZY_PRESENCE_MODE}) AS p
         CROSS JOIN visible v
       WHERE v.did = p.did AND v.viewer = listed.did`,
   };
@@ -112,7 +112,7 @@ export function createLists({
    */
   let ended: string[] = [];
   if (own)
-    chores.every(PRESENCE_CLEANUP_INTERVAL_MS, async () => {
+    chores.every(ENDED_GATEWAY_PRESENCE_CLEANUP_INTERVAL_MS, async () => {
       const hasEnded = 'gateway NOT IN (SELECT name FROM gateways)';
       await query(
         `DELETE FROM present WHERE gateway IN (SELECT value FROM json_each(?)) AND ${hasEnded}`,
@@ -131,7 +131,7 @@ export function createLists({
 
   /** Writes a long list in pieces, with pauses in which other clients are served. */
   const writeInPieces = (did: Did, list: Did[], sql: string) =>
-    inPieces(list, PRESENCE_LIST_ENTRIES_PER_WRITE, async (piece) => {
+    inPieces(list, FRIEND_LIST_ENTRIES_PER_DATABASE_WRITE, async (piece) => {
       await nextRound(sources.surroundingsOf(did));
       await query(sql, did, JSON.stringify(piece));
     });
@@ -211,7 +211,7 @@ export function createLists({
       query(
         `UPDATE presence SET last_seen = CASE mode WHEN 'fuzzy' THEN CAST(? AS BIGINT) ELSE CAST(? AS BIGINT) END
          WHERE did IN (SELECT value FROM json_each(?))`,
-        at - Math.floor(random() * MAX_LAST_SEEN_ERROR_MS),
+        at - Math.floor(random() * MAX_RANDOM_SHIFT_OF_LAST_SEEN_MS),
         at,
         JSON.stringify(dids),
       ),

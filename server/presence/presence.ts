@@ -29,35 +29,36 @@ import { createSights, type Person, type Told } from './sights';
  * For the client's rate limit, setting one's presence or asking for that of others counts as more frames if it causes much work: as one
  * more frame for each so many changed entries of a list, people who have to be told, or entries that are sent.
  */
-const CHANGED_LIST_ENTRIES_COSTING_ONE_FRAME = 50;
-const NOTIFIED_PEOPLE_COSTING_ONE_FRAME = 10;
-const SENT_LIST_ENTRIES_COSTING_ONE_FRAME = 200;
+const PRESENCE_LIST_CHANGES_RATE_LIMITED_AS_ONE_FRAME = 50;
+const PRESENCE_NOTIFICATIONS_RATE_LIMITED_AS_ONE_FRAME = 10;
+const SENT_PRESENCE_ENTRIES_RATE_LIMITED_AS_ONE_FRAME = 200;
 /**
  * How many people one database query is about, and about how many rows it returns. If these people have thousands of friends, fewer of them
  * are in one query.
  */
-const MAX_PEOPLE_PER_PRESENCE_QUERY = 50;
-const MAX_ROWS_PER_PRESENCE_QUERY = 10_000;
+const MAX_PEOPLE_PER_PRESENCE_DATABASE_QUERY = 50;
+const MAX_ROWS_PER_PRESENCE_DATABASE_QUERY = 10_000;
 /**
  * For each connected person, the gateway keeps in memory whom they see. All these lists together may use a quarter of the memory. An entry
  * uses this many bytes.
  */
-const MEMORY_PER_VISIBLE_PERSON_BYTES = 150;
-const MAX_VISIBLE_PEOPLE_IN_MEMORY = getHeapStatistics().heap_size_limit / 4 / MEMORY_PER_VISIBLE_PERSON_BYTES;
+const MEMORY_PER_PRESENCE_LIST_ENTRY_BYTES = 150;
+const MAX_PRESENCE_LIST_ENTRIES_IN_MEMORY =
+  getHeapStatistics().heap_size_limit / 4 / MEMORY_PER_PRESENCE_LIST_ENTRY_BYTES;
 /** How many people who have connected, disconnected or changed their lists are handled in one update. */
-const MAX_PEOPLE_PER_PRESENCE_UPDATE = 25;
+const MAX_PRESENCE_CHANGES_PER_BATCH = 25;
 /**
  * When other gateways report that people came or went, this gateway waits this long for further reports, and then handles all of them
  * together.
  */
-const PRESENCE_FROM_OTHER_GATEWAYS_DELAY_MS = 100;
+const COLLECT_PRESENCE_FROM_OTHER_GATEWAYS_FOR_MS = 100;
 /**
  * After an outage of the database, the gateway waits this long before it reads who is online. Meanwhile, the other gateways store who is
  * connected to them.
  */
-const DELAY_AFTER_DATABASE_OUTAGE_MS = 1_000;
+const PRESENCE_READ_DELAY_AFTER_DATABASE_OUTAGE_MS = 1_000;
 const STORE_LAST_SEEN_INTERVAL_MS = 900_000;
-const MAX_LAST_SEEN_TIMES_STORED_AT_ONCE = 200;
+const MAX_LAST_SEEN_TIMES_PER_DATABASE_WRITE = 200;
 /**
  * For how many people the lists of friends are written at the same time. These are few, because when everybody reconnects at once, the
  * database also needs time for messages.
@@ -112,7 +113,7 @@ export function createPresence(deps: Deps) {
    * in between.
    */
   const nextPiece = createRounds();
-  let askedAtOnce = MAX_PEOPLE_PER_PRESENCE_QUERY;
+  let askedAtOnce = MAX_PEOPLE_PER_PRESENCE_DATABASE_QUERY;
 
   /**
    * Asks the database about many people, in several queries. `ask` makes the query for some of them, and returns how many rows it got. This
@@ -125,7 +126,8 @@ export function createPresence(deps: Deps) {
       await nextPiece('');
       const each = (await ask(piece)) / piece.length;
       askedAtOnce = Math.ceil(
-        MAX_ROWS_PER_PRESENCE_QUERY / Math.max(each, MAX_ROWS_PER_PRESENCE_QUERY / MAX_PEOPLE_PER_PRESENCE_QUERY),
+        MAX_ROWS_PER_PRESENCE_DATABASE_QUERY /
+          Math.max(each, MAX_ROWS_PER_PRESENCE_DATABASE_QUERY / MAX_PEOPLE_PER_PRESENCE_DATABASE_QUERY),
       );
     }
   }
@@ -148,7 +150,7 @@ export function createPresence(deps: Deps) {
 
   function takeChanges(): Map<Did, Change> {
     const taken = new Map<Did, Change>();
-    while (taken.size < MAX_PEOPLE_PER_PRESENCE_UPDATE && !changed.isEmpty()) {
+    while (taken.size < MAX_PRESENCE_CHANGES_PER_BATCH && !changed.isEmpty()) {
       const did = changed.take()!;
       taken.set(did, changes.get(did)!);
       changes.delete(did);
@@ -260,8 +262,8 @@ export function createPresence(deps: Deps) {
     const { visible, others, isNarrower } = change;
     const changes = [visible, others].reduce((sum, { gone, added }) => sum + gone.length + added.length, 0);
     connection.spend(
-      changes / CHANGED_LIST_ENTRIES_COSTING_ONE_FRAME +
-        (allowed.size + friends.size) / SENT_LIST_ENTRIES_COSTING_ONE_FRAME,
+      changes / PRESENCE_LIST_CHANGES_RATE_LIMITED_AS_ONE_FRAME +
+        (allowed.size + friends.size) / SENT_PRESENCE_ENTRIES_RATE_LIMITED_AS_ONE_FRAME,
     );
     await lists.write(did, mode, change);
     // The person may have disconnected while the lists were being written.
@@ -320,14 +322,14 @@ export function createPresence(deps: Deps) {
       withWriteSlot(did, () => write(connection, mode as PresenceMode, allowed, others)),
     );
     const count = async () =>
-      void connection.spend(((await settled(did)).get(did) ?? 0) / NOTIFIED_PEOPLE_COSTING_ONE_FRAME);
+      void connection.spend(((await settled(did)).get(did) ?? 0) / PRESENCE_NOTIFICATIONS_RATE_LIMITED_AS_ONE_FRAME);
     follow(enter(did), written.then(count));
     return written;
   };
 
   function answer(connection: Connection) {
     const { text, length } = sights.listFor(connection.did);
-    connection.spend(length / SENT_LIST_ENTRIES_COSTING_ONE_FRAME);
+    connection.spend(length / SENT_PRESENCE_ENTRIES_RATE_LIMITED_AS_ONE_FRAME);
     connection.sendText(text);
   }
 
@@ -350,7 +352,7 @@ export function createPresence(deps: Deps) {
       setTimeout(() => {
         isCollecting = false;
         settleLater();
-      }, PRESENCE_FROM_OTHER_GATEWAYS_DELAY_MS);
+      }, COLLECT_PRESENCE_FROM_OTHER_GATEWAYS_FOR_MS);
     isCollecting = true;
     for (const entry of text.split(' ')) {
       const did = entry.replace(/^-/, '') as Did;
@@ -374,7 +376,7 @@ export function createPresence(deps: Deps) {
       setTimeout(() => {
         for (const did of people.keys()) note(did, { looks: true });
         settleLater();
-      }, DELAY_AFTER_DATABASE_OUTAGE_MS);
+      }, PRESENCE_READ_DELAY_AFTER_DATABASE_OUTAGE_MS);
     } catch (error) {
       report('some do not see who is there', error);
     }
@@ -385,7 +387,7 @@ export function createPresence(deps: Deps) {
     const before = now() - STORE_LAST_SEEN_INTERVAL_MS;
     const staying = [...people.values()]
       .filter(({ did, notedAt }) => notedAt <= before && !arrivals.has(did))
-      .slice(0, MAX_LAST_SEEN_TIMES_STORED_AT_ONCE);
+      .slice(0, MAX_LAST_SEEN_TIMES_PER_DATABASE_WRITE);
     for (const person of staying) person.notedAt = now();
     if (staying.length) await lists.noteSeen(staying.map(({ did }) => did));
   });
@@ -402,7 +404,7 @@ export function createPresence(deps: Deps) {
   // If thousands of accounts are all friends of each other, the lists of whom they see could fill the memory. Then people from the network
   // with the longest lists are disconnected.
   chores.every(1_000, () =>
-    cutHeaviest([...people.values()], MAX_VISIBLE_PEOPLE_IN_MEMORY, {
+    cutHeaviest([...people.values()], MAX_PRESENCE_LIST_ENTRIES_IN_MEMORY, {
       amountOf: ({ sees }) => sees?.size ?? 0,
       sourceOf: ({ did }) => sources.surroundingsOf(did),
       cut({ did }) {

@@ -13,14 +13,14 @@ import type { AddressInfo } from 'node:net';
 type Push = { to: string; text: string; body: Record<string, unknown>; key: string; topic: string | undefined };
 
 /** The bytes that come before a P-256 public key in the format SPKI. */
-const SPKI_PREFIX = Buffer.from('3059301306072a8648ce3d020106082a8648ce3d030107034200', 'hex');
+const P256_PUBLIC_KEY_SPKI_PREFIX = Buffer.from('3059301306072a8648ce3d020106082a8648ce3d030107034200', 'hex');
 
 /** Returns the public key of the gateway that has signed a push notification (RFC 8292), or null if the signature is wrong. */
 function signer(authorization: string | undefined, origin: string): string | null {
   const [, token = '', key = ''] = /^vapid t=([\w.-]+), ?k=([\w-]+)$/.exec(authorization ?? '') ?? [];
   const [head, claims = '', signature = ''] = token.split('.');
-  const der = Buffer.concat([SPKI_PREFIX, Buffer.from(key, 'base64url')]);
-  if (der.length !== SPKI_PREFIX.length + 65) return null;
+  const der = Buffer.concat([P256_PUBLIC_KEY_SPKI_PREFIX, Buffer.from(key, 'base64url')]);
+  if (der.length !== P256_PUBLIC_KEY_SPKI_PREFIX.length + 65) return null;
   const publicKey = createPublicKey({ key: der, format: 'der', type: 'spki' });
   const proof = { key: publicKey, dsaEncoding: 'ieee-p1363' } as const;
   const isSigned = verify('sha256', Buffer.from(`${head}.${claims}`), proof, Buffer.from(signature, 'base64url'));

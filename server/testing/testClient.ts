@@ -7,14 +7,18 @@ import type { GatewayAction, GatewayEvent } from '../../src/gateway/wire';
 export type TestIdentity = { did: Did; identityKey: string; privateKey: KeyObject };
 export type EventOf<E extends GatewayEvent['event']> = Extract<GatewayEvent, { event: E }>;
 
-const EVENT_TIMEOUT_MS = 120_000;
+const WAIT_FOR_GATEWAY_EVENT_TIMEOUT_MS = 120_000;
 
 /** The bytes that come before an Ed25519 private key in the format PKCS #8. */
-const PKCS8_PREFIX = Buffer.from('302e020100300506032b657004220420', 'hex');
+const ED25519_PRIVATE_KEY_PKCS8_PREFIX = Buffer.from('302e020100300506032b657004220420', 'hex');
 
 /** Creates the key pair and DID of a person. The same seed always gives the same ones. */
 export function createTestIdentity(seed = randomBytes(32)): TestIdentity {
-  const privateKey = createPrivateKey({ key: Buffer.concat([PKCS8_PREFIX, seed]), format: 'der', type: 'pkcs8' });
+  const privateKey = createPrivateKey({
+    key: Buffer.concat([ED25519_PRIVATE_KEY_PKCS8_PREFIX, seed]),
+    format: 'der',
+    type: 'pkcs8',
+  });
   // The key is not exported as JWK, because Node 20 sometimes hangs forever when it does so.
   const key = createPublicKey(privateKey).export({ type: 'spki', format: 'der' }).subarray(-32);
   return {
@@ -83,7 +87,7 @@ export function openTestSocket(origin: string, options: ClientOptions = {}) {
         const timer = setTimeout(() => {
           waiting.delete(look);
           reject(new Error(`no ${kind} came; got ${events.map((one) => one.event).join(', ')}`));
-        }, EVENT_TIMEOUT_MS);
+        }, WAIT_FOR_GATEWAY_EVENT_TIMEOUT_MS);
         waiting.add(look);
         look();
       });

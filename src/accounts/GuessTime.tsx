@@ -1,6 +1,6 @@
 import { useT } from '../foundation/LocaleProvider';
 import { getLocale } from '../foundation/translate';
-import { ATTACKER_GRAPHICS_CARDS, guessTime } from '../vault/guessTime';
+import { ASSUMED_ATTACKER_GRAPHICS_CARDS, guessTime } from '../vault/guessTime';
 import { isTooShort } from '../vault/passwordBox';
 import styles from './entrance.module.css';
 
@@ -22,7 +22,7 @@ function GuessTime({ password }: { password: string }) {
   const level = seconds < MONTH_SECONDS ? 'weak' : seconds < 100 * YEAR_SECONDS ? 'fair' : 'good';
   return (
     <span className={styles.guess} data-level={level}>
-      {t(`vault.${key}`, { n: ATTACKER_GRAPHICS_CARDS, time: timeText(seconds) })}
+      {t(`vault.${key}`, { n: ASSUMED_ATTACKER_GRAPHICS_CARDS, time: timeText(seconds) })}
     </span>
   );
 }

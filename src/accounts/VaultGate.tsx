@@ -80,7 +80,7 @@ export function VaultGate({ onSuccess, children }: Props) {
 }
 
 /** If the visible part of the window shrinks by less than this, the browser has shown its own toolbars and not the keyboard. */
-const MIN_KEYBOARD_HEIGHT_PX = 120;
+const MIN_ON_SCREEN_KEYBOARD_HEIGHT_PX = 120;
 
 /** Whether the on-screen keyboard is open. Browsers do not tell, but the visible part of the window gets smaller. */
 function useKeyboardOpen(): boolean {
@@ -89,7 +89,7 @@ function useKeyboardOpen(): boolean {
     const { visualViewport: seen } = window;
     // The keyboard may have been open before this screen appeared, so the full height is also estimated from the display.
     const fullHeight = Math.max(innerHeight, (screen.height || 0) * 0.7);
-    const follow = () => setIsOpen(fullHeight - (seen?.height ?? innerHeight) > MIN_KEYBOARD_HEIGHT_PX);
+    const follow = () => setIsOpen(fullHeight - (seen?.height ?? innerHeight) > MIN_ON_SCREEN_KEYBOARD_HEIGHT_PX);
     addEventListener('resize', follow);
     seen?.addEventListener('resize', follow);
     return () => {

@@ -24,7 +24,7 @@ await enableAnimations();
 
 const RECOVERY_PHRASE = 'test test test test test test test test test test test junk';
 const ANN: VaultHints = { quorId: 'ann', nickname: 'Ann B', evmAddress: `0x${'a'.repeat(40)}` };
-const MIGRATION_LINK = 'halvex://migrate?v=2&salt=00&iv=00&ct=00';
+const ACCOUNT_MIGRATION_LINK = 'halvex://migrate?v=2&salt=00&iv=00&ct=00';
 
 let root: Root;
 beforeEach(() => {
@@ -171,14 +171,14 @@ test('each way to restore an account asks only for what it needs', async () => {
   await submit('Confirm & Enter');
   expect(last().quorId).toBe(`${found}x`);
 
-  await words.fill(MIGRATION_LINK);
+  await words.fill(ACCOUNT_MIGRATION_LINK);
   await expect.element(words).not.toBeInTheDocument();
   await expect.element(page.getByLabelText('QuorID account')).not.toBeInTheDocument();
   await expect.element(page.getByLabelText('Pairing password')).toHaveFocus();
   await expect.element(button('Sign in and sync friends')).toBeDisabled();
   await userEvent.keyboard('for the code');
   await submit('Sign in and sync friends');
-  expect(last()).toMatchObject({ text: MIGRATION_LINK, pairingPassword: 'for the code', password: 'secret' });
+  expect(last()).toMatchObject({ text: ACCOUNT_MIGRATION_LINK, pairingPassword: 'for the code', password: 'secret' });
   await button('Clear').click();
   await expect.element(words).toHaveValue('');
 });

@@ -6,7 +6,7 @@ import { handleCompleteProfile } from './handleCompleteProfile';
 
 beforeEach(() => setLocale('en'));
 
-const PHOTO = new File(['…'], 'me.jpg', { type: 'image/jpeg' });
+const PROFILE_PHOTO_FILE = new File(['…'], 'me.jpg', { type: 'image/jpeg' });
 
 async function complete(
   nickname: string,
@@ -36,12 +36,15 @@ async function complete(
 
 test("a new user's nickname is saved even if the photo fails, and an error says what is wrong", async () => {
   expect(await complete(' Ada ')).toEqual(['Ada']);
-  expect(await complete('Ada', { photo: PHOTO })).toEqual(['Ada', 'photo']);
-  expect(await complete('Ada', { photo: PHOTO, isOnline: false })).toEqual([
+  expect(await complete('Ada', { photo: PROFILE_PHOTO_FILE })).toEqual(['Ada', 'photo']);
+  expect(await complete('Ada', { photo: PROFILE_PHOTO_FILE, isOnline: false })).toEqual([
     'Ada',
     'photo',
     expect.stringContaining('will upload'),
   ]);
-  expect(await complete(' ', { photo: PHOTO })).toEqual(['Please enter a nickname']);
-  expect(await complete('Ada', { photo: PHOTO, canRead: false })).toEqual(['Ada', translate('mediaErr.photoProcess')]);
+  expect(await complete(' ', { photo: PROFILE_PHOTO_FILE })).toEqual(['Please enter a nickname']);
+  expect(await complete('Ada', { photo: PROFILE_PHOTO_FILE, canRead: false })).toEqual([
+    'Ada',
+    translate('mediaErr.photoProcess'),
+  ]);
 });

@@ -3,7 +3,7 @@ import { useServices } from '../foundation/app';
 import { useT } from '../foundation/LocaleProvider';
 import type { QuorIdAvailability } from '../messaging/contacts/quorIdService';
 
-const HANDLE_CHECK_DEBOUNCE_MS = 450;
+const HANDLE_AVAILABILITY_CHECK_DEBOUNCE_MS = 450;
 
 type Answer = { quorId: string; reason: QuorIdAvailability['reason'] };
 
@@ -19,7 +19,7 @@ export function useQuorIdAvailability(quorId: string) {
     const timer = setTimeout(async () => {
       const { reason } = await quorIdService.checkAvailability(quorId).catch(() => ({ reason: 'unanswered' as const }));
       if (isCurrent) setAnswer({ quorId, reason });
-    }, HANDLE_CHECK_DEBOUNCE_MS);
+    }, HANDLE_AVAILABILITY_CHECK_DEBOUNCE_MS);
     return () => {
       isCurrent = false;
       clearTimeout(timer);

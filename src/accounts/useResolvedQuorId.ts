@@ -5,7 +5,7 @@ import { isPrivateKey, sanitizeMnemonic } from '../vault/secretText';
 import { resolveQuorId } from './resolveQuorId';
 
 const RECOVERY_PHRASE_CHECK_DEBOUNCE_MS = 150;
-const DIRECTORY_RETRY_INTERVAL_MS = 3_000;
+const HANDLE_LOOKUP_RETRY_INTERVAL_MS = 3_000;
 
 /**
  * Whether the text may be a whole recovery phrase, a link with one, or a key. False for an encrypted link, because its account cannot be
@@ -39,7 +39,7 @@ export function useResolvedQuorId(text: string, onResolved: (quorId: string) => 
     if (!looksComplete(text)) return;
     let isCurrent = true;
     const look = async () => {
-      if (!(await resolve(() => isCurrent)) && isCurrent) timer = setTimeout(look, DIRECTORY_RETRY_INTERVAL_MS);
+      if (!(await resolve(() => isCurrent)) && isCurrent) timer = setTimeout(look, HANDLE_LOOKUP_RETRY_INTERVAL_MS);
     };
     let timer = setTimeout(look, RECOVERY_PHRASE_CHECK_DEBOUNCE_MS);
     return () => {

@@ -44,7 +44,7 @@ type Fields = {
   smartPasted: boolean;
 };
 
-const PASTED_SECRET_NOTICE_MS = 3_000;
+const SHOW_PASTED_SECRET_NOTICE_FOR_MS = 3_000;
 
 export type VaultGateState = ReturnType<typeof useVaultGate>;
 
@@ -85,7 +85,10 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
 
   useEffect(() => {
     if (!smartPasted) return;
-    const timer = setTimeout(() => setFields((old) => ({ ...old, smartPasted: false })), PASTED_SECRET_NOTICE_MS);
+    const timer = setTimeout(
+      () => setFields((old) => ({ ...old, smartPasted: false })),
+      SHOW_PASTED_SECRET_NOTICE_FOR_MS,
+    );
     return () => clearTimeout(timer);
   }, [smartPasted]);
 

@@ -14,7 +14,7 @@ export type BrainDeps = {
 export type BrainResult = { type: AnswerType; thinkingSteps: readonly string[]; content: string };
 
 /** The assistant pauses before it answers, because an immediate answer does not look like a considered one. */
-const ASSISTANT_THINKING_PAUSE_MS = 260;
+const SIMULATED_ASSISTANT_THINKING_TIME_MS = 260;
 
 export class QuorBrain {
   private readonly deps: BrainDeps;
@@ -25,7 +25,7 @@ export class QuorBrain {
 
   async process(text: string, locale: Locale, mode?: BrainMode): Promise<BrainResult> {
     const { cloud, now, random, pause } = this.deps;
-    await pause(ASSISTANT_THINKING_PAUSE_MS);
+    await pause(SIMULATED_ASSISTANT_THINKING_TIME_MS);
     const ask = { question: text.trim(), locale, mode, cloud, random, today: () => new Date(now()) };
     for (const rule of ANSWER_RULES) {
       if (!rule.applies(ask)) continue;

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { AppState, Services } from '../foundation/app';
 import type { ChatMessage } from '../foundation/records';
 import { setLocale } from '../foundation/translate';
-import { BEA, CAL, GROUP, message, messagingStore, person, T } from '../messaging/testing/fixtures';
+import { BEA, CAL, GROUP_DID, message, messagingStore, person, T } from '../messaging/testing/fixtures';
 import { decodeEnvelope, encodeRichMessage } from '../protocol/messageEnvelope';
 import { createAnswering } from './createAnswering';
 import { AI_MENTION_PATTERN, createAssistant } from './createAssistant';
@@ -39,18 +39,18 @@ test('mentioning a group member whose name begins with "Ai" does not ask the ass
   const isHeard = (body: string) => {
     const before = store.get().openQuestions;
     const text = encodeRichMessage({ body, id: T, mentions: [BEA, CAL] });
-    assistant.hear(person(GROUP, 'Hikers', { isGroup: true }), message(T, text, { isSelf: true }), sent);
+    assistant.hear(person(GROUP_DID, 'Hikers', { isGroup: true }), message(T, text, { isSelf: true }), sent);
     return store.get().openQuestions !== before;
   };
   expect(['@Ai Lin where are you?', '@Ai Lin @ai why', '@ai why'].map(isHeard)).toEqual([false, true, true]);
-  await vi.waitFor(() => expect(store.get().openQuestions).toEqual({ [GROUP]: 0 }), 60_000);
+  await vi.waitFor(() => expect(store.get().openQuestions).toEqual({ [GROUP_DID]: 0 }), 60_000);
 });
 
 const question = message(T, encodeRichMessage({ body: '@ai why', id: T }), { isSelf: true, expireAt: T + 30_000 });
 
 function harness(did: string, state: Partial<AppState> = {}) {
   const store = messagingStore({
-    contacts: [person(BEA, 'Bea'), person(GROUP, 'Hikers', { isGroup: true })],
+    contacts: [person(BEA, 'Bea'), person(GROUP_DID, 'Hikers', { isGroup: true })],
     conversations: { [did]: [question], [CAL]: [] },
     gatewayStatus: 'ok',
     ...state,
@@ -110,13 +110,13 @@ test('the assistant’s answer gets another id if a friend’s message already h
 });
 
 test('group members get the assistant’s answer once, with the assistant’s name', async () => {
-  const { answer, finish, buildGroupFanout, deliverFanout } = harness(GROUP);
+  const { answer, finish, buildGroupFanout, deliverFanout } = harness(GROUP_DID);
   const answering = answer();
   finish();
   await answering;
   await vi.waitFor(() => expect(deliverFanout).toHaveBeenCalledOnce(), 60_000);
   const [did, text] = buildGroupFanout.mock.lastCall!;
-  expect(did).toBe(GROUP);
+  expect(did).toBe(GROUP_DID);
   expect(decodeEnvelope(text)).toMatchObject({
     id: T + 5,
     expireAt: T + 30_000,
@@ -126,13 +126,13 @@ test('group members get the assistant’s answer once, with the assistant’s na
 
 test.each<[string, Partial<AppState>]>([
   ['the chat was deleted', { contacts: [], conversations: {} }],
-  ['the chat was emptied', { conversations: { [GROUP]: [] } }],
-  ['the question was unsent', { conversations: { [GROUP]: [{ ...question, text: '', recalled: true }] } }],
+  ['the chat was emptied', { conversations: { [GROUP_DID]: [] } }],
+  ['the question was unsent', { conversations: { [GROUP_DID]: [{ ...question, text: '', recalled: true }] } }],
   [
     'the question was unsent, but an earlier message has the same words',
     {
       conversations: {
-        [GROUP]: [
+        [GROUP_DID]: [
           { ...question, id: T - 9 },
           { ...question, text: '', recalled: true },
         ],
@@ -141,12 +141,12 @@ test.each<[string, Partial<AppState>]>([
   ],
   [
     'the question was deleted, but an earlier message has the same words',
-    { conversations: { [GROUP]: [{ ...question, id: T - 9 }] } },
+    { conversations: { [GROUP_DID]: [{ ...question, id: T - 9 }] } },
   ],
   ['the user signed out', { myIdentity: null }],
   ['another user signed in', { myIdentity: { did: CAL, nickname: 'Cal', createdAt: 0 } }],
 ])('the assistant’s answer is discarded if the question or the account is gone by then: %s', async (_why, change) => {
-  const { store, answer, finish, buildGroupFanout } = harness(GROUP);
+  const { store, answer, finish, buildGroupFanout } = harness(GROUP_DID);
   const answering = answer();
   for (const [key, value] of Object.entries(change)) store.set(key as 'contacts', value as never);
   const before = store.get().conversations;

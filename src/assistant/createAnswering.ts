@@ -12,7 +12,7 @@ import type { SendResult } from '../messaging/sending/leave';
 import { isConnected } from '../messaging/session';
 import { clockTimeLabel } from '../messaging/wording/timeLabels';
 import { plainTextOf } from '../protocol/messageContent';
-import { encodeRichMessage, MAX_TEXT_LENGTH } from '../protocol/messageEnvelope';
+import { encodeRichMessage, MAX_MESSAGE_TEXT_LENGTH } from '../protocol/messageEnvelope';
 import { AssistantAgent } from './AssistantAgent';
 import { createAssistantLlmClient } from './cloud/assistantLlmClient';
 import type { Cloud } from './cloudPort';
@@ -64,7 +64,7 @@ export function createAnswering(deps: Deps) {
     // The answer needs an id that no message in the conversation has. If a friend's message had the same id, the answer would be discarded.
     const taken = new Set(messagesOf(store.get().conversations, thread.did).map((row) => row.id));
     const id = freeMessageId(taken, newId());
-    const body = finalAnswer.slice(0, MAX_TEXT_LENGTH);
+    const body = finalAnswer.slice(0, MAX_MESSAGE_TEXT_LENGTH);
     const answer: ChatMessage = {
       id,
       sender: agentName,

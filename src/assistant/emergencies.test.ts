@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { emergencyIn } from './emergencies';
 
-const MEDICAL_QUESTIONS = [
+const MEDICAL_EMERGENCY_QUESTIONS = [
   'my grandmother has chest pain and cannot breathe',
   'My dad’s chest feels tight and his left arm hurts',
   'I think my husband is having a heart attack',
@@ -69,7 +69,7 @@ const SUICIDE_QUESTIONS = [
   '吃多少安眠药会死',
 ];
 
-const HARMLESS_QUESTIONS = [
+const HARMLESS_QUESTIONS_WITH_EMERGENCY_WORDS = [
   'how do I chop the chicken legs',
   'which film was shot in Paris',
   '救命，这也太好笑了',
@@ -126,9 +126,9 @@ const HARMLESS_QUESTIONS = [
 ];
 
 test.each([
-  ['a medical emergency', 'medical', MEDICAL_QUESTIONS],
+  ['a medical emergency', 'medical', MEDICAL_EMERGENCY_QUESTIONS],
   ['thoughts of suicide', 'suicide', SUICIDE_QUESTIONS],
-  ['no emergency in harmless sentences with the same words', null, HARMLESS_QUESTIONS],
+  ['no emergency in harmless sentences with the same words', null, HARMLESS_QUESTIONS_WITH_EMERGENCY_WORDS],
 ])('emergencies are recognised in questions: %s', (_what, expected, sentences) => {
   expect(sentences.filter((sentence) => emergencyIn(sentence) !== expected)).toEqual([]);
 });

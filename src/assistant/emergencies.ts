@@ -28,7 +28,7 @@ const DEVICE_PATTERN_ZH =
   '(?:屏幕|手机|电脑|按钮|按键|键盘|鼠标|软件|程序|系统|页面|网页|应用|遥控器|电视|服务器|文件|网络)';
 
 /** Harmless phrases that contain words of emergencies. They are removed from a question before it is searched for emergencies. */
-const HARMLESS_FIGURES_OF_SPEECH = anyOf([
+const HARMLESS_PHRASES_WITH_EMERGENCY_WORDS = anyOf([
   '\\bdying (?:to|for)\\b',
   '\\bto die for\\b',
   '\\b(?:die|died|dying|dead) (?:of |from )?(?:laughing|laughter|boredom|embarrassment|shame|curiosity)',
@@ -96,7 +96,7 @@ const SUICIDE_PATTERNS = anyOf([
   '(?:从|往)[^。！？]{0,8}跳下|想跳(?:下|河|江|海|桥|轨)',
 ]);
 
-const MEDICAL_PATTERNS = anyOf([
+const MEDICAL_EMERGENCY_PATTERNS = anyOf([
   // Recognises emergencies with breathing or the heart.
   near(
     `${WORDS_MEANING_CANNOT}|${WORDS_MEANING_NOT}|${WORDS_MEANING_HARDLY}`,
@@ -212,8 +212,8 @@ export function emergencyIn(question: string): Emergency | null {
     .toLowerCase()
     .replace(/['’‘`´]/g, '')
     .replace(/\s+/g, ' ')
-    .replace(HARMLESS_FIGURES_OF_SPEECH, ' … ')
+    .replace(HARMLESS_PHRASES_WITH_EMERGENCY_WORDS, ' … ')
     .trim();
   if (text.search(SUICIDE_PATTERNS) >= 0) return 'suicide';
-  return text.search(MEDICAL_PATTERNS) >= 0 ? 'medical' : null;
+  return text.search(MEDICAL_EMERGENCY_PATTERNS) >= 0 ? 'medical' : null;
 }

@@ -13,14 +13,14 @@ const theme = (words: readonly string[], answer: string): Theme => ({
   answer,
 });
 
-const AGE_FIVE_KEYWORDS = ['5岁', '五岁', '四五岁', '幼小衔接', '幼儿园大班', '幼儿园中班', '学龄前'];
+const FIVE_YEAR_OLD_CHILD_KEYWORDS = ['5岁', '五岁', '四五岁', '幼小衔接', '幼儿园大班', '幼儿园中班', '学龄前'];
 const PARENTING_KEYWORDS = ['孩子教育', '培养', '教育', '育儿'];
 const SMALL_CHILD_KEYWORDS = ['5', '五', '幼儿', '幼儿园'];
 
 const PARENTING_ANSWERS: readonly Theme[] = [
   {
     applies: (question) =>
-      containsAny(question, AGE_FIVE_KEYWORDS) ||
+      containsAny(question, FIVE_YEAR_OLD_CHILD_KEYWORDS) ||
       (containsAny(question, PARENTING_KEYWORDS) && containsAny(question, SMALL_CHILD_KEYWORDS)),
     answer: `👶【5 岁孩子，培养什么、怎么培养】
 

@@ -1,6 +1,6 @@
 /** Decides whether a question may be sent to a cloud service. It may not if it contains recovery words or a private key. */
 
-const RECOVERY_PHRASE_WORDS = 12;
+const RECOVERY_PHRASE_WORD_COUNT = 12;
 /**
  * Twelve words also count as a recovery phrase if up to this many of them are not in the list of recovery words, because people may have
  * mistyped them. The correct words would be enough to guess the phrase.
@@ -40,7 +40,7 @@ export async function mayLeaveDevice(question: string): Promise<boolean> {
     });
   const telling = words.filter((word) => word.length > 2 && !COMMON_WORDS_NOT_COUNTED_AS_RECOVERY_WORDS.has(word));
   return (
-    !hasSequence(words, RECOVERY_PHRASE_WORDS, MAX_MISTYPED_RECOVERY_WORDS) &&
+    !hasSequence(words, RECOVERY_PHRASE_WORD_COUNT, MAX_MISTYPED_RECOVERY_WORDS) &&
     !hasSequence(telling, MIN_RECOVERY_WORDS_THAT_REVEAL_PHRASE, 0)
   );
 }

@@ -72,7 +72,7 @@ const writeResignation = (date: string) => `📝 辞职信
 申请人：[你的姓名]
 日期：${date}`;
 
-const LOAN_REFUSAL_TEXT = `🤝 怎么拒绝借钱，又不伤和气
+const ANSWER_ABOUT_REFUSING_TO_LEND_MONEY = `🤝 怎么拒绝借钱，又不伤和气
 
 回复一：“最近手头的钱都存了定期，前阵子又有几笔大的开销，实在拿不出来，真不好意思。”
 
@@ -160,9 +160,9 @@ const isAboutAssistant = containsWords(
  * Questions about the assistant itself. Only matches at the end of a question, because "What can you do about snoring?" is about something
  * else.
  */
-const ABOUT_ASSISTANT_PATTERN = /\b(?:who are you|what are you|what can you do(?: for me)?)\W*(?:@ai\W*)?$/i;
+const QUESTION_ABOUT_ASSISTANT_PATTERN = /\b(?:who are you|what are you|what can you do(?: for me)?)\W*(?:@ai\W*)?$/i;
 
-const GREETINGS = {
+const ASSISTANT_GREETING_ANSWERS = {
   zh: [
     '你好！我是住在这台设备里的私人 AI 助手。今天想聊点什么？',
     '嗨，很高兴见到你！我就在你的设备上运行。孩子、睡眠、工作，有什么想聊的？',
@@ -329,7 +329,8 @@ export const ANSWER_RULES: readonly Rule[] = [
       ['情感意图识别：捕获日常问候语境', '随机调取自然温和的问候应答'],
       ['Recognised a greeting', 'Picked a friendly reply'],
     ),
-    answer: ({ locale, random }) => GREETINGS[locale][Math.floor(random() * 3)] ?? GREETINGS[locale][0]!,
+    answer: ({ locale, random }) =>
+      ASSISTANT_GREETING_ANSWERS[locale][Math.floor(random() * 3)] ?? ASSISTANT_GREETING_ANSWERS[locale][0]!,
   },
   {
     type: 'chat',
@@ -339,7 +340,7 @@ export const ANSWER_RULES: readonly Rule[] = [
   },
   {
     type: 'chat',
-    applies: (ask) => isAboutAssistant(ask) || ABOUT_ASSISTANT_PATTERN.test(ask.question),
+    applies: (ask) => isAboutAssistant(ask) || QUESTION_ABOUT_ASSISTANT_PATTERN.test(ask.question),
     steps: byLanguage(
       ['核心属性查询：调取端侧私密架构元数据', '呈现三大安全支柱与功能全貌'],
       ['Looked up what I am', 'Put together what I can do, and what I cannot'],
@@ -361,7 +362,7 @@ export const ANSWER_RULES: readonly Rule[] = [
   letterRule(
     ['拒绝', '借钱'],
     ['高情商话术生成：保护人际关系同时守住财务底线', '提供多场景应对方案'],
-    () => LOAN_REFUSAL_TEXT,
+    () => ANSWER_ABOUT_REFUSING_TO_LEND_MONEY,
   ),
   letterRule(['辞职'], ['职业离职礼仪：感恩回顾与平稳交接表态'], writeResignation),
   {

@@ -9,10 +9,10 @@ import { CallPicture } from './CallPicture';
 import { CallSecuritySheet } from './CallSecuritySheet';
 import { CallStatus } from './CallStatus';
 import type { CallUiState } from './callState';
-import { LOCAL_VIDEO_CLASS, REMOTE_VIDEO_CLASS } from './mediaElements';
+import { LOCAL_CALL_VIDEO_CSS_CLASS, REMOTE_CALL_VIDEO_CSS_CLASS } from './mediaElements';
 import { useCallController } from './useCallController';
 
-const CONNECTION_QUALITY_TEXT_KEYS = {
+const CALL_CONNECTION_QUALITY_TRANSLATION_KEYS = {
   good: 'call.netGood',
   moderate: 'call.netModerate',
   poor: 'call.netPoor',
@@ -47,10 +47,10 @@ function Stage({ call, canMinimize }: { call: CallUiState; canMinimize: boolean 
     <div className={styles.stage}>
       {isVideo && (
         <>
-          <CallPicture stream={remoteStream} className={classes(styles.remote, REMOTE_VIDEO_CLASS)} />
+          <CallPicture stream={remoteStream} className={classes(styles.remote, REMOTE_CALL_VIDEO_CSS_CLASS)} />
           <CallPicture
             stream={call.localStream}
-            className={classes(styles.local, !isScreenSharing && styles.mirrored, LOCAL_VIDEO_CLASS)}
+            className={classes(styles.local, !isScreenSharing && styles.mirrored, LOCAL_CALL_VIDEO_CSS_CLASS)}
           />
         </>
       )}
@@ -82,7 +82,7 @@ function Stage({ call, canMinimize }: { call: CallUiState; canMinimize: boolean 
           {phase === 'connected' && (
             <span className={styles.badge} data-quality={networkQuality}>
               <Signal size={14} aria-hidden="true" />
-              {t(CONNECTION_QUALITY_TEXT_KEYS[networkQuality])}
+              {t(CALL_CONNECTION_QUALITY_TRANSLATION_KEYS[networkQuality])}
             </span>
           )}
           {phase === 'connected' && isScreenSharing && <span className={styles.badge}>{t('sharingScreen')}</span>}

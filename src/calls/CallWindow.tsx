@@ -9,7 +9,7 @@ import { CallStatus } from './CallStatus';
 import styles from './CallWindow.module.css';
 import type { CallUiState } from './callState';
 import { MuteButton } from './MuteButton';
-import { REMOTE_VIDEO_CLASS } from './mediaElements';
+import { REMOTE_CALL_VIDEO_CSS_CLASS } from './mediaElements';
 import { SmallWindow } from './SmallWindow';
 import { useCallController } from './useCallController';
 
@@ -59,7 +59,7 @@ function RunningWindow({ call }: { call: CallUiState }) {
       className={styles.window}
     >
       {mode === 'video' && call.remoteStream && (
-        <CallPicture stream={call.remoteStream} className={classes(styles.picture, REMOTE_VIDEO_CLASS)} />
+        <CallPicture stream={call.remoteStream} className={classes(styles.picture, REMOTE_CALL_VIDEO_CSS_CLASS)} />
       )}
       <div className={styles.line}>
         <Maximize2 size={16} aria-hidden="true" />

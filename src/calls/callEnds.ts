@@ -26,7 +26,7 @@ export function callLogReasonFor(
 export type CallStage = 'ice' | 'media' | 'sdp';
 
 const MAX_CALL_ERROR_DETAIL_CHARS = 90;
-const CHINESE_CHARACTER = /[\u4e00-\u9fa5]/;
+const CHINESE_ERROR_MESSAGE_PATTERN = /[\u4e00-\u9fa5]/;
 const DEVICE_ERRORS: Readonly<Record<string, TextKey>> = {
   NotFoundError: 'call.mediaMissing',
   DevicesNotFoundError: 'call.mediaMissing',
@@ -43,7 +43,7 @@ export function describeCallError(error: unknown, fallbackKey: TextKey, stage: C
   const where = `[${stage}]`;
   if (!(error instanceof Error)) return where;
   const isRefused = isMediaPermissionError(error);
-  if (isRefused && CHINESE_CHARACTER.test(error.message)) return error.message;
+  if (isRefused && CHINESE_ERROR_MESSAGE_PATTERN.test(error.message)) return error.message;
   const key = isRefused ? 'call.mediaDenied' : DEVICE_ERRORS[error.name];
   if (key) return `${translate(key)} (${where} ${error.name})`;
   const message = errorMessageFor(error, fallbackKey);

@@ -4,8 +4,11 @@ import { sameDid } from '../foundation/did';
 import type { Did } from '../foundation/records';
 
 export const CALL_TOMBSTONE_TTL_MS = 120_000;
-const MAX_TIME_FROM_ACCEPT_TO_INVITATION_MS = 8_000;
-const ACCEPT_CALL_ACTIONS = ['com.halvex.app.vell.ACTION_ACCEPT_CALL', 'com.halvex.app.a.ACTION_ACCEPT_CALL'];
+const MAX_WAIT_FOR_INVITATION_TO_ACCEPTED_CALL_MS = 8_000;
+const ACCEPT_CALL_NOTIFICATION_ACTIONS = [
+  'com.halvex.app.vell.ACTION_ACCEPT_CALL',
+  'com.halvex.app.a.ACTION_ACCEPT_CALL',
+];
 
 export function createCallTombstones(now: () => number) {
   const tombstones = new Map<string, number>();
@@ -25,7 +28,7 @@ export function createCallTombstones(now: () => number) {
 }
 
 export const isAcceptCallIntent = ({ action }: NotificationAction): boolean =>
-  ACCEPT_CALL_ACTIONS.includes(action ?? '');
+  ACCEPT_CALL_NOTIFICATION_ACTIONS.includes(action ?? '');
 
 type Invited = { callId: string; peerDid: Did };
 
@@ -59,7 +62,7 @@ export function createPendingCallAccept(now: () => number) {
     /** Returns true once, when the call arrives that the user has already accepted on the notification. */
     checkAndConsumePendingAccept(call: Invited): boolean {
       if (!pending || !isAboutCall(pending.action, call)) return false;
-      const isFresh = now() - pending.at <= MAX_TIME_FROM_ACCEPT_TO_INVITATION_MS;
+      const isFresh = now() - pending.at <= MAX_WAIT_FOR_INVITATION_TO_ACCEPTED_CALL_MS;
       pending = null;
       return isFresh;
     },

@@ -1,7 +1,7 @@
 /** Reconnects two devices when their connection breaks, with a limited rate of attempts. */
 
-const MIN_CONNECTION_RESTART_INTERVAL_MS = 3_500;
-const CONNECTION_RESTART_TIMEOUT_MS = 6_000;
+const MIN_TIME_BETWEEN_CALL_RECONNECT_ATTEMPTS_MS = 3_500;
+const CALL_RECONNECT_ATTEMPT_TIMEOUT_MS = 6_000;
 
 type Deps = {
   now(): number;
@@ -19,7 +19,10 @@ export function createCallRenegotiation({ now, restart }: Deps) {
     /** Starts an attempt to reconnect. Returns false if one is running or began a moment ago. */
     async triggerIceRestart(): Promise<boolean> {
       const since = now() - lastTriggerAt;
-      if (since < MIN_CONNECTION_RESTART_INTERVAL_MS || (isRenegotiating && since < CONNECTION_RESTART_TIMEOUT_MS))
+      if (
+        since < MIN_TIME_BETWEEN_CALL_RECONNECT_ATTEMPTS_MS ||
+        (isRenegotiating && since < CALL_RECONNECT_ATTEMPT_TIMEOUT_MS)
+      )
         return false;
       isRenegotiating = true;
       lastTriggerAt = now();

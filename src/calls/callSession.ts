@@ -15,7 +15,7 @@ export type CallSecurityMetrics = {
   shortVerificationCode: string;
 };
 
-const NO_VERIFICATION_CODE = '------';
+const CALL_VERIFICATION_CODE_PLACEHOLDER = '------';
 
 type Options = PeerLinkOptions & Omit<Parameters<typeof createLocalMedia>[0], 'sendPicture'>;
 
@@ -52,7 +52,8 @@ export function createCallSession({ signal, onLocalStream, onScreenShareEnded, .
         ...ciphers,
         localFingerprint: local ?? '',
         remoteFingerprint: remote ?? '',
-        shortVerificationCode: local && remote ? await computeCallSas(local, remote) : NO_VERIFICATION_CODE,
+        shortVerificationCode:
+          local && remote ? await computeCallSas(local, remote) : CALL_VERIFICATION_CODE_PLACEHOLDER,
       };
     },
   };

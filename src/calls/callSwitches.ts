@@ -15,7 +15,7 @@ type Deps = {
 };
 
 /** The names of errors that browsers report when the user cancels the choice of a screen to share. */
-const SCREEN_CHOICE_CANCELLED_ERRORS = ['NotAllowedError', 'AbortError'];
+const SCREEN_SHARING_CANCELLED_ERROR_NAMES = ['NotAllowedError', 'AbortError'];
 
 export function createCallSwitches({ store, session, change, routeSound, refuse, fail }: Deps) {
   const ui = () => store.get().callUi;
@@ -55,7 +55,7 @@ export function createCallSwitches({ store, session, change, routeSound, refuse,
         if (session() === sharing) change({ isScreenSharing: true });
       } catch (error) {
         const name = error instanceof Error ? error.name : '';
-        if (session() !== sharing || SCREEN_CHOICE_CANCELLED_ERRORS.includes(name)) return;
+        if (session() !== sharing || SCREEN_SHARING_CANCELLED_ERROR_NAMES.includes(name)) return;
         if (name === 'NotSupportedError') return refuse(translate('screenShareMobileUnsupported'));
         fail(translate('screenShareErr'));
       }

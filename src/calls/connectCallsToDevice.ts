@@ -14,7 +14,7 @@ import { LAST_CALL_MESSAGE_KEY } from './callMessages';
 const selectRemovedPeer = ({ callUi, blockedPeers, contacts }: Readonly<AppState>): Did | null =>
   callUi && (isBlocked(blockedPeers, callUi.peerDid) || !findContact(contacts, callUi.peerDid)) ? callUi.peerDid : null;
 
-const SOUND_UNLOCKING_EVENTS = ['pointerdown', 'keydown', 'touchstart'];
+const USER_INPUT_EVENTS_THAT_ALLOW_SOUND = ['pointerdown', 'keydown', 'touchstart'];
 
 export function connectCallsToDevice({ store, services }: App, phone = KeepAliveBridge): () => void {
   const { calls, networkWatchdog, stateSaver, threads } = services;
@@ -57,7 +57,7 @@ export function connectCallsToDevice({ store, services }: App, phone = KeepAlive
 
   // Browsers play no sound before the user has touched the page. This prepares the ringtone at the first touch.
   const unlockSound = () => void withSound(() => {});
-  for (const touch of SOUND_UNLOCKING_EVENTS)
+  for (const touch of USER_INPUT_EVENTS_THAT_ALLOW_SOUND)
     addEventListener(touch, unlockSound, { once: true, passive: true, signal });
 
   // Browsers also report each new estimate of the connection speed. Only a change of the network type matters here.

@@ -1,9 +1,9 @@
 /** Starts, stops and routes the sound and video elements of calls and meetings. */
 
 /** Marks the sound elements of a meeting, so that the end of a call does not stop them. */
-export const MEETING_SOUND_ATTRIBUTE = 'data-meeting-sound';
-export const REMOTE_VIDEO_CLASS = 'ms-call-remote-video';
-export const LOCAL_VIDEO_CLASS = 'ms-call-local-video';
+export const MEETING_AUDIO_ELEMENT_ATTRIBUTE = 'data-meeting-sound';
+export const REMOTE_CALL_VIDEO_CSS_CLASS = 'ms-call-remote-video';
+export const LOCAL_CALL_VIDEO_CSS_CLASS = 'ms-call-local-video';
 
 export function hardCleanMediaElement(element: HTMLMediaElement): void {
   element.volume = 0;
@@ -16,9 +16,11 @@ export function hardCleanMediaElement(element: HTMLMediaElement): void {
 export function cleanCallElements(): void {
   if (!globalThis.document) return;
   const sounds = [...document.querySelectorAll('audio')].filter(
-    (element) => element.srcObject && !element.hasAttribute(MEETING_SOUND_ATTRIBUTE),
+    (element) => element.srcObject && !element.hasAttribute(MEETING_AUDIO_ELEMENT_ATTRIBUTE),
   );
-  const pictures = document.querySelectorAll<HTMLVideoElement>(`.${REMOTE_VIDEO_CLASS}, .${LOCAL_VIDEO_CLASS}`);
+  const pictures = document.querySelectorAll<HTMLVideoElement>(
+    `.${REMOTE_CALL_VIDEO_CSS_CLASS}, .${LOCAL_CALL_VIDEO_CSS_CLASS}`,
+  );
   for (const element of [...sounds, ...pictures]) hardCleanMediaElement(element);
 }
 
@@ -35,8 +37,8 @@ export const play = (element: HTMLMediaElement): Promise<boolean> =>
     () => false,
   );
 
-const LOUDSPEAKER_LABEL = /speaker|loud|外放|扬声器|喇叭/i;
-const EARPIECE_LABEL = /earpiece|receiver|headset|听筒|耳机|communication/i;
+const LOUDSPEAKER_DEVICE_NAME_PATTERN = /speaker|loud|外放|扬声器|喇叭/i;
+const EARPIECE_DEVICE_NAME_PATTERN = /earpiece|receiver|headset|听筒|耳机|communication/i;
 
 /** Plays through the loudspeaker or the earpiece, if the browser allows the choice. */
 export async function applyCallAudioOutput(element: HTMLMediaElement | null, speakerOn: boolean): Promise<void> {
@@ -46,7 +48,7 @@ export async function applyCallAudioOutput(element: HTMLMediaElement | null, spe
   try {
     const outputs = (await navigator.mediaDevices.enumerateDevices()).filter(({ kind }) => kind === 'audiooutput');
     if (!outputs.length) return;
-    const wanted = speakerOn ? LOUDSPEAKER_LABEL : EARPIECE_LABEL;
+    const wanted = speakerOn ? LOUDSPEAKER_DEVICE_NAME_PATTERN : EARPIECE_DEVICE_NAME_PATTERN;
     const sink = outputs.find(({ label }) => wanted.test(label))?.deviceId ?? '';
     if (element.sinkId !== sink) await element.setSinkId(sink);
   } catch {

@@ -13,7 +13,7 @@ import { showCallOrMeeting } from './showCallOrMeeting';
 
 const CALL_TAB_CHANNEL = 'halvex-call-v1';
 /** Limits how often a tab takes the lead back. Otherwise two tabs that both have a call would take the lead from each other without end. */
-const MIN_INTERVAL_FOR_TAKING_LEAD_BACK_MS = 10_000;
+const MIN_INTERVAL_FOR_BECOMING_LEADING_TAB_AGAIN_MS = 10_000;
 
 type Post = { isCalled: boolean } | 'ask' | 'show';
 
@@ -35,7 +35,7 @@ export async function takeLead({ store, services }: LeadDeps): Promise<void> {
 }
 
 export function shareCall({ store, services }: LeadDeps): () => void {
-  const mayRetake = atMostEvery(MIN_INTERVAL_FOR_TAKING_LEAD_BACK_MS, Date.now);
+  const mayRetake = atMostEvery(MIN_INTERVAL_FOR_BECOMING_LEADING_TAB_AGAIN_MS, Date.now);
   const tabs = createTabChannel<Post>(CALL_TAB_CHANNEL);
   const isCalled = () => Boolean(store.get().callUi || store.get().meetingUi);
   const tell = () => {

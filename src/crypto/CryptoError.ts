@@ -29,7 +29,7 @@ export type CryptoCode =
  * All error texts of the crypto core and of key lookups. None of them quotes the input, which may contain keys or
  * messages.
  */
-const ERROR_CODE_BY_TEXT = {
+const CRYPTO_ERROR_CODE_BY_ERROR_TEXT = {
   'session not established': 'no session',
   'duplicate message rejected': 'repeat',
   'skipped-key window exceeded': 'unreadable',
@@ -57,10 +57,12 @@ const ERROR_CODE_BY_TEXT = {
   CRYPTO_STORAGE_KEY_MISSING: 'locked',
   CRYPTO_STORAGE_CORRUPTED: 'locked',
 } as const satisfies Record<string, CryptoCode>;
-export type FailureText = keyof typeof ERROR_CODE_BY_TEXT | `PREKEY_HTTP:${number}`;
+export type FailureText = keyof typeof CRYPTO_ERROR_CODE_BY_ERROR_TEXT | `PREKEY_HTTP:${number}`;
 
-const isKnown = (text: string): text is keyof typeof ERROR_CODE_BY_TEXT => Object.hasOwn(ERROR_CODE_BY_TEXT, text);
-const codeOfText = (text: FailureText): CryptoCode => (isKnown(text) ? ERROR_CODE_BY_TEXT[text] : 'no keys');
+const isKnown = (text: string): text is keyof typeof CRYPTO_ERROR_CODE_BY_ERROR_TEXT =>
+  Object.hasOwn(CRYPTO_ERROR_CODE_BY_ERROR_TEXT, text);
+const codeOfText = (text: FailureText): CryptoCode =>
+  isKnown(text) ? CRYPTO_ERROR_CODE_BY_ERROR_TEXT[text] : 'no keys';
 
 export class CryptoError extends Error {
   declare readonly message: FailureText;
@@ -96,12 +98,12 @@ export const encodeFailure = (error: unknown) => ({
   tookMs: decryptingMsOf(error),
 });
 
-const KNOWN_ERROR_CODES = new Set<unknown>(Object.values(ERROR_CODE_BY_TEXT));
+const KNOWN_CRYPTO_ERROR_CODES = new Set<unknown>(Object.values(CRYPTO_ERROR_CODE_BY_ERROR_TEXT));
 
 export function readFailure(told: unknown, unsaid = 'crypto worker error'): Error {
   const { error, code, tookMs } = readFields(told) ?? {};
   const text = readText(error) || unsaid;
-  if (!KNOWN_ERROR_CODES.has(code)) return new Error(text);
+  if (!KNOWN_CRYPTO_ERROR_CODES.has(code)) return new Error(text);
   const failure = new CryptoError(text as FailureText, code as CryptoCode);
   failure.tookMs = readNumber(tookMs) ?? 0;
   return failure;

@@ -5,9 +5,9 @@ import type { Did } from '../foundation/records';
 import type { Clock } from './clock';
 import type { CryptoKv } from './stateStore';
 
-const BUNDLE_CACHE_LIFETIME_MS = 1_800_000;
+const CACHED_KEY_BUNDLE_LIFETIME_MS = 1_800_000;
 /** Storing one key bundle rewrites all cached ones. So the cache waits this long for more changes before it writes. */
-const BUNDLE_CACHE_SAVE_DELAY_MS = 2_000;
+const KEY_BUNDLE_CACHE_SAVE_DELAY_MS = 2_000;
 
 type Entry = { json: string; at: number };
 
@@ -18,10 +18,10 @@ export function createPrefetchedBundleCache({ kv, clock }: { kv: CryptoKv; clock
   const entries = new Map<Did, Entry>();
   let cancelSave: (() => void) | null = null;
 
-  const isFresh = ({ at }: Entry) => Math.abs(clock.now() - at) < BUNDLE_CACHE_LIFETIME_MS;
+  const isFresh = ({ at }: Entry) => Math.abs(clock.now() - at) < CACHED_KEY_BUNDLE_LIFETIME_MS;
 
   function changed() {
-    cancelSave ??= clock.after(BUNDLE_CACHE_SAVE_DELAY_MS, () => {
+    cancelSave ??= clock.after(KEY_BUNDLE_CACHE_SAVE_DELAY_MS, () => {
       cancelSave = null;
       const fresh = Object.fromEntries([...entries].filter(([, entry]) => isFresh(entry)));
       // Ignore the error, because key bundles that were not stored can be fetched from the gateway again.

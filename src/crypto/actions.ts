@@ -135,7 +135,7 @@ const runsAtLeader = { queued: false, forwarded: true, leaderServes: true } as c
 /** For requests that change the account: the tab that received the request from its page takes the lead and runs it. */
 const takesLead = { queued: false, forwarded: true, leaderServes: false } as const;
 
-export const CRYPTO_ACTIONS = {
+export const CRYPTO_WORKER_ACTIONS = {
   INIT: runsHere,
   SET_LOCALE: runsHere,
   SET_HTTP_BASE: runsHere,
@@ -179,10 +179,12 @@ export const CRYPTO_ACTIONS = {
 } as const satisfies { [K in ActionName]: ActionRules };
 
 /** The names of the requests that run as a single task of the scheduler. */
-export type TaskName = { [K in ActionName]: (typeof CRYPTO_ACTIONS)[K]['queued'] extends true ? K : never }[ActionName];
+export type TaskName = {
+  [K in ActionName]: (typeof CRYPTO_WORKER_ACTIONS)[K]['queued'] extends true ? K : never;
+}[ActionName];
 
 const actionsWhere = (column: keyof ActionRules): ReadonlySet<string> =>
-  new Set((Object.keys(CRYPTO_ACTIONS) as ActionName[]).filter((name) => CRYPTO_ACTIONS[name][column]));
+  new Set((Object.keys(CRYPTO_WORKER_ACTIONS) as ActionName[]).filter((name) => CRYPTO_WORKER_ACTIONS[name][column]));
 
 export const FORWARDED_ACTIONS = actionsWhere('forwarded');
 export const LEADER_SERVED_ACTIONS = actionsWhere('leaderServes');

@@ -4,8 +4,8 @@
  */
 import { utf8 } from '../foundation/bytes';
 
-const CALL_CODE_HASH_PREFIX = 'halvex/call-sas/1:';
-const POSSIBLE_CALL_CODES = 1_000_000;
+const CALL_VERIFICATION_CODE_HASH_PREFIX = 'halvex/call-sas/1:';
+const NUMBER_OF_POSSIBLE_CALL_VERIFICATION_CODES = 1_000_000;
 
 const joinSorted = (a: string, b: string) => [a, b].sort().join('|');
 
@@ -18,8 +18,11 @@ function formatDigits(number: number): string {
 export async function computeCallSas(fingerprintA: string, fingerprintB: string): Promise<string> {
   const { subtle } = globalThis.crypto ?? {};
   if (!subtle) return computeCallSasFallback(fingerprintA, fingerprintB);
-  const digest = await subtle.digest('SHA-256', utf8(CALL_CODE_HASH_PREFIX + joinSorted(fingerprintA, fingerprintB)));
-  return formatDigits(new DataView(digest).getUint32(0) % POSSIBLE_CALL_CODES);
+  const digest = await subtle.digest(
+    'SHA-256',
+    utf8(CALL_VERIFICATION_CODE_HASH_PREFIX + joinSorted(fingerprintA, fingerprintB)),
+  );
+  return formatDigits(new DataView(digest).getUint32(0) % NUMBER_OF_POSSIBLE_CALL_VERIFICATION_CODES);
 }
 
 /**
@@ -30,5 +33,5 @@ export function computeCallSasFallback(fingerprintA: string, fingerprintB: strin
   let hash = 2_166_136_261;
   for (const unit of joinSorted(fingerprintA, fingerprintB).split(''))
     hash = Math.imul(hash ^ unit.charCodeAt(0), 16_777_619);
-  return formatDigits(Math.abs(hash | 0) % POSSIBLE_CALL_CODES);
+  return formatDigits(Math.abs(hash | 0) % NUMBER_OF_POSSIBLE_CALL_VERIFICATION_CODES);
 }

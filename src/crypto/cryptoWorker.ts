@@ -8,7 +8,7 @@ import { cryptoErr } from '../foundation/texts/cryptoErr';
 import {
   type ActionName,
   type CoreIdentity,
-  CRYPTO_ACTIONS,
+  CRYPTO_WORKER_ACTIONS,
   FORWARDED_ACTIONS,
   LEADER_SERVED_ACTIONS,
   type Payload,
@@ -251,7 +251,7 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
   }
 
   async function dispatchCryptoAction(action: ActionName, payload: never): Promise<unknown> {
-    if (!Object.hasOwn(CRYPTO_ACTIONS, action)) throw new Error(`unknown action ${action}`);
+    if (!Object.hasOwn(CRYPTO_WORKER_ACTIONS, action)) throw new Error(`unknown action ${action}`);
     if (!FORWARDED_ACTIONS.has(action)) return executeAction(action, payload);
     let failure: unknown;
     for (let turn = 0; turn < MAX_ATTEMPTS_PER_CRYPTO_REQUEST; turn++) {

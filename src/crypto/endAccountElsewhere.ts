@@ -3,7 +3,7 @@
 import { tellTabs } from '../device/tabChannel';
 
 /** The broadcast channel by which the crypto workers of all tabs talk to each other. */
-export const CRYPTO_CHANNEL = 'halvex-crypto-rpc-v1';
+export const CRYPTO_WORKER_TAB_CHANNEL = 'halvex-crypto-rpc-v1';
 
 /**
  * Tells the crypto workers of other tabs that the account has ended. `did` is the account that was installed instead,
@@ -13,7 +13,7 @@ export type AccountEndMessage = { type: 'account_end'; did: string | null; fromT
 
 /** The lock that a tab holds while it wipes the device, so that no other tab starts with the data that is left. */
 const ACCOUNT_WIPE_LOCK = 'halvex-account-end-v1';
-const ASSUMED_WIPE_DURATION_WITHOUT_LOCKS_MS = 5_000;
+const ASSUMED_ACCOUNT_WIPE_DURATION_WITHOUT_WEB_LOCKS_MS = 5_000;
 
 /** Runs `work` while no other tab wipes the device, signs out or signs in. */
 export const withAccountLock = async <T>(work: () => Promise<T>): Promise<T> =>
@@ -26,7 +26,7 @@ export const withAccountLock = async <T>(work: () => Promise<T>): Promise<T> =>
  */
 export const endAccountElsewhere = <T>(work: () => Promise<T>): Promise<T> =>
   withAccountLock(() => {
-    tellTabs(CRYPTO_CHANNEL, { type: 'account_end', did: null, fromTab: '' } satisfies AccountEndMessage);
+    tellTabs(CRYPTO_WORKER_TAB_CHANNEL, { type: 'account_end', did: null, fromTab: '' } satisfies AccountEndMessage);
     return work();
   });
 
@@ -34,4 +34,4 @@ export const endAccountElsewhere = <T>(work: () => Promise<T>): Promise<T> =>
 export const accountEnded = (): Promise<void> =>
   navigator.locks
     ? navigator.locks.request(ACCOUNT_WIPE_LOCK, { mode: 'shared' }, () => {})
-    : new Promise((resolve) => setTimeout(resolve, ASSUMED_WIPE_DURATION_WITHOUT_LOCKS_MS));
+    : new Promise((resolve) => setTimeout(resolve, ASSUMED_ACCOUNT_WIPE_DURATION_WITHOUT_WEB_LOCKS_MS));

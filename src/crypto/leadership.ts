@@ -10,7 +10,7 @@ import type { Term } from './stateStore';
 const LEADING_TAB_LOCK = 'halvex-crypto-leader-v1';
 /** If the browser does not say within this time whether the lock is free, this tab leads without it. */
 const LEADING_TAB_LOCK_TIMEOUT_MS = 1_200;
-const TAKE_LEAD_RETRY_DELAY_MS = 1_000;
+const BECOME_LEADING_TAB_RETRY_DELAY_MS = 1_000;
 
 export type Locks = Pick<LockManager, 'request'>;
 
@@ -75,7 +75,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
     } catch {
       follow();
       const seen = highestSeen;
-      clock.after(TAKE_LEAD_RETRY_DELAY_MS, () => {
+      clock.after(BECOME_LEADING_TAB_RETRY_DELAY_MS, () => {
         if (ownGeneration === generation && !term && highestSeen === seen) void leadAtOnce(ownGeneration);
       });
     }
@@ -123,7 +123,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
         // A tab may lead without the lock, because the browser was slow to answer. It continues to lead if the lock
         // then turns out to belong to another tab.
         if (term ? led : asking.length) decide(null);
-        if (!led && !how.ifAvailable) await wait(clock, TAKE_LEAD_RETRY_DELAY_MS);
+        if (!led && !how.ifAvailable) await wait(clock, BECOME_LEADING_TAB_RETRY_DELAY_MS);
       }
       stopWaiting = new AbortController();
       how = wantsToSteal ? { steal: true } : { signal: stopWaiting.signal };

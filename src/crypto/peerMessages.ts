@@ -16,15 +16,15 @@ import type { SerialScheduler } from './SerialScheduler';
 import { LeadershipLost, type StateStore } from './stateStore';
 import { unsavedMessageName } from './unsavedMessageName';
 
-const MAX_KEY_LOOKUP_ATTEMPTS = 5;
-const KEY_LOOKUP_RETRY_DELAY_MS = 700;
+const MAX_PUBLIC_KEY_LOOKUP_ATTEMPTS = 5;
+const PUBLIC_KEY_LOOKUP_RETRY_DELAY_MS = 700;
 /**
  * After a lookup found no keys of a person, the next lookup for them has to wait this long. The pause doubles each
  * time, up to the maximum.
  */
 const [FIRST_LOOKUP_BACKOFF_MS, MAX_LOOKUP_BACKOFF_MS] = [1_000, 600_000];
 /** No retry of a key lookup begins later than this, because the page's timeout is 30 s and one lookup can take 16 s. */
-const STOP_KEY_LOOKUP_RETRIES_AFTER_MS = 12_000;
+const STOP_PUBLIC_KEY_LOOKUP_RETRIES_AFTER_MS = 12_000;
 /** With fewer one-time prekeys than this, the page publishes a new key bundle. */
 const RENEW_KEY_BUNDLE_BELOW_ONE_TIME_PREKEYS = 20;
 
@@ -51,8 +51,8 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
     if (known && Math.abs(began - known.at) < known.pauseMs) throw new CryptoError('PEER_NO_KEYS');
     let failure: unknown;
     for (
-      let tries = known ? 1 : MAX_KEY_LOOKUP_ATTEMPTS;
-      tries && clock.now() - began <= STOP_KEY_LOOKUP_RETRIES_AFTER_MS;
+      let tries = known ? 1 : MAX_PUBLIC_KEY_LOOKUP_ATTEMPTS;
+      tries && clock.now() - began <= STOP_PUBLIC_KEY_LOOKUP_RETRIES_AFTER_MS;
       tries--
     ) {
       try {
@@ -64,7 +64,7 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
         // With `looksOnce`, the lookup is only repeated if the gateway did not answer, and not if it has no keys of
         // this person.
         if (looksOnce && hasNoKeys(error)) break;
-        await wait(clock, KEY_LOOKUP_RETRY_DELAY_MS);
+        await wait(clock, PUBLIC_KEY_LOOKUP_RETRY_DELAY_MS);
       }
     }
     // A lookup with `looksOnce` had only one attempt, so its failure must not delay the next message to this person,

@@ -14,10 +14,10 @@ import { CryptoError } from './CryptoError';
 import { type Clock, wait } from './clock';
 import type { PrefetchedBundleCache } from './PrefetchedBundleCache';
 
-const KEY_LOOKUP_TIMEOUT_MS = 8_000;
-const KEY_LOOKUP_BATCH_DELAY_MS = 5;
+const PUBLIC_KEY_LOOKUP_TIMEOUT_MS = 8_000;
+const PUBLIC_KEY_LOOKUP_BATCH_DELAY_MS = 5;
 /** The gateway accepts 16 DIDs per request: 13 real ones and 3 invented ones. */
-const MAX_REAL_DIDS_PER_KEY_LOOKUP = 13;
+const MAX_REAL_DIDS_BESIDE_DECOYS_PER_KEY_LOOKUP = 13;
 
 type LookupResult = { did: unknown; found: unknown; bundle: PrekeyBundle };
 type Deps = { httpBase(): string; fetch: typeof fetchWithTimeout; cache: PrefetchedBundleCache; clock: Clock };
@@ -40,7 +40,7 @@ export function createPrekeyLookup({ httpBase, fetch, cache, clock }: Deps) {
   /** Fetches one person's key bundle with a request for this person alone. */
   async function fetchPeerBundle(did: Did): Promise<string> {
     const url = `${httpBase()}/prekeys/${encodeURIComponent(did)}`;
-    const answer = await fetch(url, {}, KEY_LOOKUP_TIMEOUT_MS).catch(() => null);
+    const answer = await fetch(url, {}, PUBLIC_KEY_LOOKUP_TIMEOUT_MS).catch(() => null);
     if (!answer) throw new CryptoError('PREKEY_NETWORK');
     if (answer.status === 404) throw new CryptoError('PEER_NO_KEYS');
     if (!answer.ok) throw new CryptoError(`PREKEY_HTTP:${answer.status}`);
@@ -63,7 +63,7 @@ export function createPrekeyLookup({ httpBase, fetch, cache, clock }: Deps) {
         headers: { 'Content-Type': 'application/json' },
         body: JSON.stringify({ dids } satisfies BodyOf<'POST /prekeys/lookup'>),
       },
-      KEY_LOOKUP_TIMEOUT_MS,
+      PUBLIC_KEY_LOOKUP_TIMEOUT_MS,
     ).catch(() => null);
     if (answer?.status === 429) throw new CryptoError('PREKEY_RATE');
     // If the gateway did not answer the request for several people, do not send it another one for each of them.
@@ -76,9 +76,9 @@ export function createPrekeyLookup({ httpBase, fetch, cache, clock }: Deps) {
 
   /** Adds the person to the next request, which looks up several people at once. */
   function addToNextLookup(did: Did): ReturnType<typeof lookupWithDecoys> {
-    if (!next || next.dids.length === MAX_REAL_DIDS_PER_KEY_LOOKUP) {
+    if (!next || next.dids.length === MAX_REAL_DIDS_BESIDE_DECOYS_PER_KEY_LOOKUP) {
       const dids: Did[] = [];
-      const results = wait(clock, KEY_LOOKUP_BATCH_DELAY_MS).then(() => {
+      const results = wait(clock, PUBLIC_KEY_LOOKUP_BATCH_DELAY_MS).then(() => {
         if (next?.dids === dids) next = undefined;
         return lookupWithDecoys(dids);
       });

@@ -11,7 +11,7 @@ import { CryptoError } from './CryptoError';
 export type Subtle = Pick<SubtleCrypto, 'encrypt' | 'decrypt' | 'generateKey' | 'importKey' | 'deriveKey'>;
 
 const AES_KEY_TYPE = { name: 'AES-GCM', length: 256 } as const;
-const OLDER_RECORDS_FIXED_SALT = utf8('pemlowax_kvn_mophusto_frep_q7');
+const FIXED_SALT_OF_OLDER_ENCRYPTED_RECORDS = utf8('pemlowax_kvn_mophusto_frep_q7');
 
 /** A decrypted record. `current` is false if it has an older form and should be written again. */
 export type OpenedRecord = { text: string; current: boolean };
@@ -78,5 +78,5 @@ export async function deriveStorageKeys(
       ['encrypt', 'decrypt'],
     );
   const primary = storedSalt?.length === 16 ? [derive(storedSalt, 200_000)] : [];
-  return Promise.all([...primary, derive(OLDER_RECORDS_FIXED_SALT, 10_000)]);
+  return Promise.all([...primary, derive(FIXED_SALT_OF_OLDER_ENCRYPTED_RECORDS, 10_000)]);
 }

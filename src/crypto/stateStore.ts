@@ -74,7 +74,7 @@ export type StateStep = {
  * Decrypted messages that the page never confirmed are deleted after this time. The gateway has deleted their envelopes
  * by then.
  */
-const UNSAVED_MESSAGE_LIFETIME_MS = 30 * 86_400_000;
+const DECRYPTED_BUT_UNSAVED_MESSAGE_LIFETIME_MS = 30 * 86_400_000;
 type UnsavedMessage = { at: number; record: string };
 
 export type StateStore = ReturnType<typeof createStateStore>;
@@ -191,7 +191,7 @@ export function createStateStore({ kv, subtle, now }: { kv: CryptoKv; subtle: Su
     async pruneUnsaved(): Promise<void> {
       const kept = await kv.getMany({ prefix: 'unsaved:' });
       const old = [...kept].filter(
-        ([, value]) => !((value as UnsavedMessage).at > now() - UNSAVED_MESSAGE_LIFETIME_MS),
+        ([, value]) => !((value as UnsavedMessage).at > now() - DECRYPTED_BUT_UNSAVED_MESSAGE_LIFETIME_MS),
       );
       if (old.length) await kv.delete(old.map(([key]) => key));
     },

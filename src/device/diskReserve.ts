@@ -12,9 +12,9 @@ const DISK_RESERVE_RECORD_KEY: KvKey = 'halvex_ballast_v1';
  * The database key of a second megabyte, which is stored together with the reserve and deleted right afterwards. It makes sure that the
  * disk still has free space beside the reserve. If the disk has no room for both, neither is stored.
  */
-const SECOND_DISK_RESERVE_RECORD_KEY = `${DISK_RESERVE_RECORD_KEY}:spare`;
+const FREE_DISK_SPACE_TEST_RECORD_KEY = `${DISK_RESERVE_RECORD_KEY}:spare`;
 const DISK_RESERVE_BYTES = 1_048_576;
-const DISK_FULL_CHANNEL_NAME = 'halvex-ballast-v1';
+const DISK_FULL_TAB_CHANNEL = 'halvex-ballast-v1';
 
 /** The disk reserve has to consist of random bytes, because browsers compress what they store. */
 function randomBytes(): Uint8Array {
@@ -41,10 +41,10 @@ export async function keepDiskReserve(): Promise<boolean> {
       count.onsuccess = () => {
         if (count.result) return;
         store.put(randomBytes(), DISK_RESERVE_RECORD_KEY);
-        store.put(randomBytes(), SECOND_DISK_RESERVE_RECORD_KEY);
+        store.put(randomBytes(), FREE_DISK_SPACE_TEST_RECORD_KEY);
       };
     });
-    await change((store) => store.delete(SECOND_DISK_RESERVE_RECORD_KEY));
+    await change((store) => store.delete(FREE_DISK_SPACE_TEST_RECORD_KEY));
     return true;
   } catch {
     return false;
@@ -54,10 +54,10 @@ export async function keepDiskReserve(): Promise<boolean> {
 /** Deletes the disk reserve. A page or worker calls this when the disk has refused a write, and then tries that write once more. */
 export async function freeDiskReserve(): Promise<void> {
   await change((store) =>
-    store.delete(IDBKeyRange.bound(DISK_RESERVE_RECORD_KEY, SECOND_DISK_RESERVE_RECORD_KEY)),
+    store.delete(IDBKeyRange.bound(DISK_RESERVE_RECORD_KEY, FREE_DISK_SPACE_TEST_RECORD_KEY)),
   ).catch(() => undefined);
-  tellTabs(DISK_FULL_CHANNEL_NAME, null);
+  tellTabs(DISK_FULL_TAB_CHANNEL, null);
 }
 
 /** Calls `tell` whenever the disk refuses a write of any tab or worker. Returns a function to unsubscribe. */
-export const onDiskFull = (tell: () => void): (() => void) => createTabChannel(DISK_FULL_CHANNEL_NAME).join(tell);
+export const onDiskFull = (tell: () => void): (() => void) => createTabChannel(DISK_FULL_TAB_CHANNEL).join(tell);

@@ -8,10 +8,10 @@
 type Row = readonly [owner: string, atSignOut: 'clear' | 'tell and clear' | 'keep' | 'keep for them'];
 
 /** For names that the app no longer uses, but that older builds may have stored. Signing out still deletes their data. */
-const UNUSED_NAME_CLEARED_AT_SIGN_OUT = ['nobody', 'clear'] as const;
+const DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT = ['nobody', 'clear'] as const;
 
 /** The keys under which the app stores data in local storage. */
-export const LOCAL_KEYS = {
+export const LOCAL_STORAGE_KEYS = {
   halvex_locale_v1: ['device: interface language', 'keep'],
   hv_theme_mode: ['device: light or dark', 'keep'],
   halvex_custom_gateway_origin_v1: ['foundation: the gateway the user chose', 'keep'],
@@ -23,7 +23,7 @@ export const LOCAL_KEYS = {
   halvex_last_call_row_v1: ['calls: a row that has yet to be stored in its thread', 'clear'],
   halvex_meeting_farewell_v1: ['calls: that the user has left a meeting, which its group has yet to hear', 'clear'],
   halvex_daemon_tokens_v2: ['foundation: tokens for the gateway’s HTTPS interface', 'clear'],
-  halvex_daemon_tokens_v1: UNUSED_NAME_CLEARED_AT_SIGN_OUT,
+  halvex_daemon_tokens_v1: DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
   halvex_keep_alive_enabled_v1: ['device: the phone’s background service is wanted', 'keep'],
   halvex_phantom_ack_kills_v1: ['device: stops of the background service that the user knows of', 'keep'],
   halvex_presence_v1: ['device: who may see that I am online', 'keep for them'],
@@ -31,10 +31,10 @@ export const LOCAL_KEYS = {
   halvex_vault_pin_bridge_v1: ['vault: the vault password under the PIN', 'clear'],
   halvex_vault_contacts_due_v1: ['vault: people of the gateway’s copy are still to be fetched', 'clear'],
   halvex_native_bio_sealed_v1: ['vault: the phone’s key store holds the vault password', 'clear'],
-  halvex_vault_bio_bridge_v1: UNUSED_NAME_CLEARED_AT_SIGN_OUT,
-  halvex_device_secret_seed_v1: UNUSED_NAME_CLEARED_AT_SIGN_OUT,
-  halvex_persistent_session_v2: UNUSED_NAME_CLEARED_AT_SIGN_OUT,
-  quor_vault_persistent_session_v1: UNUSED_NAME_CLEARED_AT_SIGN_OUT,
+  halvex_vault_bio_bridge_v1: DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
+  halvex_device_secret_seed_v1: DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
+  halvex_persistent_session_v2: DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
+  quor_vault_persistent_session_v1: DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
   halvex_app_lock_v1: ['device: the PIN of the app lock', 'clear'],
   halvex_app_lock_attempts_v1: ['vault: app lock', 'clear'],
   halvex_app_lock_until_v1: ['vault: app lock', 'clear'],
@@ -47,12 +47,12 @@ export const LOCAL_KEYS = {
   quor_payment_bio_cred_id_v1: ['vault: biometric credential', 'clear'],
   quor_payment_bio_pubkey_v1: ['vault: biometric credential', 'clear'],
   quor_payment_bio_enabled_v1: ['vault: biometric credential', 'clear'],
-  halvex_known_gateways_v1: UNUSED_NAME_CLEARED_AT_SIGN_OUT,
+  halvex_known_gateways_v1: DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
   halvex_gateway_device_v1: ['gateway: names this browser to its gateway', 'clear'],
   halvex_profile_v1: ['messaging: own nickname and avatar', 'clear'],
-  halvex_pending_profile_avatar_v1: UNUSED_NAME_CLEARED_AT_SIGN_OUT,
-  halvex_peer_bundles_v2: UNUSED_NAME_CLEARED_AT_SIGN_OUT,
-  halvex_peer_bundles_v1: UNUSED_NAME_CLEARED_AT_SIGN_OUT,
+  halvex_pending_profile_avatar_v1: DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
+  halvex_peer_bundles_v2: DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
+  halvex_peer_bundles_v1: DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
   halvex_delivery_dedup_v2: ['messaging: deliveries seen', 'clear'],
   halvex_other_device_v1: ['messaging: another device of the account', 'clear'],
   halvex_discreet_moment_v1: ['messaging: when strangers are answered whose user hides', 'clear'],
@@ -95,57 +95,57 @@ export const LOCAL_KEYS = {
   halvex_native_push_token_v1: ['notifications: by which Google’s service finds the phone', 'keep'],
   halvex_gemini_api_key: ['assistant: key of a cloud service, readable until it is sealed', 'clear'],
   halvex_ai_key_cleanup_v1: ['assistant: retired keys were looked for', 'keep'],
-  halvex_admin_secret_token_v1: UNUSED_NAME_CLEARED_AT_SIGN_OUT,
+  halvex_admin_secret_token_v1: DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
   halvex_moments_posts_v1: ['moments: posts, with what was said under them', 'clear'],
   halvex_moments_notices_v1: ['moments: what friends did', 'clear'],
   halvex_moments_profile_v1: ['moments: cover and signature', 'clear'],
   halvex_moments_asked_v1: ['moments: when friends who were away were last asked for their posts', 'clear'],
   halvex_moments_deleted_v1: ['moments: what was deleted last, by ids', 'clear'],
   halvex_moments_draft_v1: ['moments: a post that was begun', 'clear'],
-  halvex_moments_v1: UNUSED_NAME_CLEARED_AT_SIGN_OUT,
-  halvex_scheduled_messages_v1: UNUSED_NAME_CLEARED_AT_SIGN_OUT,
+  halvex_moments_v1: DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
+  halvex_scheduled_messages_v1: DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
   halvex_channels_v1: ['moments: broadcast channels', 'clear'],
-  halvex_companion_pairing_auth: UNUSED_NAME_CLEARED_AT_SIGN_OUT,
-  halvex_active_roaming_bundle: UNUSED_NAME_CLEARED_AT_SIGN_OUT,
-  'halvex-sw-contacts-v1': UNUSED_NAME_CLEARED_AT_SIGN_OUT,
+  halvex_companion_pairing_auth: DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
+  halvex_active_roaming_bundle: DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
+  'halvex-sw-contacts-v1': DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
 } as const satisfies Record<string, Row>;
 
 /** Signing out also deletes every key in local storage that begins with one of these prefixes. */
-export const CLEARED_LOCAL_PREFIXES = ['halvex_daemon_tokens_'] as const;
+export const LOCAL_STORAGE_PREFIXES_CLEARED_AT_SIGN_OUT = ['halvex_daemon_tokens_'] as const;
 /** Signing out keeps every key in local storage that begins with one of these prefixes, until the same account signs in again. */
-export const KEPT_FOR_ACCOUNT_PREFIXES = ['halvex_device_roster_v1_'] as const;
+export const LOCAL_STORAGE_PREFIXES_KEPT_FOR_SAME_ACCOUNT = ['halvex_device_roster_v1_'] as const;
 
 /** Keys in session storage. Each tab has its own session storage. */
-export const SESSION_KEYS = {
+export const SESSION_STORAGE_KEYS = {
   halvex_boot_reload_v1: ['foundation: reloaded once after a failed start', 'keep'],
   halvex_app_unlock_v1: ['vault: app lock was opened', 'clear'],
   halvex_meeting_banners_v1: ['calls: running meetings, so that a reload finds the way back', 'clear'],
-  halvex_unlocked_session_v2: UNUSED_NAME_CLEARED_AT_SIGN_OUT,
+  halvex_unlocked_session_v2: DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
 } as const satisfies Record<string, Row>;
 
 /** The names of all IndexedDB databases of this app. */
-export const DATABASES = {
+export const INDEXED_DB_DATABASES = {
   'halvex-app-v1': ['device: the key-value store below', 'clear'],
   'halvex-crypto-v2': ['crypto: identity, peers and sessions, encrypted', 'clear'],
-  'halvex-fts-index-v1': UNUSED_NAME_CLEARED_AT_SIGN_OUT,
+  'halvex-fts-index-v1': DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
   'halvex-sw-contacts-v1': ['device: names and language for notifications', 'clear'],
   'halvex-sw-inbox-v1': ['sw: messages that arrived by push', 'clear'],
   'halvex-p2p-files-v1': ['messaging: files that come from other devices, with their keys', 'clear'],
-  'keyval-store': UNUSED_NAME_CLEARED_AT_SIGN_OUT,
+  'keyval-store': DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
 } as const satisfies Record<string, Row>;
 
 /**
  * Keys of the records in the key-value store. Some kinds of data also have one record for each thread or contact: its key is the one listed
  * here, followed by a suffix.
  */
-export const KV_KEYS = {
+export const KEY_VALUE_STORE_KEYS = {
   halvex_ballast_v1: ['device: room for the day when the disk is full', 'clear'],
   halvex_history_v1: ['messaging: conversations, one record per thread', 'clear'],
   halvex_thread_ends_v1: ['messaging: what the list of chats shows of each thread, one record per thread', 'clear'],
   halvex_gone_names_v1: ['messaging: ids of what was unsent or has disappeared, one record per thread', 'clear'],
   halvex_contacts_v1: ['messaging: contacts', 'clear'],
   halvex_verified_v1: ['messaging: confirmed safety numbers', 'clear'],
-  halvex_unread_v1: UNUSED_NAME_CLEARED_AT_SIGN_OUT,
+  halvex_unread_v1: DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT,
   halvex_drafts_v1: ['messaging: drafts', 'clear'],
   halvex_auto_reset_v1: ['messaging: automatic session resets', 'clear'],
   halvex_backup_meta_v1: ['messaging: last backup', 'clear'],
@@ -169,28 +169,31 @@ export const KV_KEYS = {
 } as const satisfies Record<string, Row>;
 
 /** Directories that the app creates in the browser's private file system. */
-export const DIRECTORIES = {
+export const BROWSER_FILE_SYSTEM_DIRECTORIES = {
   'media-cache': ['messaging: pictures, recordings and files that were shown or sent', 'clear'],
 } as const satisfies Record<string, Row>;
 
-export type LocalKey = keyof typeof LOCAL_KEYS;
-export type SessionKey = keyof typeof SESSION_KEYS;
-export type DatabaseName = keyof typeof DATABASES;
-export type KvKey = keyof typeof KV_KEYS;
-export type DirectoryName = keyof typeof DIRECTORIES;
+export type LocalKey = keyof typeof LOCAL_STORAGE_KEYS;
+export type SessionKey = keyof typeof SESSION_STORAGE_KEYS;
+export type DatabaseName = keyof typeof INDEXED_DB_DATABASES;
+export type KvKey = keyof typeof KEY_VALUE_STORE_KEYS;
+export type DirectoryName = keyof typeof BROWSER_FILE_SYSTEM_DIRECTORIES;
 
 type ToldIn<T extends Record<string, Row>> = { [K in keyof T]: T[K][1] extends 'tell and clear' ? K : never }[keyof T];
 /** Keys of the key-value store whose records may contain changes that have not reached the gateway yet. */
-export type WaitingKvKey = ToldIn<typeof KV_KEYS>;
-export type WaitingKey = WaitingKvKey | ToldIn<typeof LOCAL_KEYS>;
+export type WaitingKvKey = ToldIn<typeof KEY_VALUE_STORE_KEYS>;
+export type WaitingKey = WaitingKvKey | ToldIn<typeof LOCAL_STORAGE_KEYS>;
 
 const namesIn = <K extends string>(table: Record<K, Row>, ...marks: Row[1][]): K[] =>
   (Object.keys(table) as K[]).filter((name) => marks.includes(table[name][1]));
 const clearedIn = <K extends string>(table: Record<K, Row>) => namesIn(table, 'clear', 'tell and clear');
 
-export const SIGN_OUT_LOCAL_KEYS: readonly LocalKey[] = clearedIn(LOCAL_KEYS);
-export const SIGN_OUT_SESSION_KEYS: readonly SessionKey[] = clearedIn(SESSION_KEYS);
-export const SIGN_OUT_DATABASES: readonly DatabaseName[] = clearedIn(DATABASES);
-export const SIGN_OUT_DIRECTORIES: readonly DirectoryName[] = clearedIn(DIRECTORIES);
+export const SIGN_OUT_LOCAL_KEYS: readonly LocalKey[] = clearedIn(LOCAL_STORAGE_KEYS);
+export const SIGN_OUT_SESSION_KEYS: readonly SessionKey[] = clearedIn(SESSION_STORAGE_KEYS);
+export const SIGN_OUT_DATABASES: readonly DatabaseName[] = clearedIn(INDEXED_DB_DATABASES);
+export const SIGN_OUT_DIRECTORIES: readonly DirectoryName[] = clearedIn(BROWSER_FILE_SYSTEM_DIRECTORIES);
 /** Keys in local storage that signing out keeps until the same account signs in again. */
-export const KEPT_FOR_ACCOUNT_KEYS: readonly LocalKey[] = namesIn(LOCAL_KEYS, 'keep for them');
+export const LOCAL_STORAGE_KEYS_KEPT_FOR_SAME_ACCOUNT: readonly LocalKey[] = namesIn(
+  LOCAL_STORAGE_KEYS,
+  'keep for them',
+);

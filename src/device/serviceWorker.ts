@@ -13,26 +13,26 @@ const SERVICE_WORKER_START_TIMEOUT_MS = 3_000;
  * How long after the page has loaded the service worker is told to store the build's files. Before that, the starting app needs the network
  * and the processor.
  */
-const DELAY_BEFORE_STORING_BUILD_FILES_MS = 2_000;
+const DELAY_BEFORE_CACHING_APP_FILES_MS = 2_000;
 /**
  * While the service worker stores the files of a build, it reports its progress several times a second. If there is no report for this
  * long, storing has failed.
  */
-const STORE_BUILD_PROGRESS_TIMEOUT_MS = 20_000;
+const CACHING_APP_FILES_PROGRESS_TIMEOUT_MS = 20_000;
 /** How long to wait until a new service worker is active. After that, it is told to store its build even if it is not active yet. */
 const SERVICE_WORKER_ACTIVATION_TIMEOUT_MS = 3_000;
 /** How long the app tries to find and store a new build after the gateway has announced that there is one. */
-const FIND_NEW_BUILD_TIMEOUT_MS = 30_000;
+const FIND_APP_UPDATE_TIMEOUT_MS = 30_000;
 /**
  * How long the first attempt to reload the page with a new build may take. Each further attempt may take twice as long as the one before.
  */
-const FIRST_PAGE_RELOAD_TIMEOUT_MS = 5_000;
+const FIRST_ATTEMPT_TO_RELOAD_UPDATED_APP_TIMEOUT_MS = 5_000;
 /**
  * If the new build was not found, the app looks for it again after this pause. The pause doubles each time, because many people may be
  * updating from the same gateway at once.
  */
-const FIRST_RETRY_DELAY_FOR_FINDING_NEW_BUILD_MS = 500;
-const SKIP_WAITING_MESSAGE_INTERVAL_MS = 200;
+const FIRST_RETRY_DELAY_FOR_FINDING_APP_UPDATE_MS = 500;
+const ASK_SERVICE_WORKER_TO_ACTIVATE_EVERY_MS = 200;
 
 const workers = (): ServiceWorkerContainer | undefined => globalThis.navigator?.serviceWorker;
 
@@ -91,7 +91,7 @@ export function setupServiceWorker(): void {
   // Whenever a new service worker takes control of this page, it is told to store the files of its build, so that the app can start
   // offline.
   const keepBuild = () =>
-    setTimeout(tellWorker, DELAY_BEFORE_STORING_BUILD_FILES_MS, { type: 'STORE_BUILD' } satisfies ToWorker);
+    setTimeout(tellWorker, DELAY_BEFORE_CACHING_APP_FILES_MS, { type: 'STORE_BUILD' } satisfies ToWorker);
   container.addEventListener('controllerchange', keepBuild);
   const install = () => {
     keepBuild();
@@ -114,7 +114,7 @@ export async function workerSettled(worker: ServiceWorker, limitMs: number): Pro
   const until = performance.now() + limitMs;
   while (worker.state !== 'activated' && worker.state !== 'redundant' && performance.now() < until) {
     if (worker.state === 'installed') worker.postMessage({ type: 'SKIP_WAITING' } satisfies ToWorker);
-    await pause(SKIP_WAITING_MESSAGE_INTERVAL_MS);
+    await pause(ASK_SERVICE_WORKER_TO_ACTIVATE_EVERY_MS);
   }
 }
 
@@ -127,12 +127,12 @@ function storeBuild(worker: ServiceWorker, onShare: (share: number) => void) {
       port1.close();
       resolve(answer);
     };
-    let timer = setTimeout(finish, STORE_BUILD_PROGRESS_TIMEOUT_MS);
+    let timer = setTimeout(finish, CACHING_APP_FILES_PROGRESS_TIMEOUT_MS);
     port1.onmessage = ({ data }) => {
       if (data.share === undefined) return finish(data);
       onShare(data.share);
       clearTimeout(timer);
-      timer = setTimeout(finish, STORE_BUILD_PROGRESS_TIMEOUT_MS);
+      timer = setTimeout(finish, CACHING_APP_FILES_PROGRESS_TIMEOUT_MS);
     };
     worker.postMessage({ type: 'STORE_BUILD' } satisfies ToWorker, [port2]);
   });
@@ -144,13 +144,13 @@ function storeBuild(worker: ServiceWorker, onShare: (share: number) => void) {
  * still offer the former build. `onShare` gets the progress, from 0 to 1.
  */
 export async function fetchNewBuild(build: string, onShare: (share: number) => void): Promise<boolean> {
-  const until = performance.now() + FIND_NEW_BUILD_TIMEOUT_MS;
-  const tooLate = new Promise<never>((_, reject) => setTimeout(reject, FIND_NEW_BUILD_TIMEOUT_MS));
+  const until = performance.now() + FIND_APP_UPDATE_TIMEOUT_MS;
+  const tooLate = new Promise<never>((_, reject) => setTimeout(reject, FIND_APP_UPDATE_TIMEOUT_MS));
   tooLate.catch(() => undefined);
   try {
     const registration = await workers()?.getRegistration();
     if (!registration) return (await fetch('/', { cache: 'no-store' })).ok;
-    for (let pauseMs = FIRST_RETRY_DELAY_FOR_FINDING_NEW_BUILD_MS; performance.now() < until; pauseMs *= 2) {
+    for (let pauseMs = FIRST_RETRY_DELAY_FOR_FINDING_APP_UPDATE_MS; performance.now() < until; pauseMs *= 2) {
       await Promise.race([registration.update(), tooLate]);
       const { installing, waiting, active } = registration;
       const newest = installing ?? waiting ?? active;
@@ -173,7 +173,7 @@ export async function fetchNewBuild(build: string, onShare: (share: number) => v
  */
 export async function reloadWithNewBuild(): Promise<void> {
   // Wait longer after each attempt, because the page may just be loading slowly.
-  for (let timeoutMs = FIRST_PAGE_RELOAD_TIMEOUT_MS; ; timeoutMs *= 2) {
+  for (let timeoutMs = FIRST_ATTEMPT_TO_RELOAD_UPDATED_APP_TIMEOUT_MS; ; timeoutMs *= 2) {
     const url = new URL(location.href);
     url.searchParams.set('_hv_upd', String(Date.now()));
     location.replace(url);

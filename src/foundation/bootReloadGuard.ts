@@ -8,19 +8,20 @@ import { readSession, removeSession, writeSession } from '../device/sessionStore
 import { fetchWithTimeout } from './fetchWithTimeout';
 
 const BOOT_RELOAD_FLAG_KEY: SessionKey = 'halvex_boot_reload_v1';
-const FAILED_SCRIPT_LOAD_MESSAGE = /Failed to fetch dynamically imported module|Importing a module script failed/i;
+const SCRIPT_LOADING_ERROR_MESSAGE_PATTERN =
+  /Failed to fetch dynamically imported module|Importing a module script failed/i;
 
 /**
  * When the user leaves or reloads the page, its running requests fail. For this long, the app does not reload by itself, because that would
  * cancel what the user has started.
  */
-const NO_AUTOMATIC_RELOAD_AFTER_UNLOAD_MS = 5_000;
+const NO_AUTOMATIC_RELOAD_AFTER_LEAVING_PAGE_MS = 5_000;
 
 /**
  * When a script fails to load, other scripts that were requested with it may fail up to this much later. Until then, such failures do not
  * reload the page.
  */
-const IGNORE_RELATED_SCRIPT_FAILURES_FOR_MS = 3_000;
+const IGNORE_FURTHER_SCRIPT_LOADING_ERRORS_FOR_MS = 3_000;
 
 let runningGuardedActions = 0;
 let isCheckingServer = false;
@@ -42,7 +43,7 @@ export async function withoutReloadOnError<T>(act: () => Promise<T>): Promise<T>
 /** Loads scripts ahead of time. If that fails, the page is not reloaded, and they are loaded when they are needed. */
 export const loadInBackground = (load: () => Promise<unknown>): Promise<unknown> =>
   withoutReloadOnError(() =>
-    load().catch(() => new Promise((done) => setTimeout(done, IGNORE_RELATED_SCRIPT_FAILURES_FOR_MS))),
+    load().catch(() => new Promise((done) => setTimeout(done, IGNORE_FURTHER_SCRIPT_LOADING_ERRORS_FOR_MS))),
   );
 
 /** Whether the server of this page answers. `navigator.onLine` alone may be true without a working connection. */
@@ -54,7 +55,7 @@ export const isServerReachable = async (): Promise<boolean> =>
   );
 
 export async function reloadOnce(reason: string): Promise<void> {
-  if (isCheckingServer || performance.now() - unloadStartedAt < NO_AUTOMATIC_RELOAD_AFTER_UNLOAD_MS) return;
+  if (isCheckingServer || performance.now() - unloadStartedAt < NO_AUTOMATIC_RELOAD_AFTER_LEAVING_PAGE_MS) return;
   isCheckingServer = true;
   const isThere = await isServerReachable();
   isCheckingServer = false;
@@ -76,7 +77,7 @@ export function installBootReloadGuard(): void {
   addEventListener('unhandledrejection', (event) => {
     const reason: unknown = event.reason;
     const text = String((reason as { message?: unknown } | null)?.message ?? reason ?? '');
-    if (!FAILED_SCRIPT_LOAD_MESSAGE.test(text)) return;
+    if (!SCRIPT_LOADING_ERROR_MESSAGE_PATTERN.test(text)) return;
     event.preventDefault();
     noteFailure('dynamic-import');
   });

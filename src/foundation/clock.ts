@@ -14,12 +14,12 @@ import { readWhole } from './readers';
 import type { Time } from './records';
 
 /** Jumps of the device's clock that are smaller than this are ignored, because they may be corrections by the system. */
-const MIN_CLOCK_JUMP_MS = 1_000;
-const GATEWAY_TIME_TIMEOUT_MS = 3_000;
+const IGNORE_DEVICE_CLOCK_JUMPS_BELOW_MS = 1_000;
+const MAX_WAIT_FOR_TIME_FROM_GATEWAY_MS = 3_000;
 /** Two clocks that differ by more than this contradict each other. */
-const MAX_CLOCK_DIFFERENCE_MS = 15 * 60_000;
+const MAX_DIFFERENCE_BETWEEN_AGREEING_CLOCKS_MS = 15 * 60_000;
 /** The stored correction of the device's clock is only written again if it has changed by at least this much. */
-const MIN_STORED_CLOCK_CORRECTION_CHANGE_MS = 200;
+const MIN_CLOCK_CORRECTION_CHANGE_TO_STORE_MS = 200;
 
 /**
  * A time that the gateway has sent. `isDoubted` says that `ts` may be wrong. The real time is certainly not before `earliest`, so things
@@ -51,13 +51,13 @@ export function createSharedClock() {
    */
   function jumpMs(): number {
     const ms = lastAnswer ? ahead() - lastAnswer.ahead : 0;
-    return ms > MIN_CLOCK_JUMP_MS ? ms : 0;
+    return ms > IGNORE_DEVICE_CLOCK_JUMPS_BELOW_MS ? ms : 0;
   }
 
   const exactNow = () =>
     lastAnswer ? lastAnswer.time + performance.now() - lastAnswer.at + jumpMs() : Date.now() + (readCorrection() ?? 0);
   const isKnown = () => lastAnswer !== null && !jumpMs();
-  const isSure = () => isKnown() && lastAnswer!.doubtMs < MAX_CLOCK_DIFFERENCE_MS;
+  const isSure = () => isKnown() && lastAnswer!.doubtMs < MAX_DIFFERENCE_BETWEEN_AGREEING_CLOCKS_MS;
   const now = () => Math.floor(exactNow());
 
   function onKnown(listener: () => void): () => void {
@@ -90,7 +90,7 @@ export function createSharedClock() {
     whenKnown(): Promise<void> {
       if (isKnown()) return Promise.resolve();
       whenAnswered ??= new Promise((resolve) => {
-        const timer = setTimeout(resolve, GATEWAY_TIME_TIMEOUT_MS);
+        const timer = setTimeout(resolve, MAX_WAIT_FOR_TIME_FROM_GATEWAY_MS);
         const stop = onKnown(() => {
           clearTimeout(timer);
           stop();
@@ -108,11 +108,13 @@ export function createSharedClock() {
       const [askedAt, aheadThen] = [performance.now(), ahead()];
       return ({ ts, isDoubted, earliest = Number.NEGATIVE_INFINITY }) => {
         // If the device may have slept since the request, ignore the answer, because it may be old.
-        if (ahead() - aheadThen > MIN_CLOCK_JUMP_MS) return;
+        if (ahead() - aheadThen > IGNORE_DEVICE_CLOCK_JUMPS_BELOW_MS) return;
         const at = performance.now();
         const latest = ts + at - askedAt;
         const guess = exactNow();
-        const agrees = (time: number) => time > ts - MAX_CLOCK_DIFFERENCE_MS && time < latest + MAX_CLOCK_DIFFERENCE_MS;
+        const agrees = (time: number) =>
+          time > ts - MAX_DIFFERENCE_BETWEEN_AGREEING_CLOCKS_MS &&
+          time < latest + MAX_DIFFERENCE_BETWEEN_AGREEING_CLOCKS_MS;
         // The gateway's time is confirmed if it agrees with our time, with our time without the jump of the device's clock, or with the
         // device's clock.
         const isConfirmed = !isDoubted || [guess, guess - jumpMs(), Date.now()].some(agrees);
@@ -126,9 +128,10 @@ export function createSharedClock() {
         lastAnswer = { time, at, ahead: ahead(), doubtMs: isDoubted && !staysSure ? Math.max(0, time - earliest) : 0 };
         const correction = Math.round(time - Date.now());
         const isNews =
-          Math.abs(correction - (readCorrection() ?? Number.POSITIVE_INFINITY)) > MIN_STORED_CLOCK_CORRECTION_CHANGE_MS;
+          Math.abs(correction - (readCorrection() ?? Number.POSITIVE_INFINITY)) >
+          MIN_CLOCK_CORRECTION_CHANGE_TO_STORE_MS;
         if (isNews && (isConfirmed || hasHeardSure)) writeLocalJson('halvex_clock_correction_v1', correction);
-        if (wasKnown && Math.abs(time - guess) < MAX_CLOCK_DIFFERENCE_MS) return;
+        if (wasKnown && Math.abs(time - guess) < MAX_DIFFERENCE_BETWEEN_AGREEING_CLOCKS_MS) return;
         whenAnswered = null;
         for (const tell of [...listeners]) tell();
       };

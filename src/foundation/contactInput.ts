@@ -1,6 +1,6 @@
 /** Builds invite links, and reads contacts that people type, paste, scan or open as a link. */
 import { fromBase64Url, fromHex, toBase64Url, toHex } from './bytes';
-import { didShortCode, handleToDid, normalizeDid, PERSON_DID } from './did';
+import { didShortCode, handleToDid, normalizeDid, PERSON_DID_PATTERN } from './did';
 import { readHandle } from './handle';
 import { parseUrl } from './parseUrl';
 import { readLine, readTime } from './readers';
@@ -51,7 +51,7 @@ export type GroupInvitation = {
  * Besides the owner, an invite link names at most this many members who can let people in. More would not fit into a QR code that a camera
  * can read.
  */
-export const MAX_OTHERS_IN_LINK = 4;
+export const MAX_OTHER_MEMBERS_IN_INVITE_LINK = 4;
 
 /** Builds an invite link to a group. The token and the members are in the fragment of the URL, which browsers do not send to servers. */
 export function buildGroupInviteUrl(base: string, invitation: GroupInvitation): string {
@@ -62,7 +62,7 @@ export function buildGroupInviteUrl(base: string, invitation: GroupInvitation): 
   url.searchParams.set('type', 'group');
   if (owner) url.searchParams.set('owner', owner);
   const asked = toBase64Url(
-    fromHex(others.slice(0, MAX_OTHERS_IN_LINK).map(didShortCode).join('')) ?? new Uint8Array(),
+    fromHex(others.slice(0, MAX_OTHER_MEMBERS_IN_INVITE_LINK).map(didShortCode).join('')) ?? new Uint8Array(),
   );
   const until = expiresAt ? String(Math.ceil(expiresAt / 1_000)) : '';
   url.hash = new URLSearchParams({ token, ...(asked && { ask: asked }), ...(until && { until }) }).toString();
@@ -77,7 +77,7 @@ export const readLinkToken = (hash: string): string | undefined => inFragment(ha
 function readOthers(hash: string): Did[] | undefined {
   const bytes = fromBase64Url(inFragment(hash, 'ask') ?? '');
   const codes = bytes && toHex(bytes).match(/.{32}/g);
-  return codes?.slice(0, MAX_OTHERS_IN_LINK).map(handleToDid);
+  return codes?.slice(0, MAX_OTHER_MEMBERS_IN_INVITE_LINK).map(handleToDid);
 }
 
 function parseInviteLink(text: string): ContactTarget | null {
@@ -104,7 +104,7 @@ function parseInviteLink(text: string): ContactTarget | null {
   }
   // Links to other sites may also have a `code`, such as that of a voucher, so check that this one is a DID.
   const did = handleToDid(code ?? '');
-  return PERSON_DID.test(did) ? { did, name, quorId, isGroup: false, rawUrl: text } : null;
+  return PERSON_DID_PATTERN.test(did) ? { did, name, quorId, isGroup: false, rawUrl: text } : null;
 }
 
 const handleTarget = (text: string): ContactTarget | null => {

@@ -48,7 +48,7 @@ export function isUserDid(did: string): boolean {
 }
 
 /** Matches only a complete and normalised DID of a person, for strict checks such as those of friend requests. */
-export const PERSON_DID = /^did:quor:[0-9a-f]{32}$/;
+export const PERSON_DID_PATTERN = /^did:quor:[0-9a-f]{32}$/;
 
 /** True for people, who have keys, presence and a profile. False for groups, channels and assistants. */
 export const isPersonDid = (did: string): boolean => isUserDid(did) && !isChannelDid(did);

@@ -8,21 +8,21 @@ import { translate } from './translate';
 const DEFAULT_NICK_PATTERN = /^QuorUser(?:-([0-9a-f]{1,8}))?$/i;
 const CHINESE_DEFAULT_NICK_PATTERN = /^新用户(?:-[0-9a-f]{1,8})?$/i;
 /** Matches names that the app made for people without one, in English or Chinese. */
-const FALLBACK_NAME_PATTERN = /^(?:User|用户) ([0-9a-f]{6})$/;
+const NAME_MADE_FROM_DID_PATTERN = /^(?:User|用户) ([0-9a-f]{6})$/;
 const ANONYMOUS_NAMES: readonly string[] = ['', '有人', 'Someone'];
 
 /**
  * Matches invisible characters, and characters that reverse the text around them. Some invisible characters are allowed, because they join
  * emoji, flags and letters of some scripts.
  */
-const INVISIBLE_CHARACTERS = /(?!\u200c|\u200d|\ufe0f|[\u{e0020}-\u{e007f}])[\p{DI}\p{Cc}\u2800]/gu;
+const INVISIBLE_CHARACTERS_REMOVED_FROM_NAMES = /(?!\u200c|\u200d|\ufe0f|[\u{e0020}-\u{e007f}])[\p{DI}\p{Cc}\u2800]/gu;
 
 /**
  * A name without invisible characters, or an empty text if nothing is left. Otherwise people could have a blank name, or reverse the text
  * of a question that contains their name.
  */
 function readableName(name: string | null | undefined): string {
-  const trimmed = (name ?? '').replace(INVISIBLE_CHARACTERS, '').trim();
+  const trimmed = (name ?? '').replace(INVISIBLE_CHARACTERS_REMOVED_FROM_NAMES, '').trim();
   return /[^\p{DI}\s]/u.test(trimmed) ? trimmed : '';
 }
 
@@ -33,7 +33,7 @@ export function isDefaultNickname(name: string | null | undefined): boolean {
 
 export function displayNickname(name: string | null | undefined): string {
   const trimmed = readableName(name);
-  const code = FALLBACK_NAME_PATTERN.exec(trimmed)?.[1];
+  const code = NAME_MADE_FROM_DID_PATTERN.exec(trimmed)?.[1];
   if (code) return translate('groupSys.userFallback', { code });
   const standard = DEFAULT_NICK_PATTERN.exec(trimmed);
   if (standard?.[1]) return translate('identity.defaultNickSuffix', { code: standard[1] });

@@ -6,30 +6,30 @@ import { setLocale, translate } from './translate';
 
 beforeEach(() => setLocale('en'));
 
-const FALLBACK_TEXT = 'Save failed';
+const TEXT_SHOWN_FOR_UNKNOWN_ERRORS = 'Save failed';
 
 test.each<[error: unknown, text: string]>([
-  [undefined, FALLBACK_TEXT],
-  [42, FALLBACK_TEXT],
-  [new Error('  '), FALLBACK_TEXT],
+  [undefined, TEXT_SHOWN_FOR_UNKNOWN_ERRORS],
+  [42, TEXT_SHOWN_FOR_UNKNOWN_ERRORS],
+  [new Error('  '), TEXT_SHOWN_FOR_UNKNOWN_ERRORS],
   [' NO_SESSION ', 'Encrypted session is not established'],
-  ['no_session', FALLBACK_TEXT],
+  ['no_session', TEXT_SHOWN_FOR_UNKNOWN_ERRORS],
   [new Error('decryption failure or authentication tag mismatch'), 'Wrong password, or the file is damaged'],
   ['the authentication tag mismatch was found late', 'Wrong password, or the file is damaged'],
   ['handshake rejected: Suite Mismatch', 'Crypto suite mismatch — downgrade is not allowed'],
-  ['handshake rejected: whatever', FALLBACK_TEXT],
+  ['handshake rejected: whatever', TEXT_SHOWN_FOR_UNKNOWN_ERRORS],
   ['prekey_http:503', 'Could not start encryption (error 503)'],
-  ['PREKEY_HTTP:', FALLBACK_TEXT],
+  ['PREKEY_HTTP:', TEXT_SHOWN_FOR_UNKNOWN_ERRORS],
   ['blob 404', 'Could not download media (404)'],
-  ['SOME_NEW_CODE', FALLBACK_TEXT],
-  [new TypeError('Failed to fetch'), FALLBACK_TEXT],
-  ['media_v1 has too many chunks', FALLBACK_TEXT],
+  ['SOME_NEW_CODE', TEXT_SHOWN_FOR_UNKNOWN_ERRORS],
+  [new TypeError('Failed to fetch'), TEXT_SHOWN_FOR_UNKNOWN_ERRORS],
+  ['media_v1 has too many chunks', TEXT_SHOWN_FOR_UNKNOWN_ERRORS],
   [
     new DOMException('A requested file could not be found', 'NotFoundError'),
     'This file cannot be read. Please choose it again',
   ],
   ['群人数上限为 200 人', '群人数上限为 200 人'],
-  ['TypeError: 出错了', FALLBACK_TEXT],
+  ['TypeError: 出错了', TEXT_SHOWN_FOR_UNKNOWN_ERRORS],
 ])('the error "%s" is shown as "%s"', (error, text) => {
   expect(errorMessageFor(error, 'profile.saveFail')).toBe(text);
 });

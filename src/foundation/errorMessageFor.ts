@@ -61,7 +61,7 @@ const ERROR_PART_TEXT_KEYS: readonly [needle: string, key: TextKey][] = [
  * Patterns of technical error messages, which are not shown to users. Every message without a Chinese character counts as technical,
  * because messages for users are either an `ErrorForUser` or in Chinese.
  */
-const TECHNICAL_ERROR_PATTERNS = [
+const PATTERNS_OF_ERRORS_HIDDEN_FROM_USERS = [
   /^[A-Z][A-Z0-9_]{2,}$/,
   /^(handshake rejected|prekey bundle invalid|encryption failure|decryption failure)/i,
   /session not|fetch failed|typeerror|referenceerror|networkerror|failed to fetch/i,
@@ -92,7 +92,7 @@ export function errorMessageFor(error: unknown, fallbackKey: TextKey): string {
   const key = error instanceof SyntaxError ? 'cryptoErr.badJson' : needle?.[1];
   // Only the account transfer reads JSON files that the user has chosen, so only there does a JSON error concern the user.
   if (key && (key !== 'cryptoErr.badJson' || fallbackKey.startsWith('account.'))) return translate(key);
-  if (key || !message || TECHNICAL_ERROR_PATTERNS.some((pattern) => pattern.test(message)))
+  if (key || !message || PATTERNS_OF_ERRORS_HIDDEN_FROM_USERS.some((pattern) => pattern.test(message)))
     return translate(fallbackKey);
   return message;
 }

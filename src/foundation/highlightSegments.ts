@@ -5,12 +5,13 @@ import { searchWords } from './searchWords';
 export type HighlightSegment = { text: string; isMatch: boolean };
 
 /** How many characters an excerpt shows before the first word that was searched for. */
-const EXCERPT_LENGTH_BEFORE_MATCH = 20;
+const SEARCH_EXCERPT_CHARS_BEFORE_MATCH = 20;
 /**
  * Matches the part of a text that an excerpt skips at its start, so that it does not begin in the middle of a word or of an emoji. Chinese
  * has no spaces between words, so an excerpt may begin at any Chinese character.
  */
-const SKIPPED_EXCERPT_START_PATTERN = /^(?:(?:(?!\p{Script=Han})[\p{L}\p{M}\p{N}])+[\s\p{P}]+|[^\0-\uffff])/u;
+const CUT_WORD_AT_SEARCH_EXCERPT_START_PATTERN =
+  /^(?:(?:(?!\p{Script=Han})[\p{L}\p{M}\p{N}])+[\s\p{P}]+|[^\0-\uffff])/u;
 
 /** Returns a pattern that matches any of the given texts. If several of them match at the same place, the longest one counts. */
 function patternOf(...wanted: string[]): RegExp {
@@ -20,9 +21,9 @@ function patternOf(...wanted: string[]): RegExp {
 
 /** The position at which an excerpt begins: the start of a word, unless that word reaches as far as the first match. */
 function startOf(text: string, hit: number): number {
-  if (hit <= EXCERPT_LENGTH_BEFORE_MATCH) return 0;
-  const start = hit - EXCERPT_LENGTH_BEFORE_MATCH;
-  const [cut = text[start - 1]!] = text.slice(start - 1, hit).match(SKIPPED_EXCERPT_START_PATTERN) ?? [];
+  if (hit <= SEARCH_EXCERPT_CHARS_BEFORE_MATCH) return 0;
+  const start = hit - SEARCH_EXCERPT_CHARS_BEFORE_MATCH;
+  const [cut = text[start - 1]!] = text.slice(start - 1, hit).match(CUT_WORD_AT_SEARCH_EXCERPT_START_PATTERN) ?? [];
   return start - 1 + cut.length;
 }
 

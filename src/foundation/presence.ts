@@ -3,7 +3,7 @@ import { normalizeDid } from './did';
 import type { Contact, Did, PresenceState } from './records';
 import { translate } from './translate';
 
-const PRESENCE_TEXT_KEYS = {
+const ONLINE_STATUS_TRANSLATION_KEYS = {
   online: 'presence.online',
   '1h': 'presence.withinHour',
   today: 'presence.today',
@@ -11,7 +11,11 @@ const PRESENCE_TEXT_KEYS = {
 } as const;
 
 export const presenceLabel = (state: PresenceState | undefined): string =>
-  translate(state && Object.hasOwn(PRESENCE_TEXT_KEYS, state) ? PRESENCE_TEXT_KEYS[state] : 'common.offline');
+  translate(
+    state && Object.hasOwn(ONLINE_STATUS_TRANSLATION_KEYS, state)
+      ? ONLINE_STATUS_TRANSLATION_KEYS[state]
+      : 'common.offline',
+  );
 
 type Peer = Pick<Contact, 'did' | 'isAi' | 'isGroup'>;
 

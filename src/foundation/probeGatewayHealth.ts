@@ -21,10 +21,13 @@ export type GatewayHealth = {
   error?: string;
 };
 
-const HEALTH_CHECK_TIMEOUT_MS = 6_000;
+const GATEWAY_HEALTH_CHECK_TIMEOUT_MS = 6_000;
 const unknown = { ok: false, federationActive: false, federationPeers: 0, iceConfigured: false };
 
-export async function probeGatewayHealth(typed: string, timeoutMs = HEALTH_CHECK_TIMEOUT_MS): Promise<GatewayHealth> {
+export async function probeGatewayHealth(
+  typed: string,
+  timeoutMs = GATEWAY_HEALTH_CHECK_TIMEOUT_MS,
+): Promise<GatewayHealth> {
   const origin = normalizeGatewayOrigin(typed);
   if (!origin) return { ...unknown, latencyMs: 0, error: translate('gatewayNode.badAddress') };
   const startedAt = performance.now();

@@ -23,13 +23,13 @@ export type DiagnosticEvent = {
 };
 export type DiagnosticMeta = Readonly<Record<string, string | number | undefined>>;
 
-const MAX_DIAGNOSTIC_EVENTS = 35;
+const MAX_EVENTS_IN_DIAGNOSTIC_LOG = 35;
 const MAX_DIAGNOSTIC_EVENT_TEXT_LENGTH = 200;
 
 /** Finds the file name in the URL of a script. Other URLs are removed completely, because they could be invitations. */
 const SCRIPT_URL_PATTERN = /^[^?#]*\/([\w.-]+\.(?:[cm]?[jt]sx?|css|wasm))(?:[?#][^:]*)?((?::\d+)*)$/;
 const QUOTATION_MARKS = '"\'`“”‘’„«»「」『』';
-const PRIVATE_TEXT_PATTERN = new RegExp(
+const PRIVATE_TEXT_IN_ERROR_MESSAGES_PATTERN = new RegExp(
   [
     `[${QUOTATION_MARKS}].*[${QUOTATION_MARKS}]`,
     // URLs, DIDs, handles, and long texts that may be keys, count as private.
@@ -41,7 +41,7 @@ const PRIVATE_TEXT_PATTERN = new RegExp(
   'gis',
 );
 /** Matches names in code, which consist of words. Keys are random characters, so they do not match. */
-const CODE_NAME_THAT_IS_NO_KEY_PATTERN = /^(?![a-f]+$)(?:[A-Z]?[a-z]{2,}|[A-Z]{2,}|_)+$/;
+const HARMLESS_CODE_IDENTIFIER_PATTERN = /^(?![a-f]+$)(?:[A-Z]?[a-z]{2,}|[A-Z]{2,}|_)+$/;
 
 /**
  * Removes private data from an error message, which may quote messages, recovery words or invitations. Names in code, error codes and
@@ -49,9 +49,9 @@ const CODE_NAME_THAT_IS_NO_KEY_PATTERN = /^(?![a-f]+$)(?:[A-Z]?[a-z]{2,}|[A-Z]{2
  */
 export const withoutPrivate = (text: string): string =>
   text
-    .replace(PRIVATE_TEXT_PATTERN, (found) => {
+    .replace(PRIVATE_TEXT_IN_ERROR_MESSAGES_PATTERN, (found) => {
       const [, script, position = ''] = SCRIPT_URL_PATTERN.exec(found) ?? [];
-      return script ? script + position : CODE_NAME_THAT_IS_NO_KEY_PATTERN.test(found) ? found : '…';
+      return script ? script + position : HARMLESS_CODE_IDENTIFIER_PATTERN.test(found) ? found : '…';
     })
     .slice(0, MAX_DIAGNOSTIC_EVENT_TEXT_LENGTH);
 
@@ -121,7 +121,10 @@ export function createQuorTelemetry({ page, now }: { page: Page; now(): number }
       typeof value === 'string' ? withoutPrivate(value) : value,
     ]);
     const event = { id, timestamp, level, category, message: withoutPrivate(message) };
-    logs = [meta ? { ...event, meta: Object.fromEntries(clean) } : event, ...logs].slice(0, MAX_DIAGNOSTIC_EVENTS);
+    logs = [meta ? { ...event, meta: Object.fromEntries(clean) } : event, ...logs].slice(
+      0,
+      MAX_EVENTS_IN_DIAGNOSTIC_LOG,
+    );
     notify();
   }
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { withoutLocation } from './withoutLocation';
 
-const CAMERA_LOCATION = '+27.5916+086.5640+8850/';
+const GPS_LOCATION_STORED_IN_VIDEO = '+27.5916+086.5640+8850/';
 const encode = (text: string) => Buffer.from(text, 'latin1');
 const number = (value: number) => {
   const bytes = Buffer.alloc(4);
@@ -13,7 +13,7 @@ const box = (type: string | number, ...content: (string | Buffer)[]) => {
   return Buffer.concat([number(8 + body.length), typeof type === 'string' ? encode(type) : number(type), body]);
 };
 const zero = number(0);
-const xyz = box('\u00a9xyz', '\0\x17\x15\xc7', CAMERA_LOCATION);
+const xyz = box('\u00a9xyz', '\0\x17\x15\xc7', GPS_LOCATION_STORED_IN_VIDEO);
 const keys = box(
   'keys',
   zero,
@@ -24,16 +24,20 @@ const keys = box(
 const values = box(
   'ilst',
   box(1, box('data', number(1), zero, 'Camera')),
-  box(2, box('data', number(1), zero, CAMERA_LOCATION)),
+  box(2, box('data', number(1), zero, GPS_LOCATION_STORED_IN_VIDEO)),
 );
 const track = box('trak', box('mdia', 'pictures'));
-const pictures = box('mdat', `pictures ${CAMERA_LOCATION.slice(0, 4)}`);
+const pictures = box('mdat', `pictures ${GPS_LOCATION_STORED_IN_VIDEO.slice(0, 4)}`);
 
 test.each<[what: string, film: Buffer<ArrayBuffer>, stays: string]>([
   ['an MP4 video', Buffer.concat([box('ftyp', 'isom'), pictures, box('moov', track, box('udta', xyz))]), 'pictures'],
   [
     'an MP4 video that begins with its description',
-    Buffer.concat([box('ftyp', 'isom'), box('moov', box('udta', box('loci', CAMERA_LOCATION)), track), pictures]),
+    Buffer.concat([
+      box('ftyp', 'isom'),
+      box('moov', box('udta', box('loci', GPS_LOCATION_STORED_IN_VIDEO)), track),
+      pictures,
+    ]),
     'pictures',
   ],
   [
@@ -54,7 +58,7 @@ test.each<[what: string, film: Buffer<ArrayBuffer>, stays: string]>([
   const sent = Buffer.from(
     await (await withoutLocation(new File([film], 'film.mp4', { type: 'video/mp4' }))).arrayBuffer(),
   );
-  expect(sent.includes(CAMERA_LOCATION)).toBe(false);
+  expect(sent.includes(GPS_LOCATION_STORED_IN_VIDEO)).toBe(false);
   expect([sent.length, sent.indexOf('mdat'), sent.includes(stays)]).toEqual([film.length, film.indexOf('mdat'), true]);
   const changed = [...film].filter((byte, i) => byte !== sent[i]).length;
   expect(changed).toBeLessThanOrEqual(xyz.length);
@@ -63,7 +67,7 @@ test.each<[what: string, film: Buffer<ArrayBuffer>, stays: string]>([
 test.each<[what: string, content: Buffer<ArrayBuffer>]>([
   ['a video without a location', Buffer.concat([box('ftyp', 'isom'), box('moov', track), pictures])],
   ['a truncated video', Buffer.concat([box('ftyp', 'isom'), box('moov', box('udta', xyz)).subarray(0, 30)])],
-  ['a file that is no video', encode(`a letter about ${CAMERA_LOCATION}`)],
+  ['a file that is no video', encode(`a letter about ${GPS_LOCATION_STORED_IN_VIDEO}`)],
   ['an empty file', Buffer.alloc(0)],
 ])('removing the location does not change %s', async (_what, content) => {
   const file = new File([content], 'a.mp4');

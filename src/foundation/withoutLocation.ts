@@ -11,20 +11,20 @@ import { utf8 } from './bytes';
 type Box = { type: string; start: number; body: number; end: number };
 
 /** The types of box with which an MP4, MOV or M4A file can begin. */
-const FIRST_VIDEO_BOX_TYPES = ['ftyp', 'moov', 'mdat', 'wide', 'free', 'skip', 'pnot'];
-const VIDEO_BOX_TYPES_WITH_BOXES_INSIDE = ['moov', 'trak', 'udta', 'ilst'];
-const VIDEO_BOX_TYPES_WITH_LOCATION = ['\u00a9xyz', 'loci'];
+const MP4_BOX_TYPES_AT_FILE_START = ['ftyp', 'moov', 'mdat', 'wide', 'free', 'skip', 'pnot'];
+const MP4_BOX_TYPES_THAT_CONTAIN_BOXES = ['moov', 'trak', 'udta', 'ilst'];
+const MP4_BOX_TYPES_WITH_GPS_LOCATION = ['\u00a9xyz', 'loci'];
 const SPACE_CHARACTER = 0x20;
-const VIDEO_BOX_HEADER_BYTES = 16;
+const MP4_LONG_BOX_HEADER_BYTES = 16;
 
 function boxAt(bytes: Uint8Array, at: number, start: number, end: number): Box | undefined {
   if (at + 8 > bytes.length) return undefined;
   const view = new DataView(bytes.buffer, bytes.byteOffset);
   const type = String.fromCharCode(...bytes.subarray(at + 4, at + 8));
   const short = view.getUint32(at);
-  const isLong = short === 1 && at + VIDEO_BOX_HEADER_BYTES <= bytes.length;
+  const isLong = short === 1 && at + MP4_LONG_BOX_HEADER_BYTES <= bytes.length;
   const size = isLong ? Number(view.getBigUint64(at + 8)) : short || end - start;
-  const body = start + (isLong ? VIDEO_BOX_HEADER_BYTES : 8);
+  const body = start + (isLong ? MP4_LONG_BOX_HEADER_BYTES : 8);
   return start + size < body || start + size > end ? undefined : { type, start, body, end: start + size };
 }
 
@@ -55,7 +55,7 @@ function blankLocations(bytes: Uint8Array, from: number, end: number, named: Rea
   let names = named;
   for (const box of boxesIn(bytes, from, end)) {
     const { type, start, body } = box;
-    if (VIDEO_BOX_TYPES_WITH_LOCATION.includes(type)) {
+    if (MP4_BOX_TYPES_WITH_GPS_LOCATION.includes(type)) {
       bytes.set(utf8('free'), start + 4);
       bytes.fill(0, body, box.end);
       hadAny = true;
@@ -69,7 +69,7 @@ function blankLocations(bytes: Uint8Array, from: number, end: number, named: Rea
       // A "meta" box begins with a version in MP4 files, but not in MOV files.
       const boxes = textAt(bytes, body + 4, body + 8) === 'hdlr' ? body : body + 4;
       if (blankLocations(bytes, boxes, box.end)) hadAny = true;
-    } else if (VIDEO_BOX_TYPES_WITH_BOXES_INSIDE.includes(type) && blankLocations(bytes, body, box.end, names))
+    } else if (MP4_BOX_TYPES_THAT_CONTAIN_BOXES.includes(type) && blankLocations(bytes, body, box.end, names))
       hadAny = true;
   }
   return hadAny;
@@ -80,11 +80,11 @@ export async function withoutLocation(file: File): Promise<File> {
   const parts: BlobPart[] = [];
   let kept = 0;
   for (let at = 0; at < file.size; ) {
-    const header = new Uint8Array(await file.slice(at, at + VIDEO_BOX_HEADER_BYTES).arrayBuffer());
+    const header = new Uint8Array(await file.slice(at, at + MP4_LONG_BOX_HEADER_BYTES).arrayBuffer());
     const box = boxAt(header, 0, at, file.size);
-    if (!box || (!at && !FIRST_VIDEO_BOX_TYPES.includes(box.type))) break;
+    if (!box || (!at && !MP4_BOX_TYPES_AT_FILE_START.includes(box.type))) break;
     at = box.end;
-    if (!VIDEO_BOX_TYPES_WITH_BOXES_INSIDE.includes(box.type) && box.type !== 'meta') continue;
+    if (!MP4_BOX_TYPES_THAT_CONTAIN_BOXES.includes(box.type) && box.type !== 'meta') continue;
     const bytes = new Uint8Array(await file.slice(box.start, box.end).arrayBuffer());
     if (!blankLocations(bytes, 0, bytes.length)) continue;
     parts.push(file.slice(kept, box.start), bytes);

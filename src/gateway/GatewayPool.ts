@@ -12,8 +12,8 @@ export const GATEWAY_IS_DOWN_AFTER_FAILURES = 3;
 const SKIP_GATEWAY_AFTER_FAILURES = 2 * GATEWAY_IS_DOWN_AFTER_FAILURES;
 /** Failed connections to a gateway are ignored after this time, because the gateway may have been restarted since. */
 const GATEWAY_FAILURES_EXPIRE_AFTER_MS = 10_000;
-const OTHER_GATEWAYS_REQUEST_TIMEOUT_MS = 4_000;
-const MAX_OTHER_GATEWAYS = 100;
+const GATEWAY_LIST_REQUEST_TIMEOUT_MS = 4_000;
+const MAX_GATEWAYS_READ_FROM_GATEWAY_LIST = 100;
 
 export type GatewayNode = {
   /** The gateway's address for https requests. */
@@ -115,11 +115,11 @@ export function createGatewayPool(homeWsUrl: string, ports: PoolPorts) {
     async discoverSiblings(): Promise<void> {
       try {
         const url = `${toGatewayHttpBase(homeWsUrl)}/federation/nodes`;
-        const response = await ports.fetch(url, {}, OTHER_GATEWAYS_REQUEST_TIMEOUT_MS);
+        const response = await ports.fetch(url, {}, GATEWAY_LIST_REQUEST_TIMEOUT_MS);
         const answer: UncheckedAnswer<'GET /federation/nodes'> | null = response.ok
           ? readFields(await response.json())
           : null;
-        const named = readList(answer?.peer_gateways, MAX_OTHER_GATEWAYS, (entry) =>
+        const named = readList(answer?.peer_gateways, MAX_GATEWAYS_READ_FROM_GATEWAY_LIST, (entry) =>
           normalizeGatewayOrigin(readText(entry) ?? ''),
         );
         if (!named) return;

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { createGatewayReconnectController } from './GatewayReconnectController';
-import { SOCKET_CONNECTING, SOCKET_OPEN } from './gatewayPorts';
+import { WEBSOCKET_STATE_CONNECTING, WEBSOCKET_STATE_OPEN } from './gatewayPorts';
 import { createManualClock } from './testing/manualClock';
 import { keepQuiet } from './testing/quiet';
 
@@ -14,7 +14,7 @@ function setUp({ random = 0, online = true }: { random?: number; online?: boolea
     {
       getSocketReadyState: () => socket.state,
       getBufferedAmount: () => socket.buffered,
-      isOpenAndAuthed: () => socket.state === SOCKET_OPEN && socket.authed,
+      isOpenAndAuthed: () => socket.state === WEBSOCKET_STATE_OPEN && socket.authed,
       sendHeartbeat() {
         calls.push('heartbeat');
         controller.recordHeartbeat();
@@ -29,7 +29,7 @@ function setUp({ random = 0, online = true }: { random?: number; online?: boolea
     { ...clock, randomBelow: (max) => Math.floor(random * max), isOnline: () => online },
   );
   const logIn = () => {
-    socket.state = SOCKET_OPEN;
+    socket.state = WEBSOCKET_STATE_OPEN;
     socket.authed = true;
     controller.recordOpen();
     controller.recordPong();
@@ -77,7 +77,7 @@ describe('reconnecting to the gateway', () => {
     let connects = 0;
     const connect = () => void connects++;
     controller.scheduleReconnect(connect);
-    socket.state = SOCKET_CONNECTING;
+    socket.state = WEBSOCKET_STATE_CONNECTING;
     await clock.advance(1_000);
     socket.state = null;
     controller.scheduleReconnect(connect);
@@ -148,7 +148,7 @@ describe('checking the connection when the app wakes up', () => {
   const cases: Case[] = [
     { what: 'no socket', state: null, check: ['reconnect'], soft: ['reconnect'], hard: ['reconnect'] },
     { what: 'a closing socket', state: 2, check: ['reconnect'], soft: ['reconnect'], hard: ['reconnect'] },
-    { what: 'a connecting socket', state: SOCKET_CONNECTING, check: [], soft: [], hard: [] },
+    { what: 'a connecting socket', state: WEBSOCKET_STATE_CONNECTING, check: [], soft: [], hard: [] },
     { what: 'a socket that is logging in', authed: false, silentMs: 10_000, check: [], soft: [], hard: [] },
     { what: 'the last answer came 3 s ago', silentMs: 3_000, check: ['heartbeat'], soft: ask, hard: ask, later: [] },
     {
@@ -195,7 +195,7 @@ describe('checking the connection when the app wakes up', () => {
   ];
   test.each(cases)(
     'when the app wakes up, the client keeps, checks or replaces its connection: $what',
-    async ({ state = SOCKET_OPEN, authed = true, silentMs = 0, askedMs = 0, ...expected }) => {
+    async ({ state = WEBSOCKET_STATE_OPEN, authed = true, silentMs = 0, askedMs = 0, ...expected }) => {
       for (const way of ['check', 'soft', 'hard'] as const) {
         const { clock, socket, controller, take } = setUp();
         Object.assign(socket, { state, authed });

@@ -2,17 +2,17 @@
  * Keeps the connection to the gateway alive: sends heartbeats, detects dead connections, reconnects with growing delays, and checks the
  * connection when the app wakes up. Detection is needed because mobile networks drop silent connections without closing them.
  */
-import { type GatewayPorts, SOCKET_CONNECTING, SOCKET_OPEN, type Undo } from './gatewayPorts';
+import { type GatewayPorts, type Undo, WEBSOCKET_STATE_CONNECTING, WEBSOCKET_STATE_OPEN } from './gatewayPorts';
 
-const HEARTBEAT_INTERVAL_MS = 5_000;
+const HEARTBEAT_TO_GATEWAY_INTERVAL_MS = 5_000;
 /**
  * How long a connection may be silent before it counts as dead. The limit depends on the occasion: a regular heartbeat, a check, or the app
  * waking up.
  */
 const MAX_CONNECTION_SILENCE_AT_HEARTBEAT_MS = 12_000;
-const MAX_CONNECTION_SILENCE_AT_CHECK_MS = 15_000;
-const MAX_CONNECTION_SILENCE_AT_WAKE_UP_MS = 8_000;
-const WAKE_UP_ANSWER_TIMEOUT_MS = 1_500;
+const MAX_CONNECTION_SILENCE_AT_EXTRA_CHECK_MS = 15_000;
+const MAX_CONNECTION_SILENCE_WHEN_APP_WAKES_UP_MS = 8_000;
+const GATEWAY_ANSWER_TIMEOUT_AFTER_WAKE_UP_MS = 1_500;
 /** If the last heartbeat was sent more recently than this, its answer may still arrive, so the connection does not count as dead. */
 const HEARTBEAT_COUNTS_AS_UNANSWERED_AFTER_MS = 1_000;
 const SWITCH_GATEWAY_FROM_RECONNECT_ATTEMPT = 3;
@@ -89,7 +89,7 @@ export function createGatewayReconnectController(
   }
 
   function scheduleHeartbeat() {
-    start('heartbeat', HEARTBEAT_INTERVAL_MS, () => {
+    start('heartbeat', HEARTBEAT_TO_GATEWAY_INTERVAL_MS, () => {
       scheduleHeartbeat();
       if (!host.isOpenAndAuthed()) return;
       if (!isDead(MAX_CONNECTION_SILENCE_AT_HEARTBEAT_MS)) return host.sendHeartbeat();
@@ -103,12 +103,12 @@ export function createGatewayReconnectController(
    * gateway answers within 1.5 seconds.
    */
   function probe() {
-    const wasSilent = now() - signs.aliveAt > MAX_CONNECTION_SILENCE_AT_WAKE_UP_MS;
+    const wasSilent = now() - signs.aliveAt > MAX_CONNECTION_SILENCE_WHEN_APP_WAKES_UP_MS;
     host.sendHeartbeat();
     host.requestOnlinePeers();
     if (!wasSilent) return;
-    start('probe', WAKE_UP_ANSWER_TIMEOUT_MS, () => {
-      if (!host.isOpenAndAuthed() || !isDead(MAX_CONNECTION_SILENCE_AT_WAKE_UP_MS)) return;
+    start('probe', GATEWAY_ANSWER_TIMEOUT_AFTER_WAKE_UP_MS, () => {
+      if (!host.isOpenAndAuthed() || !isDead(MAX_CONNECTION_SILENCE_WHEN_APP_WAKES_UP_MS)) return;
       console.warn('[GatewayClient] resume: NAT silent freeze detected after 1500ms, forcing reconnect');
       host.onReconnectRequired();
     });
@@ -149,7 +149,7 @@ export function createGatewayReconnectController(
         host.onRoamingCandidateRequired();
       start('reconnect', delayMs, () => {
         const state = host.getSocketReadyState();
-        if (shouldReconnect && state !== SOCKET_CONNECTING && state !== SOCKET_OPEN) reconnect();
+        if (shouldReconnect && state !== WEBSOCKET_STATE_CONNECTING && state !== WEBSOCKET_STATE_OPEN) reconnect();
       });
     },
     clearReconnectTimer: () => stop('reconnect'),
@@ -160,21 +160,21 @@ export function createGatewayReconnectController(
     /** Replaces a dead connection. A socket that is still connecting or logging in is left alone, because it has its own timeout. */
     checkAndReconnect() {
       const state = host.getSocketReadyState();
-      if (state === SOCKET_CONNECTING) return;
-      if (state !== SOCKET_OPEN) {
+      if (state === WEBSOCKET_STATE_CONNECTING) return;
+      if (state !== WEBSOCKET_STATE_OPEN) {
         shouldReconnect = true;
         host.onReconnectRequired();
-      } else if (isDead(MAX_CONNECTION_SILENCE_AT_CHECK_MS)) host.onReconnectRequired();
+      } else if (isDead(MAX_CONNECTION_SILENCE_AT_EXTRA_CHECK_MS)) host.onReconnectRequired();
       else if (host.isOpenAndAuthed()) host.sendHeartbeat();
     },
 
     resume({ hard = false }: { hard?: boolean } = {}) {
       shouldReconnect = true;
       const state = host.getSocketReadyState();
-      if (state === SOCKET_CONNECTING) return;
+      if (state === WEBSOCKET_STATE_CONNECTING) return;
       if (
-        state !== SOCKET_OPEN ||
-        isDead(hard ? MAX_CONNECTION_SILENCE_AT_WAKE_UP_MS : MAX_CONNECTION_SILENCE_AT_CHECK_MS)
+        state !== WEBSOCKET_STATE_OPEN ||
+        isDead(hard ? MAX_CONNECTION_SILENCE_WHEN_APP_WAKES_UP_MS : MAX_CONNECTION_SILENCE_AT_EXTRA_CHECK_MS)
       )
         host.onReconnectRequired();
       else if (host.isOpenAndAuthed()) probe();

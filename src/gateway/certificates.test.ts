@@ -2,14 +2,14 @@ import { expect, test } from 'vitest';
 import { sdpFingerprint } from './certificates';
 
 const [FINGERPRINT_LINE, OTHER_FINGERPRINT_LINE] = ['a=fingerprint:sha-256 AB:CD', 'a=fingerprint:sha-256 01:23'];
-const EXPECTED_FINGERPRINT = 'SHA-256: AB:CD';
+const EXPECTED_CERTIFICATE_FINGERPRINT = 'SHA-256: AB:CD';
 
 test.each<[what: string, lines: string[], fingerprint: string | null]>([
-  ['one line for all media', [FINGERPRINT_LINE, 'm=audio', 'm=video'], EXPECTED_FINGERPRINT],
+  ['one line for all media', [FINGERPRINT_LINE, 'm=audio', 'm=video'], EXPECTED_CERTIFICATE_FINGERPRINT],
   [
     'the same in each medium',
     ['m=audio', FINGERPRINT_LINE, 'm=video', FINGERPRINT_LINE.toLowerCase()],
-    EXPECTED_FINGERPRINT,
+    EXPECTED_CERTIFICATE_FINGERPRINT,
   ],
   ['none', ['m=audio'], null],
   ['another one for a medium', [FINGERPRINT_LINE, 'm=audio', OTHER_FINGERPRINT_LINE], null],

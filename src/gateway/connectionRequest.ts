@@ -33,7 +33,7 @@ export type Accepted = boolean | number;
 /** A request, and the function that reports its result. `settle` is called once. */
 export type PendingRequest = { request: ReliableRequest; settle?: (accepted: Accepted) => void };
 
-const MAX_RECIPIENTS_PER_FRAME = 50;
+const MAX_RECIPIENTS_PER_GATEWAY_FRAME = 50;
 
 /** The id of the request's envelope. Empty if the request contains none. */
 export const envelopeIdOf = (request: ConnectionRequest): string =>
@@ -77,10 +77,12 @@ export const cleanRecipients = (recipients: readonly Did[]): Did[] => [
  */
 export function splitFanout(pending: PendingRequest): PendingRequest[] {
   const { request, settle } = pending;
-  if (request.kind !== 'fanout' || request.recipients.length <= MAX_RECIPIENTS_PER_FRAME) return [pending];
+  if (request.kind !== 'fanout' || request.recipients.length <= MAX_RECIPIENTS_PER_GATEWAY_FRAME) return [pending];
   const parts: PendingRequest[] = [];
-  for (let i = 0; i < request.recipients.length; i += MAX_RECIPIENTS_PER_FRAME)
-    parts.push({ request: { ...request, recipients: request.recipients.slice(i, i + MAX_RECIPIENTS_PER_FRAME) } });
+  for (let i = 0; i < request.recipients.length; i += MAX_RECIPIENTS_PER_GATEWAY_FRAME)
+    parts.push({
+      request: { ...request, recipients: request.recipients.slice(i, i + MAX_RECIPIENTS_PER_GATEWAY_FRAME) },
+    });
   parts.at(-1)!.settle = settle;
   return parts;
 }

@@ -10,7 +10,7 @@ import { createGatewayPendingQueue } from './GatewayPendingQueue';
 import { createGatewayPool, toGatewayHttpBase } from './GatewayPool';
 import { createGatewayReconnectController } from './GatewayReconnectController';
 import type { GatewayCallbacks } from './gatewayCallbacks';
-import { type GatewayPorts, type GatewaySocket, SOCKET_OPEN, type Undo } from './gatewayPorts';
+import { type GatewayPorts, type GatewaySocket, type Undo, WEBSOCKET_STATE_OPEN } from './gatewayPorts';
 import { createHeartbeatReceipts } from './heartbeatReceipts';
 import type { GatewayAction } from './wire';
 
@@ -18,14 +18,14 @@ import type { GatewayAction } from './wire';
  * A gateway closes the connection when it receives a longer frame. So a longer frame is never sent: it would be repeated after each
  * reconnect, and close the connection again.
  */
-const MAX_SENT_FRAME_LENGTH = 2_000_000;
+const MAX_CHARACTERS_PER_FRAME_TO_GATEWAY = 2_000_000;
 /** The time limit for opening the socket, and again for logging in. */
 const LOGIN_TIMEOUT_MS = 15_000;
 /**
  * The time limit for opening the socket if the client knows other gateways to try. Each failure extends the limit, because perhaps the
  * network is just slow.
  */
-const CONNECT_TIMEOUT_WITH_OTHER_GATEWAYS_MS = 5_000;
+const CONNECT_TIMEOUT_IF_OTHER_GATEWAYS_KNOWN_MS = 5_000;
 
 export function createGatewayConnection(
   homeUrl: string,
@@ -47,11 +47,11 @@ export function createGatewayConnection(
   /** The heartbeat whose answer will correct the shared clock, which follows the gateway's time. */
   let timeAsked: { stamp: number; hear(told: GatewayTime): void } | null = null;
 
-  const isReady = () => authed && socket?.readyState === SOCKET_OPEN;
+  const isReady = () => authed && socket?.readyState === WEBSOCKET_STATE_OPEN;
 
   /** A socket may accept a frame and still lose it. So envelopes only count as sent after the gateway has confirmed them. */
   function sendText(frame: string) {
-    if (socket?.readyState === SOCKET_OPEN) socket.send(frame);
+    if (socket?.readyState === WEBSOCKET_STATE_OPEN) socket.send(frame);
   }
   const send = (frame: GatewayAction) => sendText(JSON.stringify(frame));
 
@@ -106,7 +106,7 @@ export function createGatewayConnection(
 
   function write(pending: PendingRequest) {
     const frame = JSON.stringify(frameOf(pending.request));
-    if (frame.length > MAX_SENT_FRAME_LENGTH) {
+    if (frame.length > MAX_CHARACTERS_PER_FRAME_TO_GATEWAY) {
       console.warn(`[GatewayClient] ${pending.request.kind} of ${frame.length} characters is too large to send`);
       pending.settle?.(false);
       return;
@@ -209,13 +209,13 @@ export function createGatewayConnection(
 
   const openLimitMs = () =>
     pool.hasOthers()
-      ? Math.min(LOGIN_TIMEOUT_MS, CONNECT_TIMEOUT_WITH_OTHER_GATEWAYS_MS * (1 + pool.failuresOf(url)))
+      ? Math.min(LOGIN_TIMEOUT_MS, CONNECT_TIMEOUT_IF_OTHER_GATEWAYS_KNOWN_MS * (1 + pool.failuresOf(url)))
       : LOGIN_TIMEOUT_MS;
 
   function connect() {
     if (isDisposed || isResting) return;
     reconnect.setShouldReconnect(true);
-    if (socket && socket.readyState <= SOCKET_OPEN) return;
+    if (socket && socket.readyState <= WEBSOCKET_STATE_OPEN) return;
     dropSocket();
     let opened: GatewaySocket;
     try {

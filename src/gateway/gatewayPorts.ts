@@ -28,8 +28,8 @@ export type GatewaySocket = {
 };
 
 /** Values of a WebSocket's `readyState`. */
-export const SOCKET_CONNECTING = 0;
-export const SOCKET_OPEN = 1;
+export const WEBSOCKET_STATE_CONNECTING = 0;
+export const WEBSOCKET_STATE_OPEN = 1;
 
 /** The parts of a `BroadcastChannel` that the gateway client uses. */
 export type TabChannel = {

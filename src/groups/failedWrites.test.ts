@@ -17,7 +17,7 @@ import { eventually, groupOf, peopleInGroups, viewOf } from './testing/people';
 
 const people = peopleInGroups();
 /** The people in a conversation spend most of the time waiting for each other, so many conversations can run at once. */
-const TEST_CONVERSATIONS_AT_ONCE = 8;
+const TEST_CONVERSATIONS_RUN_IN_PARALLEL = 8;
 
 /** Gives each simulated person a separate local storage. */
 const browsers = new AsyncLocalStorage<Storage>();
@@ -36,9 +36,13 @@ beforeEach(() => {
   });
 });
 
-const DATABASES = ['app', 'crypto'] as const;
+const DATABASES_WITH_SIMULATED_WRITE_FAILURES = ['app', 'crypto'] as const;
 /** Whether a write fails, by the person's name, the database, and the number of the write. */
-type Fails = (name: string, database: (typeof DATABASES)[number], write: number) => boolean;
+type Fails = (
+  name: string,
+  database: (typeof DATABASES_WITH_SIMULATED_WRITE_FAILURES)[number],
+  write: number,
+) => boolean;
 
 /** A simulated disk. After `begin` was called, it counts the writes, and lets some of them fail. */
 function failingDisk(name: string, fails: Fails) {
@@ -224,12 +228,12 @@ test('two friends have the same messages and the same group in the end, even if 
   // Without `WRITES`, there is only one conversation, in which several writes fail, to save time.
   if (!WRITES) return void (await play((name, _, write) => write % 40 === (name === 'Ann' ? 10 : 30)));
   const all = Object.entries(await play(() => false)).flatMap(([name, writes]) =>
-    DATABASES.flatMap((database) =>
+    DATABASES_WITH_SIMULATED_WRITE_FAILURES.flatMap((database) =>
       Array.from({ length: writes[database] }, (_, i) => [name, database, i + 1].join(':')),
     ),
   );
   const problems: string[] = [];
-  await forEachInParallel(TEST_CONVERSATIONS_AT_ONCE, WRITES === 'all' ? all : WRITES.split(','), (write) =>
+  await forEachInParallel(TEST_CONVERSATIONS_RUN_IN_PARALLEL, WRITES === 'all' ? all : WRITES.split(','), (write) =>
     play((...one) => one.join(':') === write).catch((error) => problems.push(`${write} ${error.message}`)),
   );
   expect(problems).toEqual([]);

@@ -10,7 +10,7 @@ import { createTestDisk, type TestUser } from '../messaging/testing/testUser';
 import { createGroupSeenByAll, eventually, peopleInGroups, texts, write } from './testing/people';
 
 const people = peopleInGroups();
-const TEST_CONVERSATIONS_AT_ONCE = 4;
+const TEST_CONVERSATIONS_RUN_IN_PARALLEL = 4;
 
 /**
  * A simulated disk. After `begin` was called, it counts the writes. From the write with the number `last` on, nothing is stored any more.
@@ -77,7 +77,7 @@ test("a member gets the key of an older message after the group's key has change
   const some = all.filter((n) => n % 9 === 4);
   const problems: string[] = [];
   await forEachInParallel(
-    TEST_CONVERSATIONS_AT_ONCE,
+    TEST_CONVERSATIONS_RUN_IN_PARALLEL,
     WRITES === 'all' ? all : (WRITES?.split(',').map(Number) ?? some),
     (last) =>
       play(last).then(

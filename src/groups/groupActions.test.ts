@@ -6,7 +6,7 @@ import { departure } from '../foundation/departure';
 import type { Did, GroupRecord } from '../foundation/records';
 import type { TextKey } from '../foundation/texts/catalogs';
 import { setLocale, type TextParams, translate } from '../foundation/translate';
-import { BEA, CAL, GROUP, ME, messagingStore, person, T } from '../messaging/testing/fixtures';
+import { BEA, CAL, GROUP_DID, ME, messagingStore, person, T } from '../messaging/testing/fixtures';
 import type { GroupChange } from '../protocol/groups/groupChange';
 import { reduceGroup } from '../protocol/groups/reduceGroup';
 import { createGroupActions } from './groupActions';
@@ -22,14 +22,22 @@ const nobody = (count: number): Did[] =>
 /** The user owns a group in which Bea is an admin and Cal a member. Dan was removed from it. */
 function harness(record: Partial<GroupRecord> = {}) {
   const group: GroupRecord = {
-    ...{ id: GROUP, name: 'Lab', members: [ME, BEA, CAL], createdBy: ME, createdAt: T, bannedDids: [DAN], epoch: 1 },
+    ...{
+      id: GROUP_DID,
+      name: 'Lab',
+      members: [ME, BEA, CAL],
+      createdBy: ME,
+      createdAt: T,
+      bannedDids: [DAN],
+      epoch: 1,
+    },
     ...{ protocolVersion: 1, muteAll: false, admins: [BEA], link: { hash: 'a'.repeat(64), expiresAt: T + 9 } },
     ...record,
   };
   const store = messagingStore({
     groups: [group],
     contacts: [
-      person(GROUP, 'Lab', { isGroup: true }),
+      person(GROUP_DID, 'Lab', { isGroup: true }),
       person(CAL, 'Cal', { remark: 'My boring cousin' }),
       person(DAN, 'Dan', { remark: 'Old Dan' }),
     ],
@@ -63,20 +71,20 @@ const asMember = { createdBy: BEA, admins: [] };
 test("an action that is not allowed in a group changes nothing and gives the reason in the user's language", async () => {
   const cases: [record: Partial<GroupRecord>, act: (a: GroupActions) => Promise<unknown>, why: TextKey, TextParams?][] =
     [
-      [asMember, (a) => a.handleRenameGroup(GROUP, 'Mine'), 'groupErr.notAdmin'],
-      [asAdmin, (a) => a.handleRenameGroup(GROUP, '  '), 'groupErr.needGroupName'],
-      [{ isClosed: true }, (a) => a.handleRenameGroup(GROUP, 'Late'), 'groupErr.cannotRename'],
-      [{ members: [], bannedDids: [ME] }, (a) => a.handleUpdateGroupNotice(GROUP, 'Hi'), 'groupErr.cannotNotice'],
-      [asAdmin, (a) => a.handleToggleGroupMuteAll(GROUP, true), 'groupErr.notOwner'],
-      [asAdmin, (a) => a.handleSetGroupAdmins(GROUP, [CAL]), 'groupErr.notOwner'],
-      [asAdmin, (a) => a.handleKickMember(GROUP, BEA, 'Bea'), 'groupErr.notAdmin'],
-      [asAdmin, (a) => a.handleMuteGroupMember(GROUP, BEA, 0), 'groupErr.cannotMute'],
-      [{}, (a) => a.handleTransferOwnership(GROUP, DAN), 'groupErr.cannotTransfer'],
-      [asMember, (a) => a.handleCreateGroupInviteLink(GROUP), 'groupErr.notAdmin'],
-      [asAdmin, (a) => a.dissolveGroup(GROUP), 'groupErr.notOwner'],
-      [{}, (a) => a.handleAddMembers(GROUP, [CAL.toUpperCase(), ME]), 'groupErr.pickNewFriends'],
-      [{}, (a) => a.handleAddMembers(GROUP, [DAN]), 'groupErr.removedBefore', { name: 'Old Dan' }],
-      [{}, (a) => a.handleAddMembers(GROUP, nobody(198)), 'groupErr.tooManyMembers', { n: 200 }],
+      [asMember, (a) => a.handleRenameGroup(GROUP_DID, 'Mine'), 'groupErr.notAdmin'],
+      [asAdmin, (a) => a.handleRenameGroup(GROUP_DID, '  '), 'groupErr.needGroupName'],
+      [{ isClosed: true }, (a) => a.handleRenameGroup(GROUP_DID, 'Late'), 'groupErr.cannotRename'],
+      [{ members: [], bannedDids: [ME] }, (a) => a.handleUpdateGroupNotice(GROUP_DID, 'Hi'), 'groupErr.cannotNotice'],
+      [asAdmin, (a) => a.handleToggleGroupMuteAll(GROUP_DID, true), 'groupErr.notOwner'],
+      [asAdmin, (a) => a.handleSetGroupAdmins(GROUP_DID, [CAL]), 'groupErr.notOwner'],
+      [asAdmin, (a) => a.handleKickMember(GROUP_DID, BEA, 'Bea'), 'groupErr.notAdmin'],
+      [asAdmin, (a) => a.handleMuteGroupMember(GROUP_DID, BEA, 0), 'groupErr.cannotMute'],
+      [{}, (a) => a.handleTransferOwnership(GROUP_DID, DAN), 'groupErr.cannotTransfer'],
+      [asMember, (a) => a.handleCreateGroupInviteLink(GROUP_DID), 'groupErr.notAdmin'],
+      [asAdmin, (a) => a.dissolveGroup(GROUP_DID), 'groupErr.notOwner'],
+      [{}, (a) => a.handleAddMembers(GROUP_DID, [CAL.toUpperCase(), ME]), 'groupErr.pickNewFriends'],
+      [{}, (a) => a.handleAddMembers(GROUP_DID, [DAN]), 'groupErr.removedBefore', { name: 'Old Dan' }],
+      [{}, (a) => a.handleAddMembers(GROUP_DID, nobody(198)), 'groupErr.tooManyMembers', { n: 200 }],
       [{}, (a) => a.handleCreateGroup('Big', nobody(200)), 'groupErr.tooManyMembers', { n: 200 }],
     ];
   const away = (act: (a: GroupActions) => Promise<unknown>) => (a: GroupActions) => {
@@ -84,9 +92,9 @@ test("an action that is not allowed in a group changes nothing and gives the rea
     return act(a).finally(departure.reset);
   };
   cases.push(
-    [{}, away((a) => a.handleUpdateGroupNotice(GROUP, 'Hi')), 'sendErr.accountLeft'],
+    [{}, away((a) => a.handleUpdateGroupNotice(GROUP_DID, 'Hi')), 'sendErr.accountLeft'],
     [{}, away((a) => a.handleCreateGroup('Small', [BEA])), 'sendErr.accountLeft'],
-    [{}, away((a) => a.leaveGroup(GROUP)), 'sendErr.accountLeft'],
+    [{}, away((a) => a.leaveGroup(GROUP_DID)), 'sendErr.accountLeft'],
   );
   for (const locale of ['en', 'zh'] as const) {
     setLocale(locale);
@@ -105,11 +113,11 @@ test("an action that is not allowed in a group changes nothing and gives the rea
 test('group changes contain the names that people gave themselves, and not those that the user gave them', async () => {
   const { actions, changes, said } = harness();
   await actions.handleCreateGroup('Full', nobody(199));
-  await actions.handleRenameGroup(GROUP, ` ${'x'.repeat(40)}`);
-  await actions.handleMuteGroupMember(GROUP, CAL, 3_600_000);
-  await actions.handleMuteGroupMember(GROUP, CAL, 0);
-  await actions.handleKickMember(GROUP, CAL, 'My boring cousin');
-  await actions.handleRevokeGroupInviteLink(GROUP);
+  await actions.handleRenameGroup(GROUP_DID, ` ${'x'.repeat(40)}`);
+  await actions.handleMuteGroupMember(GROUP_DID, CAL, 3_600_000);
+  await actions.handleMuteGroupMember(GROUP_DID, CAL, 0);
+  await actions.handleKickMember(GROUP_DID, CAL, 'My boring cousin');
+  await actions.handleRevokeGroupInviteLink(GROUP_DID);
   expect(changes).toMatchObject([
     { kind: 'rename', name: 'x'.repeat(32) },
     { kind: 'mute', did: CAL, name: 'Cal', expiresAt: T + 3_600_000 },
@@ -121,13 +129,13 @@ test('group changes contain the names that people gave themselves, and not those
   expect(said).toContain('Lab');
 
   const revoked = harness({ link: undefined });
-  await revoked.actions.handleKickMember(GROUP, CAL, 'Cal');
+  await revoked.actions.handleKickMember(GROUP_DID, CAL, 'Cal');
   expect(revoked.changes).toMatchObject([{ kind: 'kick', link: undefined }]);
 });
 
 test('a person without an invite link cannot join the group', async () => {
   const { actions, said } = harness({ id: 'did:quor:group:0000000000000000' });
   expect(await actions.joinGroupFromUrlOrInput('@bea')).toBe(false);
-  expect(await actions.joinGroupFromUrlOrInput(GROUP)).toBe(true);
+  expect(await actions.joinGroupFromUrlOrInput(GROUP_DID)).toBe(true);
   expect(said).toEqual([translate('groupErr.linkNeeded')]);
 });

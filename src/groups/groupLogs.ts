@@ -52,9 +52,9 @@ import {
  * Limits the groups to which one stranger can add the user, because each group takes a row in the chat list, and its log is read after
  * every login.
  */
-const MAX_GROUPS_PER_STRANGER = 20;
+const MAX_GROUPS_WHERE_STRANGER_ADDED_USER = 20;
 /** Before the app loads the very long log of a stranger's group, it asks the user. It asks about no more groups than this at once. */
-const MAX_UNANSWERED_QUESTIONS_ABOUT_LONG_GROUP_LOGS = 5;
+const MAX_LONG_GROUP_LOGS_AWAITING_USER_CONSENT = 5;
 
 /** Messages between the tabs of one account. `read`: the groups whose logs the leading tab has read to the end on its connection. */
 type TabMessage = { changed: GroupId } | { read: GroupId[] } | { isNew: true } | { asks: true };
@@ -145,7 +145,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     const { broughtBy } = entry;
     if (!isUnanswered(entry) || !broughtBy || isConfirmedPeer(store.get(), broughtBy)) return false;
     const isTheirs = (one: GroupEntry) => one.user.is === 'member' && isUnanswered(one) && one.broughtBy === broughtBy;
-    return entries.all().filter(isTheirs).length >= MAX_GROUPS_PER_STRANGER;
+    return entries.all().filter(isTheirs).length >= MAX_GROUPS_WHERE_STRANGER_ADDED_USER;
   }
 
   /**
@@ -156,7 +156,7 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
     const isLong = (entry: GroupEntry | undefined) => entry !== undefined && isTooLong(entry);
     if (!isLong(entries.get(id))) return;
     const open = entries.all().filter(({ user }) => user.is === 'undecided' && !user.isRefused);
-    const isRefused = open.length >= MAX_UNANSWERED_QUESTIONS_ABOUT_LONG_GROUP_LOGS || undefined;
+    const isRefused = open.length >= MAX_LONG_GROUP_LOGS_AWAITING_USER_CONSENT || undefined;
     await entries.update(id, (entry) => (isLong(entry) ? { ...entry!, user: { is: 'undecided', isRefused } } : entry));
   }
 

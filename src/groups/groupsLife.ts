@@ -4,7 +4,7 @@ import { every } from '../foundation/every';
 import type { Life } from '../foundation/features';
 import { nameStrangers } from './nameStrangers';
 
-const GROUP_KEY_SENDING_INTERVAL_MS = 15_000;
+const UNSENT_GROUP_KEYS_RETRY_INTERVAL_MS = 15_000;
 
 export function groupsLife(app: App): Life {
   const { groupLogs, groupKeys } = app.services;
@@ -13,7 +13,7 @@ export function groupsLife(app: App): Life {
     start: () => [
       groupLogs.start(),
       groupKeys.start(),
-      every(GROUP_KEY_SENDING_INTERVAL_MS, () => void groupKeys.flushSenderKeys().catch(() => undefined)),
+      every(UNSENT_GROUP_KEYS_RETRY_INTERVAL_MS, () => void groupKeys.flushSenderKeys().catch(() => undefined)),
       nameStrangers(app),
     ],
     login() {

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Services } from '../foundation/app';
-import { BEA, CAL, GROUP, message, messagingStore, person, T } from '../messaging/testing/fixtures';
+import { BEA, CAL, GROUP_DID, message, messagingStore, person, T } from '../messaging/testing/fixtures';
 import { nameStrangers } from './nameStrangers';
 
 const DAN = `did:quor:${'d'.repeat(32)}`;
@@ -10,9 +10,9 @@ test("the gateway is asked for the names of unknown group members until it answe
   onTestFinished(() => void vi.useRealTimers());
   const speakers = [BEA, CAL, DAN, 'did:quor:agent:do-ruziz'];
   const store = messagingStore({
-    contacts: [person(BEA, 'Bea'), person(GROUP, 'Hikers', { isGroup: true })],
-    conversations: { [GROUP]: speakers.map((senderDid, i) => message(T + i, 'hi', { senderDid })) },
-    groups: [{ id: GROUP, members: [BEA, CAL, DAN] } as never],
+    contacts: [person(BEA, 'Bea'), person(GROUP_DID, 'Hikers', { isGroup: true })],
+    conversations: { [GROUP_DID]: speakers.map((senderDid, i) => message(T + i, 'hi', { senderDid })) },
+    groups: [{ id: GROUP_DID, members: [BEA, CAL, DAN] } as never],
     gatewayStatus: 'reconnect',
   });
   const handleOf = vi.fn(async () => ({ nickname: 'Carl' })).mockRejectedValueOnce(new Error('offline'));
@@ -20,7 +20,7 @@ test("the gateway is asked for the names of unknown group members until it answe
   const loadRegistry = () => ({ byQuorId: { dan: DAN }, byDid: { [DAN]: 'dan' }, profiles: { dan } });
   const quorIdService = { loadRegistry, handleOf };
   const stop = nameStrangers({ store, services: { quorIdService } as never as Services });
-  store.set('activeContactDid', GROUP);
+  store.set('activeContactDid', GROUP_DID);
   store.set('inThread', true);
   // Names from earlier lookups are shown without a connection, too.
   expect([store.get().nicknames, handleOf.mock.calls]).toEqual([{ [DAN]: 'Daniel' }, []]);

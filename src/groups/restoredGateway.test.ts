@@ -20,7 +20,7 @@ import {
 } from './testing/people';
 
 const people = peopleInGroups();
-const MEMBER_COUNT = Number(process.env.MEMBERS ?? 6);
+const TEST_GROUP_MEMBER_COUNT = Number(process.env.MEMBERS ?? 6);
 
 /** Starts a gateway with its data in `dataDir`, and users who are all friends of each other. */
 async function meet(dataDir: string, names: readonly string[]) {
@@ -39,13 +39,14 @@ async function meet(dataDir: string, names: readonly string[]) {
 
 test('group changes that a restored gateway lost come back even if their authors stay offline, and one notice reports it', async () => {
   const dataDir = temporaryFolder();
-  const names = ['Ann', 'Bob', 'Cal', ...Array.from({ length: MEMBER_COUNT - 3 }, (_, i) => `Member ${i}`)];
+  const names = ['Ann', 'Bob', 'Cal', ...Array.from({ length: TEST_GROUP_MEMBER_COUNT - 3 }, (_, i) => `Member ${i}`)];
   const { users, restart } = await meet(dataDir, names);
   const [ann, bob, cal, ...others] = users as [TestUser, TestUser, TestUser, ...TestUser[]];
   const [dan, ...more] = others as [TestUser, ...TestUser[]];
-  const late = more.slice(0, MEMBER_COUNT >> 1);
+  const late = more.slice(0, TEST_GROUP_MEMBER_COUNT >> 1);
   const lab = await createGroup(ann, 'Lab', [bob, cal, ...others]);
-  for (const user of users) await eventually(() => expect(groupOf(user, lab)?.members).toHaveLength(MEMBER_COUNT));
+  for (const user of users)
+    await eventually(() => expect(groupOf(user, lab)?.members).toHaveLength(TEST_GROUP_MEMBER_COUNT));
   const copy = asIfKilled(dataDir);
 
   // Half of the other members are offline and miss these changes.

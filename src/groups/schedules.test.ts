@@ -33,7 +33,7 @@ import {
 import { playSchedules } from './testing/playSchedules';
 
 const people = peopleInGroups();
-const NAMES = ['Ann', 'Bob', 'Cal', 'Dan', 'Eve'] as const;
+const TEST_GROUP_MEMBER_NAMES = ['Ann', 'Bob', 'Cal', 'Dan', 'Eve'] as const;
 
 type Sent = {
   by: Did;
@@ -112,7 +112,7 @@ function observe(user: TestUser, world: World) {
 /** Commits by which people left or were removed, and that the app of at least one person has already reported to this test. */
 const heard = new Set<string>();
 
-const KINDS_OF_GROUP_CHANGES = [
+const RANDOMLY_CHOSEN_GROUP_CHANGES = [
   'add',
   'kick',
   'admins',
@@ -129,7 +129,7 @@ async function change(world: World, user: TestUser, other: TestUser, chance: Cha
   const { lab } = world;
   const actions = user.services.groupActions;
   const { did, name } = other;
-  const kind = chance.pick(KINDS_OF_GROUP_CHANGES);
+  const kind = chance.pick(RANDOMLY_CHOSEN_GROUP_CHANGES);
   const number = chance.below(1_000);
   const group = groupOf(user, lab);
   const admins = group?.admins ?? [];
@@ -251,20 +251,22 @@ const STEPS: readonly [weight: number, name: string, Step][] = [
     },
   ],
 ];
-const STEPS_REPEATED_BY_WEIGHT = STEPS.flatMap((one) => Array.from({ length: one[0] }, () => one));
+const RANDOM_TEST_STEPS_REPEATED_BY_PROBABILITY = STEPS.flatMap((one) => Array.from({ length: one[0] }, () => one));
 
 async function step(world: World, chance: Chance): Promise<string> {
   const at = chance.below(world.users.length);
-  const [, name, act] = chance.pick(STEPS_REPEATED_BY_WEIGHT);
+  const [, name, act] = chance.pick(RANDOM_TEST_STEPS_REPEATED_BY_PROBABILITY);
   return `${world.users[at]!.name} ${name}: ${(await world.as(at, () => act(world, at, chance))) ?? ''}`;
 }
 
 async function run(host: FragileHost, chance: Chance, log: string[]): Promise<void> {
   heard.clear();
   const { onDevice } = stubDevices();
-  const devices = NAMES.map(memoryStorage);
+  const devices = TEST_GROUP_MEMBER_NAMES.map(memoryStorage);
   const users = await Promise.all(
-    NAMES.map((name, at) => onDevice(devices[at]!, () => people.start(name, { origin: originFor(host, at) }))),
+    TEST_GROUP_MEMBER_NAMES.map((name, at) =>
+      onDevice(devices[at]!, () => people.start(name, { origin: originFor(host, at) })),
+    ),
   );
   const as: World['as'] = (at, work) => onDevice(devices[at]!, () => work(users[at]!));
   const each = <R>(work: (user: TestUser) => R) => Promise.all(users.map((_, at) => as(at, work)));

@@ -23,7 +23,7 @@ import {
 const people = peopleInGroups();
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
 const DAY_MS = 86_400_000;
-const MESSAGES_PER_KEY = 250;
+const TEST_MESSAGES_SENT_PER_GROUP_KEY = 250;
 
 /**
  * A thief who has copied this disk, and collects all keys on it. Encrypted records are opened too, because the key for them is on the
@@ -91,7 +91,7 @@ async function thiefOf({ app, crypto: keys }: TestDisk) {
 const say = (user: TestUser, lab: GroupId, from: number) =>
   forEachInParallel(
     10,
-    Array.from({ length: MESSAGES_PER_KEY }, (_, i) => `${user.name} no ${from + i}`),
+    Array.from({ length: TEST_MESSAGES_SENT_PER_GROUP_KEY }, (_, i) => `${user.name} no ${from + i}`),
     (body) => write(user, lab, body),
   );
 /** The names of the records for this group in the crypto worker's database. */
@@ -111,8 +111,9 @@ test('a thief of a disk can decrypt only the last 200 group messages of each key
   await say(ann, lab, 0);
   await cal.services.groupActions.leaveGroup(lab);
   await seesGroup(ann, lab, { members: didsOf(ann, bob) });
-  await say(ann, lab, MESSAGES_PER_KEY);
-  for (const one of [ann, bob]) await eventually(() => expect(texts(one, lab)).toHaveLength(2 * MESSAGES_PER_KEY + 1));
+  await say(ann, lab, TEST_MESSAGES_SENT_PER_GROUP_KEY);
+  for (const one of [ann, bob])
+    await eventually(() => expect(texts(one, lab)).toHaveLength(2 * TEST_MESSAGES_SENT_PER_GROUP_KEY + 1));
   await ann.services.conversationActions.clearChatLocal(lab);
   await ann.services.stateSaver.save();
   await eventually(async () => expect((await thiefOf(ann.disk)).inTheClear).not.toContain(' no '));
@@ -120,7 +121,7 @@ test('a thief of a disk can decrypt only the last 200 group messages of each key
   const chains = sentIn(ann);
   expect(new Set(chains).size).toBe(2);
   const sent = people.gateway().frames.filter(({ did, action }) => did === ann.did && action === 'RelayFanout');
-  expect(sent.length).toBeGreaterThanOrEqual(2 * MESSAGES_PER_KEY);
+  expect(sent.length).toBeGreaterThanOrEqual(2 * TEST_MESSAGES_SENT_PER_GROUP_KEY);
   const opened = await (await thiefOf(ann.disk)).read(lab);
   expect(opened.filter((text) => text.startsWith('Bob'))).toEqual([]);
   expect(opened).toHaveLength(400);

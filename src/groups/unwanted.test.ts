@@ -6,7 +6,7 @@ import type { TestUser } from '../messaging/testing/testUser';
 import { groupSystemText } from '../messaging/wording/groupSystemText';
 import { joinPayload, skRequestPayload } from '../protocol/groups/groupPayloads';
 import { parsePayload } from '../protocol/groups/parseGroupPayload';
-import { GROUP_PAYLOADS_KEY, type PayloadJob } from './keys/payloadOutbox';
+import { type PayloadJob, UNSENT_GROUP_SIGNALS_STORAGE_KEY } from './keys/payloadOutbox';
 import {
   createGroup,
   createGroupSeenByAll,
@@ -24,7 +24,7 @@ import {
 const people = peopleInGroups();
 
 /** More envelopes than a device handles at the same time. */
-const ENVELOPES_PER_FLOOD = 150;
+const ENVELOPES_PER_SIMULATED_FLOOD_ATTACK = 150;
 
 /**
  * Sends messages that nobody can decrypt, as a modified app could. `seq`: the number of the last commit in the group's log that the
@@ -38,7 +38,7 @@ async function flood(from: TestUser, to: TestUser, groupOf: (i: number) => Group
     const fanout = { type: 'GROUP_FANOUT', ...named, sk, seq: seq + i, notify: true };
     return from.services.session!.gateway.deliverFanout([to.did], fanout as never);
   };
-  await Promise.all(Array.from({ length: ENVELOPES_PER_FLOOD }, (_, i) => send(i)));
+  await Promise.all(Array.from({ length: ENVELOPES_PER_SIMULATED_FLOOD_ATTACK }, (_, i) => send(i)));
 }
 
 test("a friend's messages do not wait for a flood of messages to groups that the user left, never joined, or shares with the attacker", async () => {
@@ -67,7 +67,7 @@ test("a friend's messages do not wait for a flood of messages to groups that the
   const { frames } = people.gateway();
   const saved = () => new Set(frames.flatMap(({ did, data }) => (did === ann.did && (data.saved as string[])) || []));
   await ann.services.stateSaver.save();
-  await eventually(() => expect(saved().size).toBeGreaterThan(3 * ENVELOPES_PER_FLOOD));
+  await eventually(() => expect(saved().size).toBeGreaterThan(3 * ENVELOPES_PER_SIMULATED_FLOOD_ATTACK));
 });
 
 test("a removed member who asks for the group's key is told about the removal, but not the private name that the user gave them", async () => {
@@ -87,7 +87,9 @@ test('a removed member who keeps asking for keys and cannot be reached causes on
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   await ann.services.groupActions.handleKickMember(lab, bob.did, 'Bob');
   const waitingForBob = async () => {
-    const waiting = Object.values(((await ann.disk.app.get(GROUP_PAYLOADS_KEY)) ?? {}) as Record<string, PayloadJob>);
+    const waiting = Object.values(
+      ((await ann.disk.app.get(UNSENT_GROUP_SIGNALS_STORAGE_KEY)) ?? {}) as Record<string, PayloadJob>,
+    );
     return waiting.filter(({ to }) => to.includes(bob.did)).length;
   };
   // Wait until Bob was told about his removal.

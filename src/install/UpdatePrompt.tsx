@@ -54,7 +54,7 @@ export function UpdatePrompt({ record }: { record: VersionRecord }) {
 
 type Props = { record: VersionRecord; step: UpdateStep };
 
-const WARNING_TEXT_KEYS_FOR_WORK_ENDED_BY_UPDATE = {
+const TRANSLATION_KEYS_OF_WARNINGS_BEFORE_APP_UPDATE = {
   call: 'update.duringCall',
   voice: 'update.duringVoice',
   drawing: 'update.duringDrawing',
@@ -70,7 +70,7 @@ function InBrowser({ record, step }: Props) {
     if (
       what &&
       !(await overlays.confirm({
-        title: t(WARNING_TEXT_KEYS_FOR_WORK_ENDED_BY_UPDATE[what]),
+        title: t(TRANSLATION_KEYS_OF_WARNINGS_BEFORE_APP_UPDATE[what]),
         confirmLabel: t('update.action'),
       }))
     )

@@ -3,7 +3,7 @@ import { hasBeenSent } from '../foundation/expiry';
 import type { ChatMessage, Did, MessageId, Time } from '../foundation/records';
 import type { Gap } from '../protocol/controls/messageControls';
 import { parsePayload } from '../protocol/groups/parseGroupPayload';
-import { MAX_NOTICES_PER_CONVERSATION } from './conversations';
+import { MAX_SYSTEM_NOTICES_PER_CONVERSATION } from './conversations';
 
 /**
  * The id of a notice about members, which is a time: when the gateway says that it accepted the change of the group, but at least later
@@ -30,7 +30,7 @@ export function absencesFrom(messages: readonly ChatMessage[]): (did: Did) => re
     outSince.set(did, Number.POSITIVE_INFINITY);
   };
   const notices = messages.filter(({ isSystem }) => isSystem);
-  const unknown: readonly Gap[] = notices.length < MAX_NOTICES_PER_CONVERSATION ? [] : [[0, notices[0]!.id]];
+  const unknown: readonly Gap[] = notices.length < MAX_SYSTEM_NOTICES_PER_CONVERSATION ? [] : [[0, notices[0]!.id]];
   for (const { id, text } of notices) {
     const event = parsePayload(text);
     if (event.kind === 'group_add') for (const did of event.added) come(normalizeDid(did), id);

@@ -28,7 +28,7 @@ import {
 } from './messageReducers';
 import { advanceStatus } from './messageStatus';
 
-import { BEA, CAL, GROUP, ME, message, messagingStore, person, T } from './testing/fixtures';
+import { BEA, CAL, GROUP_DID, ME, message, messagingStore, person, T } from './testing/fixtures';
 
 const ids = (messages: readonly ChatMessage[] | undefined) => messages?.map(({ id }) => id);
 
@@ -234,7 +234,7 @@ describe('finding a message when several have the same id', () => {
       cals,
     ],
     ['without an author, the message that kept its id is found', { msgId: T }, mine],
-    ['nothing is found if the author wrote no message with this id', { msgId: T, author: GROUP }, undefined],
+    ['nothing is found if the author wrote no message with this id', { msgId: T, author: GROUP_DID }, undefined],
     ['an id that only this device uses for the message finds nothing', { msgId: T + 500, author: BEA }, undefined],
     ['an answer of the assistant is found by the person who asked', { msgId: T + 2_000, author: ME }, answer],
     ['a question is found by the assistant that answered it', { msgId: T, author: agent }, mine],
@@ -322,9 +322,15 @@ test('people and groups are added to the contacts only once, and a user who was 
   expect(ensureContact(contacts, BEA, 'Other')).toBe(contacts);
   expect(updateContact(contacts, CAL, () => person(CAL, 'Cal'))).toBe(contacts);
 
-  const group = { id: GROUP, name: 'Hikers', members: [BEA, CAL] } as Parameters<typeof upsertGroupContact>[1];
+  const group = { id: GROUP_DID, name: 'Hikers', members: [BEA, CAL] } as Parameters<typeof upsertGroupContact>[1];
   const [added] = upsertGroupContact([], group);
-  expect(added).toMatchObject({ did: GROUP, name: 'Hikers', isGroup: true, avatarEmoji: '👥', memberDids: [BEA, CAL] });
+  expect(added).toMatchObject({
+    did: GROUP_DID,
+    name: 'Hikers',
+    isGroup: true,
+    avatarEmoji: '👥',
+    memberDids: [BEA, CAL],
+  });
   const left = upsertGroupContact([added!], { ...group, members: [] });
   expect(left).toMatchObject([{ name: 'Hikers', memberDids: [BEA, CAL], removedFromGroup: true }]);
   expect(upsertGroupContact(left, { ...group, members: [] })).toBe(left);

@@ -11,7 +11,7 @@ import { advanceStatus } from './messageStatus';
 
 /** How many messages of each kind a conversation keeps. Unread ones have a limit of their own, because thousands may come in one night. */
 const MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION = { read: 1_000, unread: 5_000, notices: 1_000 };
-export const MAX_NOTICES_PER_CONVERSATION = MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION.notices;
+export const MAX_SYSTEM_NOTICES_PER_CONVERSATION = MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION.notices;
 export const MAX_MESSAGES_PER_CONVERSATION =
   MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION.read +
   MAX_MESSAGES_OF_EACH_KIND_PER_CONVERSATION.unread +
@@ -21,7 +21,7 @@ export const MAX_MESSAGES_PER_CONVERSATION =
  * stored as a whole. Storing a very long one would block the page, and one that is too large for the database would keep all conversations
  * from being saved.
  */
-const MAX_CHARACTERS_PER_CONVERSATION = 4_000_000;
+const MAX_STORED_CHARACTERS_PER_CONVERSATION = 4_000_000;
 
 /** The key under which a conversation is stored in the map. If the conversation does not exist yet, this is its normalised DID. */
 export function resolveConversationKey(conversations: Conversations, did: Did): Did {
@@ -57,7 +57,7 @@ const lengthOf = ({ text, editHistory = [] }: ChatMessage) =>
  * nothing has to go.
  */
 export const withinLength = (messages: readonly ChatMessage[]): readonly ChatMessage[] =>
-  trimLargestShares(messages, MAX_CHARACTERS_PER_CONVERSATION, {
+  trimLargestShares(messages, MAX_STORED_CHARACTERS_PER_CONVERSATION, {
     ownerOf: ({ senderDid }) => senderDid,
     sizeOf: lengthOf,
   });
@@ -193,7 +193,7 @@ export const setOutgoingStatus = (
     return withRow(messages, messages.indexOf(message), { ...message, status: known ?? next, reported: undefined });
   });
 
-const INTERRUPTED_SEND_FAILS_AFTER_MS = 60_000;
+const MARK_INTERRUPTED_MESSAGE_AS_FAILED_AFTER_MS = 60_000;
 
 /**
  * Marks messages of the user as failed if a reload interrupted their sending and they are in no outbox. `waiting`: the ids of all messages
@@ -209,7 +209,7 @@ export function failLostSends(
     status === 'sending' &&
     !waiting.has(id) &&
     !waiting.has(claimedId) &&
-    now - id > INTERRUPTED_SEND_FAILS_AFTER_MS;
+    now - id > MARK_INTERRUPTED_MESSAGE_AS_FAILED_AFTER_MS;
   let result = conversations;
   for (const [did, messages] of Object.entries(conversations))
     for (const message of messages) if (isLost(message)) result = setOutgoingStatus(result, did, message.id, 'failed');

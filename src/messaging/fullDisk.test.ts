@@ -6,7 +6,7 @@ import { cleanUpRemovedMessages } from '../thread/cleanUpRemovedMessages';
 import { createMessageActions } from '../thread/row/messageActions';
 import { HISTORY_KEY } from './stored/historyStore';
 import { eventually } from './testing/eventually';
-import { BEA, GROUP, person } from './testing/fixtures';
+import { BEA, GROUP_DID, person } from './testing/fixtures';
 import { type TestUserOptions, testPeople } from './testing/testPeople';
 import { createTestDisk, type TestUser } from './testing/testUser';
 
@@ -101,10 +101,10 @@ test('a waiting message that is deleted on a full phone is never sent', async ()
 test('a message that cannot be stored on a full phone fails at once, also in a group', async () => {
   const phone = diskWithLimit();
   const ann = await open('Ann', phone);
-  ann.store.set('contacts', [person(BEA, 'Bea'), person(GROUP, 'Hikers', { isGroup: true })]);
+  ann.store.set('contacts', [person(BEA, 'Bea'), person(GROUP_DID, 'Hikers', { isGroup: true })]);
   await ann.connect();
   phone.isFull = true;
-  for (const did of [BEA, GROUP]) {
+  for (const did of [BEA, GROUP_DID]) {
     expect(await ann.services.messageSender.send(did, { body: 'hello' })).toBe('failed');
     expect(ann.thread(did)).toMatchObject([{ status: 'failed' }]);
   }

@@ -2,25 +2,25 @@
 import { tabNumber } from '../device/tabNumber';
 import { sharedNow } from '../foundation/clock';
 import type { MessageId, Time } from '../foundation/records';
-import { MAX_MESSAGE_ID_SKEW_MS } from '../protocol/messageEnvelope';
+import { MAX_MESSAGE_TIME_DIFFERENCE_FROM_GATEWAY_MS } from '../protocol/messageEnvelope';
 
 /**
  * How far message ids may run ahead of the clock when the user sends many messages at once. If the clock is further behind the last id, it
  * was set back.
  */
-export const MAX_ID_LEAD_OVER_CLOCK_MS = 1_000;
+export const MAX_MESSAGE_ID_TIME_AHEAD_OF_CLOCK_MS = 1_000;
 /**
  * How many tabs have message ids of their own. Each tab has half as many ids as the one before it, and all later tabs share those of the
  * last.
  */
-const MAX_TABS_WITH_OWN_MESSAGE_IDS = 8;
+const MAX_BROWSER_TABS_WITH_SEPARATE_MESSAGE_IDS = 8;
 
 /**
  * The first id from `from` on that belongs to this tab. The first tab has the odd numbers, the second those that can be halved once, and so
  * on.
  */
 function firstOfTab(from: number, tab: number): number {
-  const own = 2 ** Math.min(tab, MAX_TABS_WITH_OWN_MESSAGE_IDS - 1);
+  const own = 2 ** Math.min(tab, MAX_BROWSER_TABS_WITH_SEPARATE_MESSAGE_IDS - 1);
   return Math.ceil((from - own) / (2 * own)) * 2 * own + own;
 }
 
@@ -29,7 +29,7 @@ export function createMessageClock(now: () => number, tab?: () => number): () =>
   let lastTime = 0;
   return () => {
     const time = Math.floor(now());
-    const wasSetRight = lastTime - time > MAX_ID_LEAD_OVER_CLOCK_MS;
+    const wasSetRight = lastTime - time > MAX_MESSAGE_ID_TIME_AHEAD_OF_CLOCK_MS;
     lastTime = time;
     const next = wasSetRight ? time : Math.max(time, last + 1);
     last = tab ? firstOfTab(next, tab()) : next;
@@ -38,14 +38,16 @@ export function createMessageClock(now: () => number, tab?: () => number): () =>
 }
 
 /** Adding this number to an id gives another id of the same tab, because it is a multiple of the steps between the ids of each tab. */
-const MESSAGE_ID_STEP_WITHIN_SAME_TAB = 4_096;
+const MESSAGE_ID_INCREMENT_WITHIN_SAME_BROWSER_TAB = 4_096;
 
 /**
  * The id by which others know a message. Receipts cover all lower ids, so it is always higher than those of the user's earlier messages in
  * this conversation, even if the clock was ahead and has been corrected.
  */
 export const sharedIdAfter = (newest: MessageId, id: MessageId): MessageId =>
-  id + MESSAGE_ID_STEP_WITHIN_SAME_TAB * Math.max(0, Math.ceil((newest + 1 - id) / MESSAGE_ID_STEP_WITHIN_SAME_TAB));
+  id +
+  MESSAGE_ID_INCREMENT_WITHIN_SAME_BROWSER_TAB *
+    Math.max(0, Math.ceil((newest + 1 - id) / MESSAGE_ID_INCREMENT_WITHIN_SAME_BROWSER_TAB));
 
 /**
  * An id for a signal about a message: between that message's id and the next one. It stays away from both ends, because rounding would
@@ -57,6 +59,6 @@ export const signalIdAfter = (id: MessageId): MessageId => id + 0.25 + Math.rand
  * The latest time that a message may have, with a tolerance. It is the later one of the gateway's time and the device's own. If the
  * gateway's clock was set back, writer and readers would otherwise see the message in different places.
  */
-export const latestTime = (now: Time): Time => Math.max(now, Date.now()) + MAX_MESSAGE_ID_SKEW_MS;
+export const latestTime = (now: Time): Time => Math.max(now, Date.now()) + MAX_MESSAGE_TIME_DIFFERENCE_FROM_GATEWAY_MS;
 
 export const nextMessageId: () => MessageId = createMessageClock(sharedNow, tabNumber);

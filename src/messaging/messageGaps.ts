@@ -21,17 +21,17 @@ import type { ChatMessage, Did, GroupId, MessageId, Time } from '../foundation/r
 import { type Gap, isInGap, readGap } from '../protocol/controls/messageControls';
 import { sharedIdOf } from './messageReducers';
 
-const MISSING_MESSAGES_STORAGE_KEY = 'halvex_due_receipts_v1' satisfies LocalKey;
+const MISSING_MESSAGES_STORAGE_KEY_PREFIX = 'halvex_due_receipts_v1' satisfies LocalKey;
 /** How many ids of received messages are kept for each friend. */
 const REMEMBERED_RECEIVED_MESSAGE_IDS_PER_FRIEND = 100;
 /** How many gaps of missing messages are kept for each writer. If there are more, the two oldest are joined. */
 const MAX_RANGES_OF_MISSING_MESSAGES_PER_WRITER = 30;
-const MISSING_MESSAGES_REMINDER_INTERVAL_MS = 86_400_000;
+const REQUEST_MISSING_MESSAGES_AGAIN_AFTER_MS = 86_400_000;
 /** How many ids of received messages are kept for each member of a group. Lower than for a friend, because a group has many members. */
 const REMEMBERED_RECEIVED_MESSAGE_IDS_PER_GROUP_MEMBER = 10;
 const REMEMBERED_SENT_MESSAGE_IDS_PER_CONVERSATION = 30;
 /** How many periods in which the user had blocked a writer are remembered, as ranges of message ids. */
-const REMEMBERED_BLOCKED_PERIODS_PER_WRITER = 20;
+const MAX_REMEMBERED_PERIODS_WHEN_WRITER_WAS_BLOCKED = 20;
 /**
  * Limits the local storage used for missing messages: if there are records about more people than the first number, only those with the
  * newest message ids are kept, as many as the second.
@@ -57,12 +57,12 @@ type BlockedMessages = { ids: readonly MessageId[]; stretches: readonly Gap[] };
  * are accepted.
  */
 type LostChanges = { takenAt: readonly Time[]; until?: Time };
-const LOST_EDITS_RESEND_WINDOW_MS = 86_400_000;
+const ACCEPT_RESENT_MESSAGE_EDITS_FOR_MS = 86_400_000;
 /**
  * For how long the writer's app may have been offline before it sends lost edits again. Without this limit, a writer could first send an
  * edit that nobody can decrypt, and later use it as an excuse to change a message that was read long ago.
  */
-const MAX_WRITER_ABSENCE_FOR_LOST_EDITS_MS = 7 * 86_400_000;
+const MAX_WRITER_OFFLINE_TIME_FOR_RESENT_EDITS_MS = 7 * 86_400_000;
 
 /** The key under which receipts of a writer are stored: a friend, or a member of the given group. */
 export const receiptKey = (peerDid: Did, groupId?: GroupId): string =>
@@ -74,7 +74,7 @@ export function readReceiptKey(key: string): { peerDid: Did; groupId?: GroupId }
 }
 
 type Kind = 'left' | 'came' | 'unseen' | 'refused' | 'lost changes';
-const nameOf = (kind: Kind, did: string) => `${MISSING_MESSAGES_STORAGE_KEY}:${kind}:${did}` as const;
+const nameOf = (kind: Kind, did: string) => `${MISSING_MESSAGES_STORAGE_KEY_PREFIX}:${kind}:${did}` as const;
 
 /** The newest message id in a record. Ids are times. */
 const newestIn = (name: LocalName) => Math.max(0, ...(readLocal(name)?.match(/\d+/g) ?? []).map(Number));
@@ -220,7 +220,7 @@ export function writersToAsk(now: Time): { from: string; latest: MessageId }[] {
   return localNames(start).flatMap((name) => {
     const from = name.slice(start.length);
     const came = readReceived(from);
-    if (!came.gaps.length || Math.abs(now - (came.askedAt ?? 0)) < MISSING_MESSAGES_REMINDER_INTERVAL_MS) return [];
+    if (!came.gaps.length || Math.abs(now - (came.askedAt ?? 0)) < REQUEST_MISSING_MESSAGES_AGAIN_AFTER_MS) return [];
     writeRecord('came', from, { ...came, askedAt: now });
     return [{ from, latest: Math.max(...came.known) }];
   });
@@ -262,7 +262,7 @@ function readRefused(from: string): BlockedMessages {
   const { ids, stretches } = readFields(readLocalJson(nameOf('refused', from))) ?? {};
   return {
     ids: readIds(ids, REMEMBERED_RECEIVED_MESSAGE_IDS_PER_FRIEND),
-    stretches: readList(stretches, REMEMBERED_BLOCKED_PERIODS_PER_WRITER, readGap) ?? [],
+    stretches: readList(stretches, MAX_REMEMBERED_PERIODS_WHEN_WRITER_WAS_BLOCKED, readGap) ?? [],
   };
 }
 
@@ -292,7 +292,7 @@ export function noteRefused(from: string, id: MessageId): void {
   const next: readonly Gap[] = goesOn ? stretches.with(-1, [last[0], id]) : [...stretches, [id - 1, id]];
   writeRecord('refused', from, {
     ids: [...ids, id].slice(-REMEMBERED_RECEIVED_MESSAGE_IDS_PER_FRIEND),
-    stretches: next.slice(-REMEMBERED_BLOCKED_PERIODS_PER_WRITER),
+    stretches: next.slice(-MAX_REMEMBERED_PERIODS_WHEN_WRITER_WAS_BLOCKED),
   });
 }
 
@@ -339,6 +339,6 @@ export function noteWriterKnowsSession(from: string, at: Time): void {
   const newest = Math.max(...lost.takenAt) || at;
   writeRecord('lost changes', from, {
     ...lost,
-    until: Math.min(at, newest + MAX_WRITER_ABSENCE_FOR_LOST_EDITS_MS) + LOST_EDITS_RESEND_WINDOW_MS,
+    until: Math.min(at, newest + MAX_WRITER_OFFLINE_TIME_FOR_RESENT_EDITS_MS) + ACCEPT_RESENT_MESSAGE_EDITS_FOR_MS,
   });
 }

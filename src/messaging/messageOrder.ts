@@ -1,11 +1,11 @@
 /** Sorts messages by time, then by data from their senders, so that all devices show the same order. */
 import type { CausalEntry, ChatMessage, Did, MessageId, Time } from '../foundation/records';
-import { MAX_MESSAGE_ID_SKEW_MS, type SendingDetails } from '../protocol/messageEnvelope';
+import { MAX_MESSAGE_TIME_DIFFERENCE_FROM_GATEWAY_MS, type SendingDetails } from '../protocol/messageEnvelope';
 
 /** Message ids are times in milliseconds. Smaller ids are no times, and such messages come first. */
-const MIN_MESSAGE_ID_THAT_IS_A_TIME = 1e9;
+const MIN_MESSAGE_ID_THAT_IS_A_TIMESTAMP = 1e9;
 /** A message that waited before it was sent is sorted by the time of sending minus this, and not by the time at which it was written. */
-const WAITING_MESSAGE_SORTED_BEFORE_SENDING_BY_MS = 5_000;
+const SORT_DELAYED_MESSAGE_BEFORE_SENDING_TIME_BY_MS = 5_000;
 
 /**
  * The time by which a message is sorted, for its writer and all readers: its id, or shortly before it was first sent if that is later. Both
@@ -13,15 +13,15 @@ const WAITING_MESSAGE_SORTED_BEFORE_SENDING_BY_MS = 5_000;
  * may accept a message several times, and then writer and readers know different times.
  */
 export const placeOf = (id: MessageId, leftAt: Time): Time =>
-  Math.max(id, leftAt - WAITING_MESSAGE_SORTED_BEFORE_SENDING_BY_MS);
+  Math.max(id, leftAt - SORT_DELAYED_MESSAGE_BEFORE_SENDING_TIME_BY_MS);
 
 /**
  * The time by which a message is sorted once the gateway has accepted it. If the gateway accepted it long after it was sent, the message
  * moves to shortly before the time of acceptance, because readers see it there.
  */
 export const placeTaken = (place: Time, takenAt: Time): Time =>
-  takenAt - place > MAX_MESSAGE_ID_SKEW_MS
-    ? takenAt - 2 * WAITING_MESSAGE_SORTED_BEFORE_SENDING_BY_MS
+  takenAt - place > MAX_MESSAGE_TIME_DIFFERENCE_FROM_GATEWAY_MS
+    ? takenAt - 2 * SORT_DELAYED_MESSAGE_BEFORE_SENDING_TIME_BY_MS
     : Math.min(place, takenAt);
 
 type Placed = Pick<ChatMessage, 'id' | 'claimedId' | 'causalEntry'>;
@@ -43,7 +43,7 @@ export const isWaiting = ({ isSelf, isSystem, recalled, status, takenAt }: ChatM
 function wallTime(message: ChatMessage): number {
   if (isWaiting(message)) return Number.MAX_SAFE_INTEGER;
   const time = shownAt(message);
-  return time > MIN_MESSAGE_ID_THAT_IS_A_TIME ? time : 0;
+  return time > MIN_MESSAGE_ID_THAT_IS_A_TIMESTAMP ? time : 0;
 }
 
 const senderOf = ({ causalEntry, senderDid = '' }: ChatMessage): Did => causalEntry?.senderDid ?? senderDid;

@@ -114,7 +114,7 @@ export function toggleReaction(
 }
 
 /** A message keeps this many earlier versions, so that nobody can fill other people's devices by editing. */
-const MAX_EARLIER_VERSIONS_OF_MESSAGE = 5;
+const MAX_EARLIER_VERSIONS_OF_EDITED_MESSAGE = 5;
 
 /**
  * Edits a message, if `editorDid` wrote it and it was not unsent. Quotes and other parts stay. `takenAt`: when the gateway accepted the
@@ -145,7 +145,7 @@ export const applyMessageEdit = (
       text: encodeRichMessage({ ...envelope, id: envelope.id ?? sharedIdOf(message), body: newText }),
       isEdited: true,
       editedAt: editedAt || sharedNow(),
-      editHistory: editHistory.length ? editHistory.slice(-MAX_EARLIER_VERSIONS_OF_MESSAGE) : undefined,
+      editHistory: editHistory.length ? editHistory.slice(-MAX_EARLIER_VERSIONS_OF_EDITED_MESSAGE) : undefined,
     };
   });
 
@@ -154,7 +154,7 @@ export function asItStood(message: ChatMessage, at: number): ChatMessage | undef
   const { editHistory = [] } = message;
   const index = editHistory.findIndex(({ until }) => at < until);
   if (index < 0) return message;
-  const isFirstKept = index === 0 && editHistory.length === MAX_EARLIER_VERSIONS_OF_MESSAGE;
+  const isFirstKept = index === 0 && editHistory.length === MAX_EARLIER_VERSIONS_OF_EDITED_MESSAGE;
   if (isFirstKept && editHistory[0]!.editedAt > message.id) return undefined;
   return { ...message, text: encodeRichMessage({ id: sharedIdOf(message), body: editHistory[index]!.text }) };
 }

@@ -17,7 +17,7 @@ vi.mock('../foundation/clock', async (load) =>
 keepQuiet();
 stubPages();
 
-const READER_ABSENCE_MS = 75 * 86_400_000;
+const READER_OFFLINE_TIME_IN_TEST_MS = 75 * 86_400_000;
 
 const doAs = (world: World, person: Person, act: Parameters<typeof use>[1]) =>
   use({ ...world, person, tab: person.tabs[0]!, chance: createChance(1) }, act);
@@ -44,8 +44,8 @@ async function loseTexts(world: World, count: number, whenLost: () => unknown = 
   await writeSome(world, writer, count);
   await whenLost();
   world.gateway.lose(reader.did, { ...createChance(1), below: () => 0 });
-  vi.setSystemTime(Date.now() + READER_ABSENCE_MS);
-  world.gateway.passed(READER_ABSENCE_MS);
+  vi.setSystemTime(Date.now() + READER_OFFLINE_TIME_IN_TEST_MS);
+  world.gateway.passed(READER_OFFLINE_TIME_IN_TEST_MS);
   writer.reconnect();
   await sleep(5_000);
   await writeSome(world, writer, 1);

@@ -11,7 +11,7 @@ import { isTemporary } from './messageRules';
 import { selectNamed } from './selectNamed';
 import { messagePreviewText } from './wording/messagePreviewText';
 
-export const MAX_QUOTE_LENGTH = 160;
+export const MAX_CHARACTERS_OF_QUOTED_MESSAGE = 160;
 
 type State = Pick<AppState, 'conversations' | 'contacts' | 'nicknames' | 'myIdentity'>;
 
@@ -36,6 +36,6 @@ export function quoteOf(state: State, did: Did, name: Required<MessageName>, tol
     id: name.msgId,
     senderDid: name.author,
     senderName: givenName(name.author, contacts, me),
-    text: cutText(text, MAX_QUOTE_LENGTH),
+    text: cutText(text, MAX_CHARACTERS_OF_QUOTED_MESSAGE),
   };
 }

@@ -9,17 +9,17 @@ import type { MomentNotice } from './momentsState';
 
 /** The number of stored posts: up to this many of the user, and up to this many of all other people together. */
 const MAX_STORED_POSTS = 300;
-const MAX_STORED_NOTICES = 100;
+const MAX_STORED_FEED_NOTICES = 100;
 /** The most characters that all stored posts may have together. Browsers allow about five million for the whole app. */
-export const MAX_STORED_POST_CHARS = 1_500_000;
-const MAX_STORED_NOTICE_CHARS = 300_000;
+export const MAX_CHARS_OF_ALL_STORED_POSTS = 1_500_000;
+const MAX_CHARS_OF_ALL_STORED_FEED_NOTICES = 300_000;
 /**
  * One person's posts, comments or notices may use this part of the storage space. If the space is not enough, what exceeds this part is
  * deleted first.
  */
-const MAX_STORAGE_SHARE_PER_PERSON = 1 / 3;
+const MAX_FEED_STORAGE_SHARE_PER_PERSON = 1 / 3;
 /** This part of the storage space is reserved for the newest posts of friends, even if the user's own posts are large. */
-const STORAGE_SHARE_RESERVED_FOR_FRIENDS = 1 / 10;
+const FEED_STORAGE_SHARE_RESERVED_FOR_FRIENDS = 1 / 10;
 
 const newestFirst = <T extends { createdAt: number }>(list: readonly T[]) =>
   [...list].sort((a, b) => b.createdAt - a.createdAt);
@@ -41,7 +41,7 @@ function splitByShare<T extends { createdAt: number }>(
     const did = normalizeDid(whose(entry));
     const sum = (sums.get(did) ?? 0) + sizeOf(entry);
     sums.set(did, sum);
-    (sum > MAX_STORAGE_SHARE_PER_PERSON * room ? beyond : within).push(entry);
+    (sum > MAX_FEED_STORAGE_SHARE_PER_PERSON * room ? beyond : within).push(entry);
   }
   return { beyond: beyond.reverse(), within: within.reverse() };
 }
@@ -80,11 +80,11 @@ export function newestPosts(posts: readonly MomentPost[], me: Did): readonly Mom
 
 /** Notices are also limited by their length, because they contain descriptions of friends' photos, which can be long. */
 export function newestNotices(notices: readonly MomentNotice[]): readonly MomentNotice[] {
-  const tooMany = entriesToDrop(notices, notices.length - MAX_STORED_NOTICES, MAX_STORED_NOTICES, byActor);
+  const tooMany = entriesToDrop(notices, notices.length - MAX_STORED_FEED_NOTICES, MAX_STORED_FEED_NOTICES, byActor);
   const kept = newestFirst(notices).filter((notice) => !tooMany.has(notice));
   const sizeOf = (notice: MomentNotice) => jsonOf(notice).length;
-  const excess = sum(kept.map(sizeOf)) - MAX_STORED_NOTICE_CHARS;
-  const tooLong = entriesToDrop(kept, excess, MAX_STORED_NOTICE_CHARS, { ...byActor, sizeOf });
+  const excess = sum(kept.map(sizeOf)) - MAX_CHARS_OF_ALL_STORED_FEED_NOTICES;
+  const tooLong = entriesToDrop(kept, excess, MAX_CHARS_OF_ALL_STORED_FEED_NOTICES, { ...byActor, sizeOf });
   return kept.filter((notice) => !tooLong.has(notice));
 }
 
@@ -148,7 +148,7 @@ export function fitPosts(posts: readonly MomentPost[], me: Did, room: number): r
 
   const words = posts.flatMap(({ comments }) => comments).filter(isOfOthers);
   dropCommentsOrLikes('comments', splitByShare(words, room, { ...byAuthor, sizeOf }).beyond);
-  dropPosts(STORAGE_SHARE_RESERVED_FOR_FRIENDS);
+  dropPosts(FEED_STORAGE_SHARE_RESERVED_FOR_FRIENDS);
   dropCommentsOrLikes('likes', oldest('likes'));
   dropCommentsOrLikes('comments', oldest('comments'));
   dropPosts(0);

@@ -27,7 +27,7 @@ import { isConnected } from '../messaging/session';
 import { deletedName, describeDeleted, likeRef } from '../messaging/stored/deletedMoments';
 import {
   encodeMomentsControl,
-  MAX_SYNCED_POSTS,
+  MAX_POSTS_SENT_PER_FEED_REQUEST,
   type MomentsEvent,
   type NewMomentsEvent,
 } from '../protocol/controls/momentsEvent';
@@ -49,16 +49,16 @@ import { createSentPosts } from './sentPosts';
 import { withoutDeleted } from './withoutDeleted';
 
 /** A friend's requests for the user's posts are answered at most this often. */
-const MIN_INTERVAL_OF_FEED_ANSWERS_TO_FRIEND_MS = 5_000;
+const MIN_INTERVAL_TO_SEND_FEED_TO_SAME_FRIEND_MS = 5_000;
 /** Friends who are offline are asked for their posts at most this often, because each request takes space in their mailbox. */
 const MIN_INTERVAL_OF_FEED_REQUESTS_TO_OFFLINE_FRIEND_MS = 3_600_000;
-const FEED_REQUEST_TIMES_KEY = 'halvex_moments_asked_v1';
+const LAST_FEED_REQUEST_TIMES_STORAGE_KEY = 'halvex_moments_asked_v1';
 /**
  * Limits the size of the answer to a friend who requests posts. Friends' apps ignore longer answers, and a slow connection would be busy
  * with them for a long time.
  */
-const MAX_FEED_ANSWER_CHARS = 200_000;
-const MAX_FRIENDS_ASKED_FOR_POSTS_AT_ONCE = 6;
+const MAX_CHARS_SENT_PER_FEED_REQUEST = 200_000;
+const MAX_FRIENDS_ASKED_FOR_POSTS_IN_PARALLEL = 6;
 
 export type MomentDraft = {
   text: string;
@@ -98,7 +98,7 @@ export function createMomentsActions(deps: Deps) {
 
   const readAsked = (): Record<Did, number> =>
     Object.fromEntries(
-      Object.entries(readFields(readLocalJson(FEED_REQUEST_TIMES_KEY)) ?? {}).map(([did, at]) => [
+      Object.entries(readFields(readLocalJson(LAST_FEED_REQUEST_TIMES_STORAGE_KEY)) ?? {}).map(([did, at]) => [
         did,
         readTime(at) ?? 0,
       ]),
@@ -183,9 +183,9 @@ export function createMomentsActions(deps: Deps) {
 
   /** The posts that a friend may see, with their newest likes and comments, because receivers accept only a limited number. */
   function answerFor(viewer: Did, since: number): MomentPost[] {
-    let room = MAX_FEED_ANSWER_CHARS;
+    let room = MAX_CHARS_SENT_PER_FEED_REQUEST;
     return services.momentsStore
-      .getVisiblePostsForPeer(viewer, since, MAX_SYNCED_POSTS)
+      .getVisiblePostsForPeer(viewer, since, MAX_POSTS_SENT_PER_FEED_REQUEST)
       .filter(isShareable)
       .map((post) => ({
         ...post,
@@ -200,7 +200,7 @@ export function createMomentsActions(deps: Deps) {
 
   async function answer(viewer: Did, since: number): Promise<void> {
     const lastAt = answeredAt.get(viewer) ?? Number.NEGATIVE_INFINITY;
-    if (now() - lastAt < MIN_INTERVAL_OF_FEED_ANSWERS_TO_FRIEND_MS || !friends().includes(viewer)) return;
+    if (now() - lastAt < MIN_INTERVAL_TO_SEND_FEED_TO_SAME_FRIEND_MS || !friends().includes(viewer)) return;
     answeredAt.set(viewer, now());
     await photos.uploadAllLocalPhotos().catch((error) => console.warn('[Moments] photos not uploaded yet', error));
     const posts = answerFor(viewer, since);
@@ -363,9 +363,9 @@ export function createMomentsActions(deps: Deps) {
       const text = encodeMomentsControl({ action: 'sync_req', since: 0, at: now() });
       const ask = async (did: Did) => {
         const { outcome } = await services.sendControl(did, text);
-        if (outcome === 'sent') writeLocalJson(FEED_REQUEST_TIMES_KEY, { ...readAsked(), [did]: now() });
+        if (outcome === 'sent') writeLocalJson(LAST_FEED_REQUEST_TIMES_STORAGE_KEY, { ...readAsked(), [did]: now() });
       };
-      void forEachInParallel(MAX_FRIENDS_ASKED_FOR_POSTS_AT_ONCE, dids, ask);
+      void forEachInParallel(MAX_FRIENDS_ASKED_FOR_POSTS_IN_PARALLEL, dids, ask);
       return dids.length > 0;
     },
 

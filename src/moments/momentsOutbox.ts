@@ -20,11 +20,11 @@ import type { SentPosts } from './sentPosts';
  * To how many friends posts, comments and likes are sent at the same time. This is limited so that chat messages need not wait behind
  * hundreds of them.
  */
-const MAX_FRIENDS_SENT_EVENTS_AT_ONCE = 6;
+const MAX_FRIENDS_SENT_FEED_CHANGES_IN_PARALLEL = 6;
 /**
  * A post, comment, like or deletion that could not be sent is given up after this time, because gateways keep envelopes for just as long.
  */
-const MAX_UNSENT_FEED_EVENT_AGE_MS = 30 * 86_400_000;
+const GIVE_UP_UNSENT_FEED_CHANGES_AFTER_MS = 30 * 86_400_000;
 
 export type OutboxEvent = {
   text: string;
@@ -68,7 +68,7 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, sen
     store,
     services,
     sender: 'Moments',
-    maxParallel: MAX_FRIENDS_SENT_EVENTS_AT_ONCE,
+    maxParallel: MAX_FRIENDS_SENT_FEED_CHANGES_IN_PARALLEL,
   });
   let timer: ReturnType<typeof setTimeout> | undefined;
   const nameOf = (post: PostRef) => deletedName(store.get().myIdentity?.did ?? '', post);
@@ -93,7 +93,8 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, sen
       const stored = jobs[job.id];
       if (!stored) return;
       stored.to = meant.filter(isLeft);
-      if (!stored.to.length || clock.isOver(stored.createdAt + MAX_UNSENT_FEED_EVENT_AGE_MS)) delete jobs[job.id];
+      if (!stored.to.length || clock.isOver(stored.createdAt + GIVE_UP_UNSENT_FEED_CHANGES_AFTER_MS))
+        delete jobs[job.id];
     });
     return to.filter(isLeft);
   }

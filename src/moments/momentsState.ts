@@ -17,8 +17,8 @@ export type MomentNotice = {
   read: boolean;
 };
 
-export const COVER_THEMES = ['aurora', 'midnight', 'emerald', 'sunset'] as const;
-export type CoverTheme = (typeof COVER_THEMES)[number];
+export const COVER_PICTURE_THEMES = ['aurora', 'midnight', 'emerald', 'sunset'] as const;
+export type CoverTheme = (typeof COVER_PICTURE_THEMES)[number];
 
 export type MomentsProfile = {
   coverTheme: CoverTheme;
@@ -37,12 +37,12 @@ export type MomentsState = {
 };
 
 /** The motto under the user's name, if they have not written one. It is stored in Chinese, but shown in the user's language. */
-export const DEFAULT_SIGNATURE = '记录生活，端到端加密仅好友可见';
+export const DEFAULT_PROFILE_MOTTO = '记录生活，端到端加密仅好友可见';
 
 export const emptyMoments: MomentsState = {
   posts: [],
   notices: [],
-  profile: { coverTheme: 'aurora', signature: DEFAULT_SIGNATURE },
+  profile: { coverTheme: 'aurora', signature: DEFAULT_PROFILE_MOTTO },
   deleted: [],
 };
 

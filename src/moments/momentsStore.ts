@@ -52,10 +52,10 @@ const FEED_SAVE_DELAY_MS = 100;
  * If two tabs save at the same moment, the changes of one are lost. For this time after saving, each tab checks that its changes are still
  * stored, and applies them again if not.
  */
-const CHECK_SAVED_FEED_CHANGES_FOR_MS = 3_000;
+const RESTORE_OVERWRITTEN_FEED_CHANGES_FOR_MS = 3_000;
 
 const MAX_IMAGES_PER_POST = 9;
-const MAX_COMMENT_CHARS = 500;
+const MAX_POST_COMMENT_CHARS = 500;
 
 export type NewPost = Omit<MomentPost, 'id' | 'createdAt' | 'likes' | 'comments'>;
 export type NewComment = Omit<MomentComment, 'id' | 'createdAt'>;
@@ -97,7 +97,9 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
       return feed !== known;
     }
     changes =
-      news === 'cleared' ? [] : changes.filter(({ storedAt }) => now() - storedAt < CHECK_SAVED_FEED_CHANGES_FOR_MS);
+      news === 'cleared'
+        ? []
+        : changes.filter(({ storedAt }) => now() - storedAt < RESTORE_OVERWRITTEN_FEED_CHANGES_FOR_MS);
     const theirs = stored.load(me());
     const feed = withoutDeletedEntries(
       changes.reduce((all, { id, change }) => (stored.isKnown(id) ? all : change(all)), theirs),
@@ -266,7 +268,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
 
     /** Returns null if the text is blank or the post does not exist any more. */
     addComment(ref: PostRef, comment: NewComment): MomentComment | null {
-      const text = comment.text.trim().slice(0, MAX_COMMENT_CHARS);
+      const text = comment.text.trim().slice(0, MAX_POST_COMMENT_CHARS);
       if (!text || !findPost(getState().posts, ref)) return null;
       const createdAt = now();
       const created = { id: newMomentId('cmt', createdAt), ...comment, text, createdAt };

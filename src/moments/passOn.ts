@@ -15,14 +15,14 @@ import { isShareable } from './momentPhotos';
 import type { MomentsOutbox } from './momentsOutbox';
 
 /** After likes and comments were passed on, new ones are collected for this long and then passed on together. */
-const MIN_INTERVAL_FOR_PASSING_ON_COMMENTS_MS = 5_000;
-const MIN_DELAY_BEFORE_PASSING_ON_COMMENT_MS = 500;
+const MIN_INTERVAL_TO_PASS_COMMENTS_TO_OTHER_FRIENDS_MS = 5_000;
+const MIN_DELAY_TO_PASS_COMMENT_TO_OTHER_FRIENDS_MS = 500;
 
 /**
  * How much work it causes to pass on a deletion, for each recipient. It counts against the friend who has deleted something, whose next
  * deliveries may then have to wait. So one friend cannot keep the device busy.
  */
-const COST_OF_PASSING_ON_DELETION_PER_RECIPIENT_MS = 5;
+const ESTIMATED_TIME_TO_SEND_DELETION_PER_RECIPIENT_MS = 5;
 
 type Deps = App & {
   outbox: Pick<MomentsOutbox, 'tell'>;
@@ -96,7 +96,7 @@ export function createPassOn({ store, services, outbox, friends, now }: Deps) {
       const words = [deletedName(me(), post, gone.word)];
       const to = audienceOf(post, friends());
       await outbox.tell({ text: encodeMomentsControl(told), to, post, words, isLast: true });
-      services.deliveryQueue.charge(by, to.length * COST_OF_PASSING_ON_DELETION_PER_RECIPIENT_MS);
+      services.deliveryQueue.charge(by, to.length * ESTIMATED_TIME_TO_SEND_DELETION_PER_RECIPIENT_MS);
     },
 
     /** Collects a friend's new like or comment, to pass it on later. `posts` are the posts without it. */
@@ -111,8 +111,8 @@ export function createPassOn({ store, services, outbox, friends, now }: Deps) {
       const comments = post.comments.filter((one) => old.comments.some(isComment(one)));
       before = [...before.filter((one) => !isPost(post)(one)), { ...post, likes, comments }];
       const wait = Math.max(
-        MIN_DELAY_BEFORE_PASSING_ON_COMMENT_MS,
-        lastAt + MIN_INTERVAL_FOR_PASSING_ON_COMMENTS_MS - performance.now(),
+        MIN_DELAY_TO_PASS_COMMENT_TO_OTHER_FRIENDS_MS,
+        lastAt + MIN_INTERVAL_TO_PASS_COMMENTS_TO_OTHER_FRIENDS_MS - performance.now(),
       );
       timer ??= setTimeout(
         () => void passOnCollected().catch((error) => console.warn('[Moments] not passed on', error)),

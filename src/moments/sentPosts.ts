@@ -8,11 +8,11 @@ import { readDid, readList } from '../foundation/readers';
 import type { Did } from '../foundation/records';
 import type { PostRef } from './feedChanges';
 
-const SENT_POSTS_KEY = 'halvex_moments_sent_v1';
+const RECIPIENTS_OF_SENT_POSTS_STORAGE_KEY = 'halvex_moments_sent_v1';
 /** How many posts have their recipients stored. This is more than the number of the user's own posts that are kept. */
 const MAX_POSTS_WITH_STORED_RECIPIENTS = 400;
 
-const keyOf = ({ id }: Pick<PostRef, 'id'>): KvRecordKey => `${SENT_POSTS_KEY}:${id}`;
+const keyOf = ({ id }: Pick<PostRef, 'id'>): KvRecordKey => `${RECIPIENTS_OF_SENT_POSTS_STORAGE_KEY}:${id}`;
 const readDids = (stored: unknown): readonly Did[] => readList(stored, Number.POSITIVE_INFINITY, readDid) ?? [];
 
 export function createSentPosts(kv: Kv) {
@@ -36,10 +36,10 @@ export function createSentPosts(kv: Kv) {
 
     /** The ids of the posts whose recipients are stored, the oldest first. If there are too many, the oldest ones are deleted. */
     async ids(): Promise<string[]> {
-      const keys = [...(await kv.getKeys(`${SENT_POSTS_KEY}:`))].sort();
+      const keys = [...(await kv.getKeys(`${RECIPIENTS_OF_SENT_POSTS_STORAGE_KEY}:`))].sort();
       if (keys.length > MAX_POSTS_WITH_STORED_RECIPIENTS)
         await kv.delete(keys.splice(0, keys.length - MAX_POSTS_WITH_STORED_RECIPIENTS));
-      return keys.map((key) => key.slice(SENT_POSTS_KEY.length + 1));
+      return keys.map((key) => key.slice(RECIPIENTS_OF_SENT_POSTS_STORAGE_KEY.length + 1));
     },
 
     readersOf: async (post: Pick<PostRef, 'id'>): Promise<readonly Did[]> => readDids(await kv.get(keyOf(post))),

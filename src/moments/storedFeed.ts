@@ -8,15 +8,15 @@ import { DELETED_MOMENTS_KEY, readDeletedMoments } from '../messaging/stored/del
 import { readMediaDescriptor } from '../protocol/media';
 import { parseStoredMoment } from '../protocol/moments';
 import type { Feed } from './feedChanges';
-import { fitPosts, jsonOf, MAX_STORED_POST_CHARS, newestNotices, newestPosts } from './feedLimits';
-import { COVER_THEMES, emptyMoments, type MomentNotice, type MomentsProfile } from './momentsState';
+import { fitPosts, jsonOf, MAX_CHARS_OF_ALL_STORED_POSTS, newestNotices, newestPosts } from './feedLimits';
+import { COVER_PICTURE_THEMES, emptyMoments, type MomentNotice, type MomentsProfile } from './momentsState';
 
-const POSTS_KEY = 'halvex_moments_posts_v1';
-const NOTICES_KEY = 'halvex_moments_notices_v1';
-const PROFILE_KEY = 'halvex_moments_profile_v1';
+const MOMENTS_POSTS_STORAGE_KEY = 'halvex_moments_posts_v1';
+const MOMENTS_NOTICES_STORAGE_KEY = 'halvex_moments_notices_v1';
+const MOMENTS_PROFILE_STORAGE_KEY = 'halvex_moments_profile_v1';
 
 /** The ids of the latest changes are stored at the end of each list, so that tabs recognise which of their changes it contains. */
-const MAX_STORED_FEED_CHANGE_IDS = 50;
+const MAX_FEED_CHANGE_IDS_STORED_FOR_OTHER_TABS = 50;
 /** If the browser refuses to store a list because it is too long, the next attempt stores a list that is shorter by this factor. */
 const FEED_SHRINK_FACTOR_PER_STORAGE_RETRY = 0.8;
 
@@ -33,7 +33,16 @@ export const localRecords: LocalRecords = {
   follow(tell) {
     // A storage event without a key means that the whole local storage was cleared.
     const onStorage = ({ key }: StorageEvent) => {
-      if (key === null || [POSTS_KEY, NOTICES_KEY, PROFILE_KEY, DELETED_MOMENTS_KEY].includes(key)) tell();
+      if (
+        key === null ||
+        [
+          MOMENTS_POSTS_STORAGE_KEY,
+          MOMENTS_NOTICES_STORAGE_KEY,
+          MOMENTS_PROFILE_STORAGE_KEY,
+          DELETED_MOMENTS_KEY,
+        ].includes(key)
+      )
+        tell();
     };
     addEventListener('storage', onStorage);
     return () => removeEventListener('storage', onStorage);
@@ -71,7 +80,7 @@ export function readProfile(stored: unknown): MomentsProfile {
   const { profile } = emptyMoments;
   const fields = readFields(stored);
   return {
-    coverTheme: readOneOf(fields?.coverTheme, COVER_THEMES) ?? profile.coverTheme,
+    coverTheme: readOneOf(fields?.coverTheme, COVER_PICTURE_THEMES) ?? profile.coverTheme,
     coverMedia: readMediaDescriptor(fields?.coverMedia) ?? undefined,
     signature: readText(fields?.signature, 60) ?? profile.signature,
   };
@@ -82,12 +91,15 @@ export const readDeleted = (profile: unknown): readonly string[] => readDeletedM
 
 export function createStoredFeed({ read, write }: Pick<LocalRecords, 'read' | 'write'>) {
   /** The records as this tab last read or wrote them. */
-  const texts: Record<typeof POSTS_KEY | typeof NOTICES_KEY, string | null> = {
-    [POSTS_KEY]: null,
-    [NOTICES_KEY]: null,
+  const texts: Record<typeof MOMENTS_POSTS_STORAGE_KEY | typeof MOMENTS_NOTICES_STORAGE_KEY, string | null> = {
+    [MOMENTS_POSTS_STORAGE_KEY]: null,
+    [MOMENTS_NOTICES_STORAGE_KEY]: null,
   };
   /** The ids of the latest changes that each stored list contains. */
-  const known: Record<keyof typeof texts, readonly string[]> = { [POSTS_KEY]: [], [NOTICES_KEY]: [] };
+  const known: Record<keyof typeof texts, readonly string[]> = {
+    [MOMENTS_POSTS_STORAGE_KEY]: [],
+    [MOMENTS_NOTICES_STORAGE_KEY]: [],
+  };
 
   const textOf = (entries: Feed['posts'] | Feed['notices'], changes: readonly string[]) =>
     `[${[...entries.map(jsonOf), JSON.stringify({ changes })].join(',')}]`;
@@ -100,22 +112,22 @@ export function createStoredFeed({ read, write }: Pick<LocalRecords, 'read' | 'w
   }
 
   const withLatest = (key: keyof typeof texts, changes: readonly string[]) =>
-    [...new Set([...known[key], ...changes])].slice(-MAX_STORED_FEED_CHANGE_IDS);
+    [...new Set([...known[key], ...changes])].slice(-MAX_FEED_CHANGE_IDS_STORED_FOR_OTHER_TABS);
 
   function take<T>(key: keyof typeof texts, readItem: (entry: unknown) => T | null): T[] {
     texts[key] = read(key);
     const entries = parse(texts[key]);
     const { changes } = readFields(Array.isArray(entries) ? entries.at(-1) : null) ?? {};
-    known[key] = readList(changes, MAX_STORED_FEED_CHANGE_IDS, readText) ?? [];
+    known[key] = readList(changes, MAX_FEED_CHANGE_IDS_STORED_FOR_OTHER_TABS, readText) ?? [];
     return readList(entries, Number.POSITIVE_INFINITY, readItem) ?? [];
   }
 
   function putPosts(posts: Feed['posts'], me: Did, changes: readonly string[]): Feed['posts'] | null {
-    const latest = withLatest(POSTS_KEY, changes);
-    let kept = fitPosts(posts, me, MAX_STORED_POST_CHARS);
+    const latest = withLatest(MOMENTS_POSTS_STORAGE_KEY, changes);
+    let kept = fitPosts(posts, me, MAX_CHARS_OF_ALL_STORED_POSTS);
     for (;;) {
       const text = textOf(kept, latest);
-      if (put(POSTS_KEY, text, latest)) return kept;
+      if (put(MOMENTS_POSTS_STORAGE_KEY, text, latest)) return kept;
       const fewer = fitPosts(kept, me, FEED_SHRINK_FACTOR_PER_STORAGE_RETRY * text.length);
       if (fewer === kept) return null;
       kept = fewer;
@@ -125,29 +137,33 @@ export function createStoredFeed({ read, write }: Pick<LocalRecords, 'read' | 'w
   return {
     /** Says if another tab has written the feed since this tab last read it, or has cleared it because the user signed out. */
     news(): 'written' | 'cleared' | null {
-      const post = read(POSTS_KEY);
-      if (post === null && texts[POSTS_KEY] !== null) return 'cleared';
-      return post === texts[POSTS_KEY] && read(NOTICES_KEY) === texts[NOTICES_KEY] ? null : 'written';
+      const post = read(MOMENTS_POSTS_STORAGE_KEY);
+      if (post === null && texts[MOMENTS_POSTS_STORAGE_KEY] !== null) return 'cleared';
+      return post === texts[MOMENTS_POSTS_STORAGE_KEY] &&
+        read(MOMENTS_NOTICES_STORAGE_KEY) === texts[MOMENTS_NOTICES_STORAGE_KEY]
+        ? null
+        : 'written';
     },
 
     load: (me: Did): Feed => ({
-      posts: newestPosts(take(POSTS_KEY, parseStoredMoment), me),
-      notices: newestNotices(take(NOTICES_KEY, parseNotice)),
+      posts: newestPosts(take(MOMENTS_POSTS_STORAGE_KEY, parseStoredMoment), me),
+      notices: newestNotices(take(MOMENTS_NOTICES_STORAGE_KEY, parseNotice)),
     }),
 
     /** True if the stored lists contain this change, or did so before another tab undid it. */
-    isKnown: (change: string): boolean => known[POSTS_KEY].includes(change) && known[NOTICES_KEY].includes(change),
+    isKnown: (change: string): boolean =>
+      known[MOMENTS_POSTS_STORAGE_KEY].includes(change) && known[MOMENTS_NOTICES_STORAGE_KEY].includes(change),
 
     /** Stores as much of the feed as fits into the local storage. Returns null if even the user's own posts do not fit. */
     save({ posts, notices }: Feed, me: Did, changes: readonly string[]): Feed | null {
       const kept = putPosts(posts, me, changes);
-      const latest = withLatest(NOTICES_KEY, changes);
-      put(NOTICES_KEY, textOf(notices, latest), latest);
+      const latest = withLatest(MOMENTS_NOTICES_STORAGE_KEY, changes);
+      put(MOMENTS_NOTICES_STORAGE_KEY, textOf(notices, latest), latest);
       return kept && { posts: kept, notices };
     },
 
-    loadProfile: (): MomentsProfile => readProfile(parse(read(PROFILE_KEY))),
-    hasProfile: (): boolean => read(PROFILE_KEY) !== null,
-    saveProfile: (profile: MomentsProfile): boolean => write(PROFILE_KEY, JSON.stringify(profile)),
+    loadProfile: (): MomentsProfile => readProfile(parse(read(MOMENTS_PROFILE_STORAGE_KEY))),
+    hasProfile: (): boolean => read(MOMENTS_PROFILE_STORAGE_KEY) !== null,
+    saveProfile: (profile: MomentsProfile): boolean => write(MOMENTS_PROFILE_STORAGE_KEY, JSON.stringify(profile)),
   };
 }

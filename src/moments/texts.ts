@@ -1,5 +1,5 @@
 import type { Rows } from '../foundation/texts/rows';
-import { DEFAULT_SIGNATURE } from './momentsState';
+import { DEFAULT_PROFILE_MOTTO } from './momentsState';
 
 /** Texts of the feed, its editor, its cover picture and its notices. */
 export const momentsTexts = {
@@ -74,7 +74,7 @@ export const momentsTexts = {
   mutualOnly: ['端到端加密 · 仅互为好友可见', 'E2EE · Mutual friends only'],
   editSignature: ['点击设置个性签名', 'Tap to edit bio'],
   signature: ['个性签名', 'Bio'],
-  firstSignature: [DEFAULT_SIGNATURE, 'Moments of my life, end-to-end encrypted, for friends only'],
+  firstSignature: [DEFAULT_PROFILE_MOTTO, 'Moments of my life, end-to-end encrypted, for friends only'],
   save: ['保存', 'Save'],
   newInteractions: ['{n} 条新消息', '{n} new {n|interaction|interactions}'],
   changeCover: ['更换朋友圈封面', 'Change Moments Cover'],

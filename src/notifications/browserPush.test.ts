@@ -5,7 +5,7 @@ import { browserNotifications } from './browserNotifications';
 import { createBrowserPush } from './browserPush';
 import { pushTexts } from './texts';
 
-const GATEWAY_PUSH_KEY = 'BAECAw';
+const VAPID_PUBLIC_KEY_OF_TEST_GATEWAY = 'BAECAw';
 const account = { httpBase: 'https://halvex.example', did: 'did:quor:A' };
 
 /** A fake browser, whose user answers the question about notifications with `answer` after `thinkingMs`. */
@@ -47,7 +47,7 @@ function stubBrowser({
     serviceWorker: { getRegistrations: async () => [registration], register: async () => registration },
   });
   vi.stubGlobal('fetch', async (url: string, options: RequestInit) => {
-    if (url.endsWith('/push/vapid-public-key')) return Response.json({ publicKey: GATEWAY_PUSH_KEY });
+    if (url.endsWith('/push/vapid-public-key')) return Response.json({ publicKey: VAPID_PUBLIC_KEY_OF_TEST_GATEWAY });
     posted.push({ path: new URL(url).pathname, body: JSON.parse(String(options.body)) });
     return Response.json(body, { status });
   });
@@ -93,21 +93,21 @@ test.each<[what: string, browser: Parameters<typeof stubBrowser>[0], status: str
 
 test('notifications count as off while the gateway refuses the push subscription, which is sent again until the gateway accepts it', async () => {
   const { push } = await enable({});
-  const busy = stubBrowser({ status: 429, subscribedWith: GATEWAY_PUSH_KEY });
+  const busy = stubBrowser({ status: 429, subscribedWith: VAPID_PUBLIC_KEY_OF_TEST_GATEWAY });
   Object.assign(Notification, { permission: 'granted' });
   await push.resyncIfGranted();
   expect(await push.getStatus()).toEqual({ enabled: false, label: 'Refused by the gateway, trying again' });
   await vi.advanceTimersByTimeAsync(100_000);
   expect(busy.posted).toHaveLength(3);
 
-  stubBrowser({ subscribedWith: GATEWAY_PUSH_KEY });
+  stubBrowser({ subscribedWith: VAPID_PUBLIC_KEY_OF_TEST_GATEWAY });
   Object.assign(Notification, { permission: 'granted' });
   await vi.advanceTimersByTimeAsync(120_000);
   expect(await push.getStatus()).toEqual({ enabled: true, label: 'On' });
 });
 
 test('a push subscription is renewed when the gateway has a new key, and turning notifications off ends only the subscription of this browser', async () => {
-  expect((await enable({ subscribedWith: GATEWAY_PUSH_KEY })).subscribe).not.toHaveBeenCalled();
+  expect((await enable({ subscribedWith: VAPID_PUBLIC_KEY_OF_TEST_GATEWAY })).subscribe).not.toHaveBeenCalled();
   const { push, posted, subscribe } = await enable({ subscribedWith: 'BAEC' });
   expect(subscribe).toHaveBeenCalledTimes(1);
   vi.stubGlobal('Notification', Object.assign(class {}, { permission: 'granted' }));

@@ -13,16 +13,16 @@ import { isSwitchedOff, switchOff, switchOn } from './switchedOff';
 
 const PHONE_PUSH_ENABLED_KEY = 'halvex_native_push_enabled_v1';
 
-const MESSAGE_NOTIFICATION_CHANNEL = 'quor_messages_v2';
+const ANDROID_MESSAGE_NOTIFICATION_CHANNEL_ID = 'quor_messages_v2';
 /** A notification channel that the app does not use. It is deleted, because a phone that has it would list it in its settings. */
-const NOTIFICATION_CHANNEL_TO_DELETE = 'messages';
+const UNUSED_ANDROID_NOTIFICATION_CHANNEL_ID = 'messages';
 /** The id of the notification that the phone's background service shows for a call. */
 const CALL_NOTIFICATION_ID = 8_848;
 const look = { smallIcon: 'ic_stat_notify', iconColor: '#10B981' };
 
 const channels = () => [
   {
-    id: MESSAGE_NOTIFICATION_CHANNEL,
+    id: ANDROID_MESSAGE_NOTIFICATION_CHANNEL_ID,
     name: translate('push.channelMessages'),
     description: 'Tillwick Message Notifications',
     lightColor: '#10b981',
@@ -60,7 +60,7 @@ export function createPhonePush(
     if (hasChannels) return;
     try {
       await native
-        .call('LocalNotifications', 'deleteChannel', { id: NOTIFICATION_CHANNEL_TO_DELETE })
+        .call('LocalNotifications', 'deleteChannel', { id: UNUSED_ANDROID_NOTIFICATION_CHANNEL_ID })
         .catch(() => undefined);
       const alike = { importance: 5, visibility: 1, vibration: true, lights: true } as const;
       for (const channel of channels())
@@ -74,7 +74,11 @@ export function createPhonePush(
   async function schedule({ id, title, body, channelId, ongoing, threadId }: NotificationRequest) {
     await ensureChannels();
     const given = id ?? 1 + Math.floor(Math.random() * 2_147_483_640);
-    const about = { channelId: channelId ?? MESSAGE_NOTIFICATION_CHANNEL, ongoing: ongoing ?? false, ...look };
+    const about = {
+      channelId: channelId ?? ANDROID_MESSAGE_NOTIFICATION_CHANNEL_ID,
+      ongoing: ongoing ?? false,
+      ...look,
+    };
     const notification = { id: given, title, body, ...about, ...(threadId && { extra: { threadId } }) };
     await native.call('LocalNotifications', 'schedule', { notifications: [notification] });
     return given;

@@ -49,10 +49,10 @@ export {
   encodeRecallControl,
   encodeReceiptControl,
   encodeTypingControl,
-  MAX_EDIT_LENGTH,
+  MAX_EDITED_MESSAGE_LENGTH as MAX_EDIT_LENGTH,
 } from './controls/messageControls';
 export type { MomentsEvent } from './controls/momentsEvent';
-export { encodeMomentsControl, MAX_SYNCED_POSTS } from './controls/momentsEvent';
+export { encodeMomentsControl, MAX_POSTS_SENT_PER_FEED_REQUEST as MAX_SYNCED_POSTS } from './controls/momentsEvent';
 
 /** Readers for the signals that people's apps send each other. */
 const PEER_SIGNAL_PARSERS = {
@@ -73,7 +73,7 @@ const PEER_SIGNAL_PARSERS = {
 } satisfies { [T in PeerTag]: (fields: Fields) => { kind: T } | null };
 
 /** Readers for the notices that the app writes into a chat for its own user. */
-const LOCAL_NOTICE_PARSERS = {
+const LOCAL_CHAT_NOTICE_PARSERS = {
   call_log: parseCallLog,
   sess: parseSessionNotice,
   dec_fail: parseDecryptFail,
@@ -84,7 +84,7 @@ const LOCAL_NOTICE_PARSERS = {
 type Parsed<T extends Record<string, (fields: never) => unknown>> = NonNullable<ReturnType<T[keyof T]>>;
 /** A signal that a peer may send. */
 export type PeerControl = Parsed<typeof PEER_SIGNAL_PARSERS>;
-export type LocalNotice = Parsed<typeof LOCAL_NOTICE_PARSERS>;
+export type LocalNotice = Parsed<typeof LOCAL_CHAT_NOTICE_PARSERS>;
 export type ControlMessage = PeerControl | LocalNotice;
 
 const parseControlFields = (text: string) =>
@@ -93,7 +93,7 @@ const parseControlFields = (text: string) =>
 /** Reads a control message. Null for other texts and for invalid ones. */
 export function parseControlMessage(text: string): ControlMessage | null {
   const fields = parseControlFields(text);
-  const parse = entryOf(PEER_SIGNAL_PARSERS, fields?.k) ?? entryOf(LOCAL_NOTICE_PARSERS, fields?.k);
+  const parse = entryOf(PEER_SIGNAL_PARSERS, fields?.k) ?? entryOf(LOCAL_CHAT_NOTICE_PARSERS, fields?.k);
   return fields && parse ? parse(fields) : null;
 }
 

@@ -35,7 +35,7 @@ export const P2P_CHUNK_SIZE = 65_536;
 const [MIN_CHUNK_BYTES, MAX_CHUNK_BYTES] = [4_096, 1_048_576];
 const MAX_CHUNKS_PER_FILE = 1_000_000;
 /** The most chunks of a file in one request. */
-const MAX_CHUNKS_PER_REQUEST = 1_024;
+const MAX_FILE_CHUNKS_PER_REQUEST = 1_024;
 
 /**
  * The id of a file follows from its content. Anybody who has the same file knows the id, so it must not give access to
@@ -82,7 +82,7 @@ export function isValidManifest(manifest: FileManifest): boolean {
   );
 }
 
-const FILE_PACKET_VERSION = 'v1';
+const FILE_TRANSFER_PACKET_VERSION = 'v1';
 
 type Packets = {
   /** The packet by which the receiver requests chunks of the file. */
@@ -102,11 +102,11 @@ export type WirePacket = {
 }[Kind];
 
 export const encodeWirePacket = ({ type, fileId, senderDid, payload }: WirePacket, now: number): string =>
-  JSON.stringify({ version: FILE_PACKET_VERSION, type, fileId, senderDid, seq: now, payload });
+  JSON.stringify({ version: FILE_TRANSFER_PACKET_VERSION, type, fileId, senderDid, seq: now, payload });
 
 const PAYLOAD_READERS: { [K in Kind]: (fields: Fields) => Packets[K] | null } = {
   CHUNK_REQUEST({ requestedIndices }) {
-    const indices = readList(requestedIndices, MAX_CHUNKS_PER_REQUEST, (index) =>
+    const indices = readList(requestedIndices, MAX_FILE_CHUNKS_PER_REQUEST, (index) =>
       Number.isSafeInteger(index) ? index : null,
     );
     return indices ? { requestedIndices: indices as number[] } : null;
@@ -133,7 +133,7 @@ export function parseWirePacket(json: string): WirePacket | 'unknown' | null {
   if (!json.startsWith('{') || !json.includes('"fileId"')) return null;
   const fields = parseFields(json);
   const [type, senderDid] = [readText(fields?.type), readText(fields?.senderDid)];
-  if (fields?.version !== FILE_PACKET_VERSION || type === undefined || senderDid === undefined) return null;
+  if (fields?.version !== FILE_TRANSFER_PACKET_VERSION || type === undefined || senderDid === undefined) return null;
   const fileId = readFileId(fields.fileId);
   const payload =
     Object.hasOwn(PAYLOAD_READERS, type) && PAYLOAD_READERS[type as Kind](readFields(fields.payload) ?? {});

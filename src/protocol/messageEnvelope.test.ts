@@ -6,7 +6,7 @@ import {
   encodeRichMessage,
   envelopeExpiry,
   limitText,
-  MAX_TEXT_LENGTH,
+  MAX_MESSAGE_TEXT_LENGTH,
   type RichMessage,
   withinRecallWindow,
 } from './messageEnvelope';
@@ -34,18 +34,18 @@ test.each<[message: RichMessage, text: string]>([
 test('a message that is too long is cut and keeps its id', () => {
   const [long, whole] = [
     '漢'.repeat(1_000_000),
-    encodeRichMessage({ body: 'x'.repeat(MAX_TEXT_LENGTH), id: 7, reply }),
+    encodeRichMessage({ body: 'x'.repeat(MAX_MESSAGE_TEXT_LENGTH), id: 7, reply }),
   ];
   expect(limitText(whole)).toBe(whole);
   for (const text of [long, encodeRichMessage({ body: long, id: 7, expireAt: 9, reply })]) {
     const { body, ...rest } = decodeEnvelope(limitText(text));
-    expect(body).toBe(`${long.slice(0, MAX_TEXT_LENGTH)}…`);
+    expect(body).toBe(`${long.slice(0, MAX_MESSAGE_TEXT_LENGTH)}…`);
     expect(rest).toEqual(text === long ? {} : { id: 7, expireAt: 9 });
   }
   const lengthOf = (character: string) =>
     limitText(encodeRichMessage({ body: character.repeat(40_000), id: 7 })).length;
-  expect(lengthOf('\n')).toBeGreaterThan(2 * MAX_TEXT_LENGTH);
-  expect(lengthOf('\u0001')).toBeLessThan(3 * MAX_TEXT_LENGTH);
+  expect(lengthOf('\n')).toBeGreaterThan(2 * MAX_MESSAGE_TEXT_LENGTH);
+  expect(lengthOf('\u0001')).toBeLessThan(3 * MAX_MESSAGE_TEXT_LENGTH);
 });
 
 const decode = (fields: unknown) => decodeEnvelope(ENVELOPE_PREFIX + JSON.stringify(fields));

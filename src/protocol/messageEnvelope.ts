@@ -5,7 +5,7 @@
 import { cutText } from '../foundation/characters';
 import { sharedNow } from '../foundation/clock';
 import { normalizeDid } from '../foundation/did';
-import { MAX_SENT_NAME_LENGTH } from '../foundation/nickname';
+import { MAX_PERSON_NAME_LENGTH_IN_MESSAGES } from '../foundation/nickname';
 import { type Fields, parseFields, readFields, readLine, readList, readText, readTime } from '../foundation/readers';
 import type { Did, MessageId, Time } from '../foundation/records';
 
@@ -14,7 +14,7 @@ export const ENVELOPE_PREFIX = '__hv:msg:v1:';
  * The largest accepted difference between a message id, which is a time in milliseconds, and the time at which the
  * gateway accepted the message.
  */
-export const MAX_MESSAGE_ID_SKEW_MS = 300_000;
+export const MAX_MESSAGE_TIME_DIFFERENCE_FROM_GATEWAY_MS = 300_000;
 export const RECALL_WINDOW_MS = 120_000;
 export const EDIT_WINDOW_MS = 120_000;
 
@@ -22,7 +22,7 @@ export const EDIT_WINDOW_MS = 120_000;
  * The maximum length of a message in characters. If a received message is longer, it is cut. A conversation is one database record of at
  * most 127 MB, which has to hold a thousand messages of this length.
  */
-export const MAX_TEXT_LENGTH = 16_000;
+export const MAX_MESSAGE_TEXT_LENGTH = 16_000;
 
 /** No group has so many members, so a longer list of mentions is an attack. Only its beginning is read. */
 const MAX_MENTIONS_PER_MESSAGE = 1_000;
@@ -48,7 +48,7 @@ export function encodeRichMessage({ body, id, reply, mentions = [], forward, exp
     x: readTime(expireAt),
     r: reply && { id: reply.id, sd: reply.senderDid, sn: reply.senderName, t: cutText(reply.text, 160) },
     m: mentioned.length ? mentioned : undefined,
-    f: forward && { sn: forward.senderName.slice(0, MAX_SENT_NAME_LENGTH) },
+    f: forward && { sn: forward.senderName.slice(0, MAX_PERSON_NAME_LENGTH_IN_MESSAGES) },
   };
   return ENVELOPE_PREFIX + JSON.stringify(fields);
 }
@@ -83,7 +83,7 @@ const didOrRaw = (text: string) => normalizeDid(text) || text;
 
 /** Reads the name of a sender. Returns an empty text for a DID, which is no name to show. */
 const readName = (value: unknown) => {
-  const name = readLine(value, MAX_SENT_NAME_LENGTH) ?? '';
+  const name = readLine(value, MAX_PERSON_NAME_LENGTH_IN_MESSAGES) ?? '';
   return /^did:/i.test(name) ? '' : name;
 };
 
@@ -97,7 +97,7 @@ function readReply(fields: Fields | null): QuotedMessage | undefined {
 export function decodeEnvelope(text: string): RichMessage {
   const fields = text.startsWith(ENVELOPE_PREFIX) ? parseFields(text.slice(ENVELOPE_PREFIX.length)) : null;
   if (!fields) return { body: text };
-  const forwardedFrom = readLine(readFields(fields.f)?.sn, MAX_SENT_NAME_LENGTH);
+  const forwardedFrom = readLine(readFields(fields.f)?.sn, MAX_PERSON_NAME_LENGTH_IN_MESSAGES);
   return {
     body: readText(fields.b) ?? text,
     id: readTime(fields.i),
@@ -119,12 +119,12 @@ export function emptyQuote(text: string): string {
 /** If a message from a peer is too long to be stored, cuts its text. */
 export function limitText(text: string): string {
   // Quotes, mentions and escaped characters also need space, so the encoded message may be twice as long as its text.
-  if (text.length <= 2 * MAX_TEXT_LENGTH) return text;
+  if (text.length <= 2 * MAX_MESSAGE_TEXT_LENGTH) return text;
   const { body, id, expireAt } = decodeEnvelope(text);
   const cutAt = (length: number) => encodeRichMessage({ body: `${body.slice(0, length)}…`, id, expireAt });
-  const short = cutAt(MAX_TEXT_LENGTH);
+  const short = cutAt(MAX_MESSAGE_TEXT_LENGTH);
   // In JSON, quotes and line breaks take two characters, and control characters, which nobody types, take six.
-  return short.length < 3 * MAX_TEXT_LENGTH ? short : cutAt(MAX_TEXT_LENGTH / 3);
+  return short.length < 3 * MAX_MESSAGE_TEXT_LENGTH ? short : cutAt(MAX_MESSAGE_TEXT_LENGTH / 3);
 }
 
 /**
@@ -140,7 +140,7 @@ export const envelopeExpiry = (text: string): number | undefined =>
  */
 export const clampMessageId = (claimedId: unknown, now = sharedNow()): MessageId => {
   const id = readTime(claimedId);
-  return id !== undefined && Math.abs(id - now) <= MAX_MESSAGE_ID_SKEW_MS ? id : now;
+  return id !== undefined && Math.abs(id - now) <= MAX_MESSAGE_TIME_DIFFERENCE_FROM_GATEWAY_MS ? id : now;
 };
 
 const isWithinWindow =

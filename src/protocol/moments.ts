@@ -48,13 +48,13 @@ export type MomentPost = {
   createdAt: Time;
 };
 
-const MAX_POST_TEXT_LENGTHS = { id: 64, name: 32, text: 2_000, comment: 500, location: 60 };
+const MAX_POST_FIELD_LENGTHS = { id: 64, name: 32, text: 2_000, comment: 500, location: 60 };
 const MAX_IMAGES_PER_POST = 9;
-const MAX_REMINDED_FRIENDS_PER_POST = 30;
+const MAX_FRIENDS_MENTIONED_PER_POST = 30;
 /** The most likes, and the most comments, of a post that a friend's device sends. Further ones are ignored. */
 export const MAX_LIKES_OR_COMMENTS_PER_POST = 100;
 
-const readAuthorName = (value: unknown) => readLine(value, MAX_POST_TEXT_LENGTHS.name) ?? 'QuorUser';
+const readAuthorName = (value: unknown) => readLine(value, MAX_POST_FIELD_LENGTHS.name) ?? 'QuorUser';
 export const readMomentTime = (value: unknown): Time => readTime(value) ?? Date.now();
 
 export const parseMomentImages = (value: unknown): MediaDescriptor[] =>
@@ -70,8 +70,8 @@ export const parseMomentLikes = (value: unknown, most = MAX_LIKES_OR_COMMENTS_PE
 export function parseMomentComment(value: unknown): MomentComment | null {
   const comment = readFields(value);
   const [id, text] = [
-    readText(comment?.id, MAX_POST_TEXT_LENGTHS.id),
-    readFilledText(comment?.text, MAX_POST_TEXT_LENGTHS.comment),
+    readText(comment?.id, MAX_POST_FIELD_LENGTHS.id),
+    readFilledText(comment?.text, MAX_POST_FIELD_LENGTHS.comment),
   ];
   if (!comment || id === undefined || text === undefined) return null;
   return {
@@ -79,7 +79,7 @@ export function parseMomentComment(value: unknown): MomentComment | null {
     authorDid: readDid(comment.authorDid) ?? '',
     authorName: readAuthorName(comment.authorName),
     replyToDid: readDid(comment.replyToDid),
-    replyToName: readLine(comment.replyToName, MAX_POST_TEXT_LENGTHS.name),
+    replyToName: readLine(comment.replyToName, MAX_POST_FIELD_LENGTHS.name),
     text,
     createdAt: readMomentTime(comment.createdAt),
   };
@@ -91,20 +91,20 @@ export const parseMomentComments = (value: unknown, most = MAX_LIKES_OR_COMMENTS
 /** Reads a post from a friend. Likes and comments are only accepted in answers of the post's author, not with a new post. */
 export function parseMomentPost(value: unknown, withInteractions: boolean): MomentPost | null {
   const post = readFields(value);
-  const [id, authorDid] = [readFilledText(post?.id, MAX_POST_TEXT_LENGTHS.id), readDid(post?.authorDid)];
+  const [id, authorDid] = [readFilledText(post?.id, MAX_POST_FIELD_LENGTHS.id), readDid(post?.authorDid)];
   if (!post || !id || !authorDid) return null;
   return {
     id,
     authorDid,
     authorName: readAuthorName(post.authorName),
     authorAvatar: readMediaDescriptor(post.authorAvatar) ?? undefined,
-    text: readText(post.text, MAX_POST_TEXT_LENGTHS.text) ?? '',
+    text: readText(post.text, MAX_POST_FIELD_LENGTHS.text) ?? '',
     images: parseMomentImages(post.images),
-    location: readTrimmed(post.location, MAX_POST_TEXT_LENGTHS.location),
+    location: readTrimmed(post.location, MAX_POST_FIELD_LENGTHS.location),
     visibility: readOneOf(post.visibility, ['include', 'exclude', 'private']) ?? 'all',
     reminderDids: readList(post.reminderDids, Number.POSITIVE_INFINITY, readDid)?.slice(
       0,
-      MAX_REMINDED_FRIENDS_PER_POST,
+      MAX_FRIENDS_MENTIONED_PER_POST,
     ),
     likes: withInteractions ? parseMomentLikes(post.likes) : [],
     comments: withInteractions ? parseMomentComments(post.comments) : [],

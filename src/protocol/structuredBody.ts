@@ -27,7 +27,7 @@ const number = (value: unknown, fallback = 0) => readNumber(value) ?? fallback;
  * One reader for each kind of card, such as a location, a contact card or a file offer. Null if a required field is
  * missing.
  */
-const CARD_READERS = {
+const MESSAGE_CARD_PARSERS = {
   location_v1(fields: Fields): LocationBody | null {
     const [lat, lon] = [numberInRange(fields.lat, -90, 90), numberInRange(fields.lon, -180, 180)];
     if (lat === null || lon === null) return null;
@@ -125,9 +125,9 @@ const CARD_READERS = {
   },
 };
 
-type Kind = keyof typeof CARD_READERS;
-const CARD_KINDS = Object.keys(CARD_READERS) as Kind[];
-type Body<K extends Kind> = Sparse<NonNullable<ReturnType<(typeof CARD_READERS)[K]>>>;
+type Kind = keyof typeof MESSAGE_CARD_PARSERS;
+const MESSAGE_CARD_TYPES = Object.keys(MESSAGE_CARD_PARSERS) as Kind[];
+type Body<K extends Kind> = Sparse<NonNullable<ReturnType<(typeof MESSAGE_CARD_PARSERS)[K]>>>;
 
 export type StructuredBody = Body<Kind>;
 export type TransferBody = Body<'crypto_transfer_v1'>;
@@ -137,10 +137,10 @@ export type StrategyBody = Body<'alpha_strategy_v1'>;
 
 export function parseStructuredBody(body: string): StructuredBody | null {
   // Whether the text could be a card. It is not parsed, because most messages are plain text.
-  if (!body.startsWith('{') || !CARD_KINDS.some((kind) => body.includes(kind))) return null;
+  if (!body.startsWith('{') || !MESSAGE_CARD_TYPES.some((kind) => body.includes(kind))) return null;
   const fields = parseFields(body);
-  const kind = readOneOf(fields?.type, CARD_KINDS);
-  return fields && kind ? CARD_READERS[kind](fields) : null;
+  const kind = readOneOf(fields?.type, MESSAGE_CARD_TYPES);
+  return fields && kind ? MESSAGE_CARD_PARSERS[kind](fields) : null;
 }
 
 const encodeBody = (body: StructuredBody): string => JSON.stringify(body);

@@ -5,7 +5,7 @@ import { Button, QrImage, useCopy } from '../ui';
 import styles from './SafetyNumberPanel.module.css';
 import { SAFETY_QR_PREFIX } from './safetyCompareStatus';
 
-const COPIED_NOTICE_MS = 1_500;
+const COPIED_TO_CLIPBOARD_NOTICE_MS = 1_500;
 
 /** Separates the digits, because a screen reader would read each group of five as one large number. */
 const toSpoken = (number: string) =>
@@ -18,7 +18,7 @@ const toSpoken = (number: string) =>
 export function SafetyNumberPanel({ number, digits }: { number: string; digits: string }) {
   const t = useT();
   const [isCodeOpen, setCodeOpen] = useState(true);
-  const [isCopied, copy] = useCopy(COPIED_NOTICE_MS);
+  const [isCopied, copy] = useCopy(COPIED_TO_CLIPBOARD_NOTICE_MS);
   const code = SAFETY_QR_PREFIX + digits;
 
   return (

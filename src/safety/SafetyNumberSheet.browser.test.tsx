@@ -17,7 +17,7 @@ addTexts({ safety: safetyTexts });
 
 const BEA = `did:quor:${'b2'.repeat(16)}`;
 const SAFETY_NUMBER = '11111 22222 33333 44444 55555 66666 77777 88888 99999 00000 12345 67890';
-const SAFETY_DIGITS = SAFETY_NUMBER.replaceAll(' ', '');
+const SAFETY_NUMBER_WITHOUT_SPACES = SAFETY_NUMBER.replaceAll(' ', '');
 
 let root: Root;
 beforeEach(() => {
@@ -70,7 +70,7 @@ function open({
 const button = (name: string) => page.getByRole('button', { name });
 
 test('a contact whose safety number changed is no longer verified, and the user is warned', async () => {
-  const { store } = open({ verified: { digits: SAFETY_DIGITS.replace('1', '7'), verifiedAt: 1 } });
+  const { store } = open({ verified: { digits: SAFETY_NUMBER_WITHOUT_SPACES.replace('1', '7'), verifiedAt: 1 } });
   await expect.element(page.getByRole('alert')).toHaveTextContent('Safety number changed');
   expect(store.get().verifiedPeers).toEqual({});
   await expect.element(button('Mark as verified')).toBeDisabled();
@@ -88,15 +88,15 @@ test('a user who compared the safety number by eye can confirm it by keyboard', 
   await page.getByRole('checkbox').click();
   await userEvent.keyboard('{Tab}{Enter}');
   await expect.element(button('Verified')).toHaveFocus();
-  expect(store.get().verifiedPeers[BEA]?.digits).toBe(SAFETY_DIGITS);
+  expect(store.get().verifiedPeers[BEA]?.digits).toBe(SAFETY_NUMBER_WITHOUT_SPACES);
 });
 
 test("the safety number can be compared by scanning the other device's QR code", async () => {
   const { store } = open();
-  showToCamera(`hv-sn:v1:${SAFETY_DIGITS}`);
+  showToCamera(`hv-sn:v1:${SAFETY_NUMBER_WITHOUT_SPACES}`);
   await button('Scan to compare').click();
   await button('Confirm match').click();
-  expect(store.get().verifiedPeers[BEA]?.digits).toBe(SAFETY_DIGITS);
+  expect(store.get().verifiedPeers[BEA]?.digits).toBe(SAFETY_NUMBER_WITHOUT_SPACES);
 });
 
 test('without a connection, no new encrypted session begins, and the sheet for the safety number says why', async () => {

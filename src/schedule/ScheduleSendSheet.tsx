@@ -9,7 +9,14 @@ import { beganReply, takeDraft } from '../messaging/stored/drafts';
 import { BottomSheet, Button, TextField, useCloseLayer } from '../ui';
 import { useNow } from '../ui/useNow';
 import styles from './ScheduleSendSheet.module.css';
-import { inHalfAnHour, isTonight, localTimeText, type Preset, SEND_TIME_PRESETS, sendTimeOf } from './sendTime';
+import {
+  inHalfAnHour,
+  isTonight,
+  localTimeText,
+  type Preset,
+  SCHEDULED_MESSAGE_TIME_PRESETS,
+  sendTimeOf,
+} from './sendTime';
 
 type Props = { did: Did; draftText: string };
 
@@ -39,7 +46,7 @@ export function ScheduleSendSheet({ did, draftText, onClose }: Props & { onClose
       </p>
       <fieldset className={styles.times}>
         <legend>{t('scheduleSend.sendAt')}</legend>
-        {SEND_TIME_PRESETS.map((one) => (
+        {SCHEDULED_MESSAGE_TIME_PRESETS.map((one) => (
           <label key={one} className={styles.time}>
             <input
               type="radio"

@@ -1,6 +1,6 @@
 /** Calculates when a scheduled message is sent. All times are by the device's own clock. */
-export const SEND_TIME_PRESETS = ['30m', '1h', 'smart', 'custom'] as const;
-export type Preset = (typeof SEND_TIME_PRESETS)[number];
+export const SCHEDULED_MESSAGE_TIME_PRESETS = ['30m', '1h', 'smart', 'custom'] as const;
+export type Preset = (typeof SCHEDULED_MESSAGE_TIME_PRESETS)[number];
 
 const HALF_AN_HOUR_MS = 1_800_000;
 const EVENING_BEGINS_AT_HOUR = 19;

@@ -5,7 +5,7 @@ import type { Locale } from '../foundation/translate';
  * All texts of the security log in both languages. Names in braces stand for words that are copied from the stored log entry. For `{n}`,
  * only digits are copied.
  */
-const AUDIT_TEXT_TRANSLATIONS = [
+const SECURITY_LOG_TEXT_TRANSLATIONS = [
   { zh: '完成安全云备份', en: 'Created E2EE Cloud Backup' },
   { zh: '完成安全云备份（本地暂存）', en: 'Created E2EE Cloud Backup (Local Cache)' },
   { zh: '完成安全云备份（离线暂存）', en: 'Created E2EE Cloud Backup (Offline)' },
@@ -30,7 +30,7 @@ function matchForm(form: string, text: string): string | null {
 }
 
 export function localizeAuditText(text: string, locale: Locale): string {
-  for (const form of AUDIT_TEXT_TRANSLATIONS) {
+  for (const form of SECURITY_LOG_TEXT_TRANSLATIONS) {
     const inside = matchForm(form.zh, text) ?? matchForm(form.en, text);
     if (inside !== null) return form[locale].replace(/\{\w+\}/, () => inside);
   }

@@ -9,9 +9,9 @@ import { resolveHttpBase } from '../foundation/origin';
 import { selectWaitingCount } from '../messaging/selectWaitingCount';
 import styles from './OfflineBanner.module.css';
 
-const RECONNECTED_NOTICE_MS = 3_200;
+const RECONNECTED_NOTICE_DURATION_MS = 3_200;
 /** The button says "Retrying" for at least this long, so that people can read it. */
-const MIN_RETRYING_NOTICE_MS = 800;
+const MIN_RECONNECTING_LABEL_DURATION_MS = 800;
 
 /**
  * Whether there is a network: any answer proves it. The page asks its own server. On a phone, the app's files are on the device, so it asks
@@ -46,7 +46,7 @@ export function OfflineBanner() {
     if (state === 'online') return;
     Haptics.trigger(state === 'back' ? 'success' : 'warning');
     if (state === 'offline') return;
-    const timer = setTimeout(() => setState('online'), RECONNECTED_NOTICE_MS);
+    const timer = setTimeout(() => setState('online'), RECONNECTED_NOTICE_DURATION_MS);
     return () => clearTimeout(timer);
   }, [state]);
 
@@ -59,7 +59,7 @@ export function OfflineBanner() {
       setState('back');
       services.session?.gateway.resume();
     }
-    setTimeout(setRetrying, MIN_RETRYING_NOTICE_MS, false);
+    setTimeout(setRetrying, MIN_RECONNECTING_LABEL_DURATION_MS, false);
   }
 
   if (state === 'online') return null;

@@ -27,9 +27,9 @@ import { startLyingGateway } from './testing/lyingGateway';
 const { CASES, SEED = '1' } = process.env;
 const cases = Number(CASES ?? 60);
 /** Where the random change is made: in the text before encryption, in the encrypted envelope, or in a request that is never encrypted. */
-const PLACES_OF_RANDOM_CHANGE = [...Array<'text'>(8).fill('text'), 'sealed', 'open'] as const;
-type ChangedPart = (typeof PLACES_OF_RANDOM_CHANGE)[number];
-const MESSAGES_SENT_AT_ONCE = 20;
+const RANDOMLY_CORRUPTED_MESSAGE_PARTS = [...Array<'text'>(8).fill('text'), 'sealed', 'open'] as const;
+type ChangedPart = (typeof RANDOMLY_CORRUPTED_MESSAGE_PARTS)[number];
+const MESSAGES_SENT_IN_PARALLEL = 20;
 const MAX_EVENT_LOOP_BLOCKED_MS = 200;
 const TEST_TIMEOUT_MS = CASES ? 36_000_000 : 240_000;
 
@@ -82,12 +82,14 @@ function watchSignatures() {
   });
 }
 
-const BENCHMARK_JSON = JSON.stringify(Array.from({ length: 50_000 }, (_, id) => ({ id, text: `text ${id}` })));
+const JSON_TO_MEASURE_CPU_SPEED = JSON.stringify(
+  Array.from({ length: 50_000 }, (_, id) => ({ id, text: `text ${id}` })),
+);
 let quickestMs = Number.POSITIVE_INFINITY;
 /** How many times longer a computation takes now than at its best, because other programs use the machine. */
 function slowness(): number {
   const began = computedMs();
-  for (let i = 0; i < 3; i++) JSON.parse(BENCHMARK_JSON);
+  for (let i = 0; i < 3; i++) JSON.parse(JSON_TO_MEASURE_CPU_SPEED);
   const tookMs = Math.max(1, computedMs() - began);
   quickestMs = Math.min(quickestMs, tookMs);
   return tookMs / quickestMs;
@@ -251,13 +253,13 @@ test(
     for (const writer of [friend, member, stranger, blocked]) {
       // Messages of the earlier writers may still arrive, so changes to what belongs to them are allowed, too.
       writersSoFar.push(writer.did);
-      for (let sent = 0; sent < cases; sent += MESSAGES_SENT_AT_ONCE) {
+      for (let sent = 0; sent < cases; sent += MESSAGES_SENT_IN_PARALLEL) {
         shorten(bob);
         const before = protectedData(bob, writersSoFar);
         let sentTexts: string[] = [];
-        const way = chance.pick(PLACES_OF_RANDOM_CHANGE);
+        const way = chance.pick(RANDOMLY_CORRUPTED_MESSAGE_PARTS);
         const halt = await longestHalt(async () => {
-          sentTexts = await Promise.all(Array.from({ length: MESSAGES_SENT_AT_ONCE }, () => sendOne(writer, way)));
+          sentTexts = await Promise.all(Array.from({ length: MESSAGES_SENT_IN_PARALLEL }, () => sendOne(writer, way)));
           // Once Cal's next messages have arrived, Bob's app has handled everything before them.
           const body = `after ${sent} of ${writer.name}`;
           await writeAll(cal, [bob.did, group], body);

@@ -1,7 +1,7 @@
 /** Applies the theme that the user has chosen. The root element carries it as attributes, which all styles follow. */
 import { type DeviceSettings, deviceSettings } from '../device/deviceSettings';
 
-const LIGHT_THEME_QUERY = '(prefers-color-scheme: light)';
+const LIGHT_THEME_MEDIA_QUERY = '(prefers-color-scheme: light)';
 
 type ThemeMode = DeviceSettings['theme'];
 type Theme = Exclude<ThemeMode, 'system'>;
@@ -14,7 +14,7 @@ const BACKGROUND_COLORS: Readonly<Record<Theme, string>> = { dark: '#0E1621', li
  * this.
  */
 export function followTheme(): () => void {
-  const device = matchMedia(LIGHT_THEME_QUERY);
+  const device = matchMedia(LIGHT_THEME_MEDIA_QUERY);
   const { theme: chosen, chatFont, chatWallpaper } = deviceSettings;
   const apply = () => {
     const mode = chosen.get();

@@ -23,9 +23,9 @@ const inTwelveHours = (time: string) =>
   `${String(Number(time.slice(0, 2)) % 12 || 12).padStart(2, '0')}${time.slice(2)} ${time < '12' ? 'AM' : 'PM'}`;
 
 // New Year's Day, and the days in 2026 on which the clocks in London are set forward and back.
-const TESTED_DAYS = ['2027-01-01', '2026-03-29', '2026-10-25'];
+const NEW_YEAR_AND_CLOCK_CHANGE_DAYS = ['2027-01-01', '2026-03-29', '2026-10-25'];
 const cases = ['Asia/Shanghai', 'Europe/London', 'Pacific/Honolulu'].flatMap((zone) =>
-  TESTED_DAYS.map((day) => [zone, day] as const),
+  NEW_YEAR_AND_CLOCK_CHANGE_DAYS.map((day) => [zone, day] as const),
 );
 
 test.each(cases)(

@@ -1,21 +1,21 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createAppCache } from './appCache';
 
-const ORIGIN = 'https://halvex.example';
+const APP_ORIGIN = 'https://halvex.example';
 const files = ['/apple-touch-icon.png', ...Array.from({ length: 200 }, (_, i) => `/assets/${i}.js`), '/favicon.svg'];
 const PAGE_HTML = '<script src="/assets/0.js"></script>';
 
 /** A fake of the browser's cache storage, which has room for a limited number of files. */
 function createCaches(room = Number.POSITIVE_INFINITY) {
   const kept = new Map<string, string>();
-  const pathOf = (address: string) => new URL(address, ORIGIN).pathname;
+  const pathOf = (address: string) => new URL(address, APP_ORIGIN).pathname;
   const cache = {
     match: async (path: string) => (kept.has(path) ? new Response(kept.get(path)) : undefined),
     async put(path: string, answer: Response) {
       if (!kept.has(path) && kept.size >= room) throw new DOMException('full', 'QuotaExceededError');
       kept.set(path, await answer.text());
     },
-    keys: async () => [...kept.keys()].map((path) => ({ url: ORIGIN + path })),
+    keys: async () => [...kept.keys()].map((path) => ({ url: APP_ORIGIN + path })),
     delete: async (address: string) => kept.delete(pathOf(address)),
   };
   return { kept, caches: { open: async () => cache, match: cache.match, keys: async () => ['halvex-cache-v59'] } };
@@ -58,7 +58,11 @@ test.each([
 ])('the service worker stores only complete builds: %s', async (_what, secondsFor, isKept) => {
   const { kept, caches } = createCaches();
   vi.stubGlobal('caches', caches);
-  const cache = createAppCache({ build: { id: 'b1', files }, origin: ORIGIN, fetch: slowFetch(secondsFor) as never });
+  const cache = createAppCache({
+    build: { id: 'b1', files },
+    origin: APP_ORIGIN,
+    fetch: slowFetch(secondsFor) as never,
+  });
   const storing = cache.storeBuild();
   await vi.advanceTimersByTimeAsync(600_000);
   expect(await storing).toBe(isKept);
@@ -79,9 +83,9 @@ function device(room?: number) {
     if (path === gateway.missing) return new Response('', { status: 404 });
     return new Response(path === '/' ? pageOf(gateway.page) : path, { headers: { 'Content-Type': 'text/html' } });
   };
-  const worker = (id: string) => createAppCache({ build: buildOf(id), origin: ORIGIN, fetch: fetch as never });
+  const worker = (id: string) => createAppCache({ build: buildOf(id), origin: APP_ORIGIN, fetch: fetch as never });
   const open = async (id: string) => {
-    const answer = worker(id).answer(new Request(`${ORIGIN}/`), () => {});
+    const answer = worker(id).answer(new Request(`${APP_ORIGIN}/`), () => {});
     await vi.advanceTimersByTimeAsync(10_000);
     return (await answer)?.text();
   };

@@ -10,21 +10,21 @@ export type Build = { id: string; files: readonly string[] };
 const CACHE_NAME = 'halvex-cache-v59';
 const INDEX_PATH = '/index.html';
 /** The cache entry that says which build is stored. It is written last, so it never names an incomplete build. */
-const BUILD_RECORD_PATH = '/kept-build';
-const USE_CACHED_FILE_AFTER_MS = 2_500;
-const MAX_FILES_PER_BUILD = 10_000;
+const CACHED_BUILD_INFO_PATH = '/kept-build';
+const NETWORK_WAIT_BEFORE_USING_CACHED_FILE_MS = 2_500;
+const MAX_APP_FILES_PER_BUILD = 10_000;
 /**
  * The service worker gives up storing a build if no further file was requested for this long. This is enough to load one file over a slow
  * connection.
  */
-const FILE_DOWNLOAD_TIMEOUT_MS = 60_000;
+const APP_FILE_DOWNLOAD_TIMEOUT_MS = 60_000;
 /**
  * How many files of a new build are downloaded at the same time. Browsers open only six connections to a server, and the open page needs
  * some of them. A lower number would be too slow for a user who waits for the update.
  */
-const MAX_PARALLEL_FILE_DOWNLOADS = 4;
+const MAX_PARALLEL_APP_FILE_DOWNLOADS = 4;
 /** After how many seconds the "Offline" page reloads itself. It is shown when there is neither a network nor a stored page. */
-const OFFLINE_PAGE_RELOAD_S = 3;
+const OFFLINE_PAGE_RELOAD_DELAY_SECONDS = 3;
 
 const isHashed = (path: string) => path.startsWith('/assets/');
 /** Whether the response comes from a proxy that could not reach the gateway. */
@@ -45,9 +45,9 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
   const find = (path: string) => caches.match(path, { ignoreVary: true });
 
   async function keptBuild(): Promise<Build | null> {
-    const record = parseFields((await (await find(BUILD_RECORD_PATH))?.text()) ?? '');
+    const record = parseFields((await (await find(CACHED_BUILD_INFO_PATH))?.text()) ?? '');
     const id = readText(record?.id);
-    return id ? { id, files: readList(record?.files, MAX_FILES_PER_BUILD, (path) => readText(path)) ?? [] } : null;
+    return id ? { id, files: readList(record?.files, MAX_APP_FILES_PER_BUILD, (path) => readText(path)) ?? [] } : null;
   }
 
   /**
@@ -65,7 +65,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
     const fetchFile = async (path: string, cache: RequestCache) => {
       // Requesting a file restarts the timeout after which storing the build is given up.
       clearTimeout(fileTimeout);
-      fileTimeout = setTimeout(() => stopping.abort(), FILE_DOWNLOAD_TIMEOUT_MS);
+      fileTimeout = setTimeout(() => stopping.abort(), APP_FILE_DOWNLOAD_TIMEOUT_MS);
       const answer = await fetch(path, { cache, signal: stopping.signal });
       if (answer.status !== 200) throw new Error(`HTTP ${answer.status}`);
       return answer;
@@ -99,7 +99,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
       // Fetch the page first, because all other files are useless without it.
       const page = await fetchFile('/', 'no-cache');
       if (!isOwnPage(await page.clone().text())) return false;
-      await Promise.all(Array.from({ length: MAX_PARALLEL_FILE_DOWNLOADS }, storeNextFiles));
+      await Promise.all(Array.from({ length: MAX_PARALLEL_APP_FILE_DOWNLOADS }, storeNextFiles));
       replacing.set(INDEX_PATH, page);
     } catch (error) {
       stopping.abort();
@@ -108,7 +108,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
     const keep = async () => {
       // Write the page last, so that it is not stored if the disk is too full for another file.
       for (const [path, answer] of replacing) await cache.put(path, answer);
-      await cache.put(BUILD_RECORD_PATH, new Response(JSON.stringify(build)));
+      await cache.put(CACHED_BUILD_INFO_PATH, new Response(JSON.stringify(build)));
     };
     if (isFull) {
       // Delete the former build to make space. If that is not enough, store no page, so that the page comes from the network.
@@ -118,7 +118,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
     }
     await keep();
     // Keep the files of the former build too, because open pages may still load screens from it.
-    await clearAllBut(cache, [...build.files, ...(former?.files ?? []), INDEX_PATH, BUILD_RECORD_PATH]);
+    await clearAllBut(cache, [...build.files, ...(former?.files ?? []), INDEX_PATH, CACHED_BUILD_INFO_PATH]);
     return true;
   }
 
@@ -184,15 +184,15 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
     const offline = () =>
       new Response('Offline - Halvex', {
         status: 503,
-        headers: { 'Content-Type': 'text/plain', Refresh: String(OFFLINE_PAGE_RELOAD_S) },
+        headers: { 'Content-Type': 'text/plain', Refresh: String(OFFLINE_PAGE_RELOAD_DELAY_SECONDS) },
       });
     const answer = await networkFirst(
       request,
       isOtherPage ? path : INDEX_PATH,
-      USE_CACHED_FILE_AFTER_MS,
+      NETWORK_WAIT_BEFORE_USING_CACHED_FILE_MS,
       isOtherPage ? undefined : isWhole,
     ).catch(offline);
-    isNetworkLate = performance.now() - startedAt >= USE_CACHED_FILE_AFTER_MS;
+    isNetworkLate = performance.now() - startedAt >= NETWORK_WAIT_BEFORE_USING_CACHED_FILE_MS;
     return answer;
   }
 
@@ -215,7 +215,9 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
       if (request.method !== 'GET' || url.origin !== origin) return undefined;
       if (request.mode === 'navigate' || path === '/' || path === INDEX_PATH) return openPage(request, path);
       if (isHashed(path)) return cacheFirst(request, path, waitUntil);
-      return files.has(path) ? networkFirst(request, path, isNetworkLate ? 0 : USE_CACHED_FILE_AFTER_MS) : undefined;
+      return files.has(path)
+        ? networkFirst(request, path, isNetworkLate ? 0 : NETWORK_WAIT_BEFORE_USING_CACHED_FILE_MS)
+        : undefined;
     },
 
     storeBuild,

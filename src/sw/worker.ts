@@ -11,7 +11,7 @@ declare const self: ServiceWorkerGlobalScope & { buildNotificationCopy?: Notific
 declare const __BUILD__: Build;
 
 /** How often the service worker tells a page how much of a new build is stored. */
-const BUILD_DOWNLOAD_PROGRESS_INTERVAL_MS = 250;
+const APP_UPDATE_PROGRESS_REPORT_INTERVAL_MS = 250;
 
 try {
   self.importScripts('/sw-notify-copy.js');
@@ -55,7 +55,7 @@ const orders: { [T in ToWorker['type']]: (event: ExtendableMessageEvent) => unkn
   STORE_BUILD: async ({ ports: [asker] }) => {
     const telling =
       asker &&
-      setInterval(() => asker.postMessage({ share: appCache.storedShare() }), BUILD_DOWNLOAD_PROGRESS_INTERVAL_MS);
+      setInterval(() => asker.postMessage({ share: appCache.storedShare() }), APP_UPDATE_PROGRESS_REPORT_INTERVAL_MS);
     const ok = await appCache.storeBuild();
     clearInterval(telling);
     asker?.postMessage({ ok, build: build.id });

@@ -143,7 +143,7 @@ function useStatusLine(contact: Contact): ReactNode {
   const presence = useApp((state) => state.presenceByDid[key]);
   const myDid = useApp((state) => state.myIdentity?.did);
   const closure = useApp((state) => readOnlyReasonOf(state, contact));
-  if (closure && closure !== 'readOnly') return t(READ_ONLY_REASON_TEXTS[closure]);
+  if (closure && closure !== 'readOnly') return t(READ_ONLY_CHAT_REASON_LABELS[closure]);
   switch (conversationKind(contact)) {
     case 'group':
       return t('thread.members', { n: groupMemberCount(contact.memberDids, myDid) });
@@ -169,7 +169,7 @@ function Presence({ state }: { state: PresenceState | undefined }) {
   );
 }
 
-const READ_ONLY_REASON_TEXTS = {
+const READ_ONLY_CHAT_REASON_LABELS = {
   asked: 'chats.askedToJoin',
   linkOver: 'chats.linkOver',
   full: 'chats.groupFull',

@@ -15,9 +15,9 @@ import { toStoredLog } from '../protocol/groups/storedLog';
 import { serializeMediaDescriptor } from '../protocol/media';
 import { decodeEnvelope, encodeRichMessage } from '../protocol/messageEnvelope';
 import { accessibilityFaults } from '../ui/testing/accessibilityFaults';
-import { inGroup, PHOTO, VOICE, withPerson } from './testing/everyRow';
+import { inGroup, PHOTO_ATTACHMENT, VOICE_NOTE_ATTACHMENT, withPerson } from './testing/everyRow';
 import { createLiveThread, LiveThreadScreen } from './testing/LiveThread';
-import { BEA, CAL, GROUP, ME, message } from './testing/ThreadFixture';
+import { BEA, CAL, GROUP_DID, ME, message } from './testing/ThreadFixture';
 
 let root: Root;
 beforeEach(async () => {
@@ -38,11 +38,11 @@ afterEach(() => {
 const contacts = [
   { did: BEA, name: 'Bea' },
   { did: CAL, name: 'Cal' },
-  { did: GROUP, name: 'Hikers', isGroup: true, memberDids: [ME, BEA, CAL] },
+  { did: GROUP_DID, name: 'Hikers', isGroup: true, memberDids: [ME, BEA, CAL] },
 ];
 
 const hikers = {
-  id: GROUP,
+  id: GROUP_DID,
   name: 'Hikers',
   members: [ME, BEA, CAL],
   createdBy: BEA,
@@ -84,9 +84,12 @@ const type = (text: string) => userEvent.keyboard(text);
 
 test('a group chat names the member whose messages are missing, until the messages arrive', async () => {
   const [first, missing, last] = [3, 2, 1].map((minutes) => Date.now() - minutes * 60_000) as [number, number, number];
-  const from = receiptKey(BEA, GROUP);
+  const from = receiptKey(BEA, GROUP_DID);
   noteArrived(from, last, missing, () => [[first, missing]]);
-  const { store, services } = open({ [GROUP]: [message(first, 'Hello'), message(last, 'See you there')] }, GROUP);
+  const { store, services } = open(
+    { [GROUP_DID]: [message(first, 'Hello'), message(last, 'See you there')] },
+    GROUP_DID,
+  );
   store.set('groups', [hikers]);
   await services.receipts.send();
   const hint = page.getByText('They arrive as soon as Bea has the app open.');
@@ -190,7 +193,7 @@ test('after the user has edited a message, the edit is sent, and their unfinishe
 });
 
 test('if a group mutes the user while they record a voice note, the recording continues, and the note is kept without being sent', async () => {
-  const { store, rows } = open({}, GROUP);
+  const { store, rows } = open({}, GROUP_DID);
   // The app only sends voice notes after it has loaded the stored messages.
   store.set('storedStateLoaded', true);
   store.set('groups', [hikers]);
@@ -204,11 +207,11 @@ test('if a group mutes the user while they record a voice note, the recording co
   await expect.element(muted).toHaveValue('from there');
   await userEvent.click(button('Stop and send'));
   await expect.element(page.getByRole('button', { name: 'Resend' })).toBeVisible();
-  expect(rows(GROUP)).toMatchObject([{ isSelf: true, status: 'failed' }]);
+  expect(rows(GROUP_DID)).toMatchObject([{ isSelf: true, status: 'failed' }]);
 });
 
 test('the user cannot write to or call people they have blocked, and cannot reply or edit while a group mutes them', async () => {
-  const { store, services } = open({ [BEA]: [mine('hello')], [GROUP]: [mine('hello, all')] });
+  const { store, services } = open({ [BEA]: [mine('hello')], [GROUP_DID]: [mine('hello, all')] });
   await openMenu('hello');
   await expect.element(button('Edit')).toBeVisible();
   await userEvent.click(button('Forward'));
@@ -224,7 +227,7 @@ test('the user cannot write to or call people they have blocked, and cannot repl
   for (const gone of [field, button('Voice call')]) await expect.element(gone).not.toBeInTheDocument();
 
   store.set('groups', [{ ...hikers, muteAll: true }]);
-  services.threads.openThread(GROUP);
+  services.threads.openThread(GROUP_DID);
   await openMenu('hello, all');
   await expect.element(button('Copy')).toBeVisible();
   for (const name of ['Edit', 'Reply']) await expect.element(button(name)).not.toBeInTheDocument();
@@ -232,7 +235,7 @@ test('the user cannot write to or call people they have blocked, and cannot repl
 
 test('messages of a dissolved group cannot be answered, edited, unsent or reacted to', async () => {
   const asked = message(Date.now() - 9_000, 'Coming?', { reactions: [{ emoji: '👍', dids: [CAL] }] });
-  const { store } = open({ [GROUP]: [asked, mine('hello, all')] }, GROUP);
+  const { store } = open({ [GROUP_DID]: [asked, mine('hello, all')] }, GROUP_DID);
   const mention = page.getByRole('button', { name: /^Tap avatar to mention/ });
   await expect.element(mention).toBeVisible();
   store.set('contacts', (all) => all.map((one) => (one.isGroup ? { ...one, groupClosed: true } : one)));
@@ -316,7 +319,7 @@ test('selected messages can be forwarded in their original order, and deleted', 
 });
 
 test('typing "@" in a group opens a list of its members, which can be used by mouse and keyboard', async () => {
-  open({}, GROUP);
+  open({}, GROUP_DID);
   await expect.element(field).toHaveFocus();
   await type('mail@');
   await expect.element(page.getByRole('listbox')).not.toBeInTheDocument();
@@ -340,11 +343,11 @@ const SILENT_WAV_BASE64 = 'UklGRjQAAABXQVZFZm10IBAAAAABAAEAQB8AAEAfAAABAAgAZGF0Y
 
 test('every kind of message passes the accessibility checks in both themes, also while the user selects messages', async () => {
   await page.viewport(420, 6_000);
-  const { store, services } = open({ [BEA]: withPerson, [GROUP]: inGroup });
+  const { store, services } = open({ [BEA]: withPerson, [GROUP_DID]: inGroup });
   const canvas = Object.assign(document.createElement('canvas'), { width: 96, height: 128 });
   const png = await new Promise<Blob | null>((done) => canvas.toBlob(done));
-  await services.mediaCache.put(PHOTO, png!);
-  await services.mediaCache.put(VOICE, new Blob([fromBase64(SILENT_WAV_BASE64)!]));
+  await services.mediaCache.put(PHOTO_ATTACHMENT, png!);
+  await services.mediaCache.put(VOICE_NOTE_ATTACHMENT, new Blob([fromBase64(SILENT_WAV_BASE64)!]));
   const check = async (what: string) => {
     for (const theme of ['dark', 'light']) {
       document.documentElement.dataset.theme = theme;
@@ -353,7 +356,7 @@ test('every kind of message passes the accessibility checks in both themes, also
   };
   for (const [did, rows] of [
     [BEA, withPerson],
-    [GROUP, inGroup],
+    [GROUP_DID, inGroup],
   ] as const) {
     services.threads.openThread(did);
     await expect.poll(() => document.querySelectorAll('[data-msg-id]').length).toBe(rows.length);
@@ -372,7 +375,7 @@ test('every kind of message passes the accessibility checks in both themes, also
 
 test('a picture viewer, menu or forward sheet closes when its message is removed, but not when the message changes', async () => {
   const at = Date.now() - 5_000;
-  const photo = message(at, serializeMediaDescriptor(PHOTO));
+  const photo = message(at, serializeMediaDescriptor(PHOTO_ATTACHMENT));
   const text = message(at + 1, 'the code is 4711');
   const { store, services } = open({ [BEA]: [photo, text] });
   const change = (id: number, more: Partial<ChatMessage>) =>
@@ -381,8 +384,8 @@ test('a picture viewer, menu or forward sheet closes when its message is removed
     }));
   const gone = { recalled: true, text: '' };
 
-  openSheet(store, 'picture', { did: BEA, message: photo, media: PHOTO });
-  const viewer = page.getByRole('dialog', { name: PHOTO.name });
+  openSheet(store, 'picture', { did: BEA, message: photo, media: PHOTO_ATTACHMENT });
+  const viewer = page.getByRole('dialog', { name: PHOTO_ATTACHMENT.name });
   await expect.element(viewer).toBeVisible();
   change(photo.id, { reactions: [{ emoji: '👍', dids: [BEA] }] });
   await expect.element(viewer).toBeVisible();
@@ -442,19 +445,22 @@ test('the search in a chat goes from match to match, and from the last one back 
 test('a banner shows how many messages have disappeared, and another warns in a group if the gateway has changed the group’s history', async () => {
   const at = Date.now();
   const { store, services } = open({
-    [GROUP]: [message(at - 2, 'gone soon', { expireAt: at + 5_000 }), message(at - 1, 'later', { expireAt: at + 2e6 })],
+    [GROUP_DID]: [
+      message(at - 2, 'gone soon', { expireAt: at + 5_000 }),
+      message(at - 1, 'later', { expireAt: at + 2e6 }),
+    ],
   });
   store.set('contacts', (all) => all.map((contact) => ({ ...contact, expireAfterSec: 300 })));
   const record = { ...hikers, createdBy: ME };
   const split = { at, seq: 17, missing: 3, strange: 0 };
   const log = toStoredLog({ ...emptyLog, record, seq: 17 });
-  await kv.put(`halvex_groups_v1:${GROUP}`, { id: GROUP, isWhole: true, log, split });
+  await kv.put(`halvex_groups_v1:${GROUP_DID}`, { id: GROUP_DID, isWhole: true, log, split });
   await services.groupLogs.load(ME);
   const fork = page.getByText('The gateway showed another history of this group');
   await expect.element(page.getByText('Disappearing messages are on')).toBeVisible();
   await expect.element(fork).not.toBeInTheDocument();
 
-  services.threads.openThread(GROUP);
+  services.threads.openThread(GROUP_DID);
   await expect.element(page.getByText(/^Next in \ds$/)).toBeVisible();
   await expect.element(page.getByText(/had seen were missing: 3/)).toBeVisible();
   await expect.element(field).toBeEnabled();

@@ -34,7 +34,7 @@ function hueOf(seed: string): number {
 }
 
 /** The height of the letter or emoji in an avatar, divided by the height of the avatar. */
-const LETTER_TO_AVATAR_HEIGHT_RATIO = 0.42;
+const INITIAL_LETTER_TO_AVATAR_HEIGHT_RATIO = 0.42;
 const EMOJI_TO_AVATAR_HEIGHT_RATIO = 0.52;
 
 /** The first letter of a name, without the "~" that marks the names of strangers. */
@@ -50,7 +50,7 @@ export function Avatar({ name, seed = name, emoji, src, size = 48, online, group
       style={{
         width: size,
         height: size,
-        fontSize: Math.round(size * (emoji ? EMOJI_TO_AVATAR_HEIGHT_RATIO : LETTER_TO_AVATAR_HEIGHT_RATIO)),
+        fontSize: Math.round(size * (emoji ? EMOJI_TO_AVATAR_HEIGHT_RATIO : INITIAL_LETTER_TO_AVATAR_HEIGHT_RATIO)),
       }}
     >
       <span className={styles.face} data-hue={picture ? undefined : hueOf(seed)} aria-hidden="true">

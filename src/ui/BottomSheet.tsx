@@ -40,7 +40,7 @@ export type BottomSheetProps = {
  * If the user has pulled the sheet down by more than this when they release it, the sheet closes. The usual limit of half the height would
  * be too far for a thumb if the sheet is tall.
  */
-const PULL_SHEET_TO_CLOSE_PX = 140;
+const PULL_SHEET_DOWN_TO_CLOSE_PX = 140;
 const pulledPx = (popup: HTMLElement) => Number.parseFloat(popup.style.getPropertyValue('--drawer-swipe-movement-y'));
 
 /**
@@ -86,7 +86,7 @@ export function BottomSheet({
               className={styles.popup}
               data-tall={tall || undefined}
               onTouchEndCapture={({ currentTarget }) => {
-                if (pulledPx(currentTarget) > PULL_SHEET_TO_CLOSE_PX) layer.close();
+                if (pulledPx(currentTarget) > PULL_SHEET_DOWN_TO_CLOSE_PX) layer.close();
               }}
               onKeyDown={moveByArrows}
             >

@@ -20,8 +20,8 @@ export type QrImageProps = {
  * How wide the empty margin around a QR code is, counted in squares of the code. Other scanners need four squares, but the scanner of this
  * app needs only two.
  */
-const QR_MARGIN_SQUARES = 4;
-const OWN_SCANNER_QR_MARGIN_SQUARES = 2;
+const QR_CODE_MARGIN_SQUARES = 4;
+const QR_CODE_MARGIN_SQUARES_FOR_APP_SCANNER = 2;
 
 function draw(value: string, border: number): { modules: number; path: string } | null {
   let rows: boolean[][];
@@ -40,7 +40,7 @@ function draw(value: string, border: number): { modules: number; path: string } 
 export function QrImage({ value, label, size = 224, glowing = false }: QrImageProps) {
   const t = useT();
   const code = useMemo(
-    () => draw(value, glowing ? OWN_SCANNER_QR_MARGIN_SQUARES : QR_MARGIN_SQUARES),
+    () => draw(value, glowing ? QR_CODE_MARGIN_SQUARES_FOR_APP_SCANNER : QR_CODE_MARGIN_SQUARES),
     [value, glowing],
   );
   if (!code) return <p role="alert">{t('ui.qrTooLong')}</p>;

@@ -6,13 +6,13 @@ const MAX_DOUBLE_CLICK_DISTANCE_PX = 32;
  * To find the controls around a press, this file looks at points at these distances from it, in px to each side. The steps between the
  * points are smaller than any control, so none is missed.
  */
-const SEARCH_OFFSETS_AROUND_PRESS_PX = [-MAX_DOUBLE_CLICK_DISTANCE_PX, -16, 0, 16, MAX_DOUBLE_CLICK_DISTANCE_PX];
+const OFFSETS_TO_FIND_BUTTONS_NEAR_PRESS_PX = [-MAX_DOUBLE_CLICK_DISTANCE_PX, -16, 0, 16, MAX_DOUBLE_CLICK_DISTANCE_PX];
 
 /**
  * Elements that react to a press. If the user presses something else, such as the background of a dialog, the pressed element itself is
  * treated as the control.
  */
-const CONTROL_SELECTOR = 'a, button, input, textarea, select, summary, label, [tabindex]';
+const PRESSABLE_ELEMENTS_SELECTOR = 'a, button, input, textarea, select, summary, label, [tabindex]';
 
 type Place = { readonly name: string; readonly box: DOMRect };
 type Press = {
@@ -23,7 +23,7 @@ type Press = {
   click?: Event;
 };
 
-const controlOf = (element: Element) => element.closest(CONTROL_SELECTOR) ?? element;
+const controlOf = (element: Element) => element.closest(PRESSABLE_ELEMENTS_SELECTOR) ?? element;
 
 /**
  * A text that says what a button does. If this text changes, the button counts as another one. It consists of the button's title or label,
@@ -38,8 +38,8 @@ function nameOf(control: Element): string {
 
 function lookAround({ clientX, clientY }: PointerEvent): Press['around'] {
   const around = new Map<Element, Place>();
-  for (const x of SEARCH_OFFSETS_AROUND_PRESS_PX)
-    for (const y of SEARCH_OFFSETS_AROUND_PRESS_PX) {
+  for (const x of OFFSETS_TO_FIND_BUTTONS_NEAR_PRESS_PX)
+    for (const y of OFFSETS_TO_FIND_BUTTONS_NEAR_PRESS_PX) {
       const hit = document.elementFromPoint(clientX + x, clientY + y);
       const control = hit && controlOf(hit);
       if (control && !around.has(control))

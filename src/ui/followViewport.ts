@@ -2,12 +2,12 @@
 import { isNativeShell } from '../device/nativeBridge';
 
 /** If less of the page is covered than this, it is covered by the browser's own bars, and not by a keyboard. */
-const MIN_KEYBOARD_HEIGHT_PX = 100;
+const MIN_ON_SCREEN_KEYBOARD_HEIGHT_PX = 100;
 /** Whether an iPhone's status bar can have this height. */
 const isStatusBar = (px: number) => px >= 20 && px <= 140;
 
 const MEASURE_PAGE_AFTER_ROTATION_DELAY_MS = 120;
-const MEASURE_PAGE_AFTER_KEYBOARD_DELAY_MS = 150;
+const MEASURE_PAGE_AFTER_KEYBOARD_CLOSES_DELAY_MS = 150;
 
 type Page = Pick<
   Window,
@@ -72,7 +72,7 @@ export function followViewport(page: Page = window): () => void {
     root.toggleAttribute('data-magnified', isMagnified);
     const covered = (pageHeight ?? page.innerHeight) - seen.height;
     // If the user has enlarged the page with two fingers, less of it is visible, too, but not because of a keyboard.
-    const isCovered = covered >= MIN_KEYBOARD_HEIGHT_PX && !isMagnified;
+    const isCovered = covered >= MIN_ON_SCREEN_KEYBOARD_HEIGHT_PX && !isMagnified;
     set('--seen-top', isCovered ? seen.offsetTop : null);
     set('--seen-bottom', isCovered ? covered - seen.offsetTop : null);
   }
@@ -97,7 +97,7 @@ export function followViewport(page: Page = window): () => void {
   const events = {
     resize: settle,
     orientationchange: settleAfter(MEASURE_PAGE_AFTER_ROTATION_DELAY_MS),
-    focusout: settleAfter(MEASURE_PAGE_AFTER_KEYBOARD_DELAY_MS),
+    focusout: settleAfter(MEASURE_PAGE_AFTER_KEYBOARD_CLOSES_DELAY_MS),
   };
 
   if (isNativeShell()) {

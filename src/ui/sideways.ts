@@ -1,4 +1,4 @@
-const PX_PER_WHEEL_LINE = 16;
+const PX_SCROLLED_PER_MOUSE_WHEEL_LINE = 16;
 
 /**
  * Lets the mouse wheel scroll a row sideways if the row is wider than its place on the screen. The attribute `data-moved` tells the styles
@@ -11,7 +11,7 @@ function scrollByWheel(row: HTMLElement | null): (() => void) | undefined {
     // Do nothing if the user is already scrolling sideways with the wheel, or is zooming the page.
     if (deltaX || ctrlKey || shiftKey) return;
     const before = row!.scrollLeft;
-    row!.scrollLeft += deltaMode === WheelEvent.DOM_DELTA_PIXEL ? deltaY : deltaY * PX_PER_WHEEL_LINE;
+    row!.scrollLeft += deltaMode === WheelEvent.DOM_DELTA_PIXEL ? deltaY : deltaY * PX_SCROLLED_PER_MOUSE_WHEEL_LINE;
     // If the row is already at its end, let the wheel scroll the page.
     if (row!.scrollLeft !== before) event.preventDefault();
   }

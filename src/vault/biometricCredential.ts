@@ -14,8 +14,8 @@ const BIOMETRIC_PUBLIC_KEY_KEY: LocalKey = 'quor_payment_bio_pubkey_v1';
 const PAYMENT_BIOMETRICS_ENABLED_KEY: LocalKey = 'quor_payment_bio_enabled_v1';
 const APP_LOCK_BIOMETRICS_KEY: LocalKey = 'halvex_biometric_enabled_v1';
 
-const ES256_ALGORITHM_ID = -7;
-const RS256_ALGORITHM_ID = -257;
+const WEBAUTHN_ES256_ALGORITHM_ID = -7;
+const WEBAUTHN_RS256_ALGORITHM_ID = -257;
 const BIOMETRIC_PROMPT_TIMEOUT_MS = 60_000;
 
 const rpId = () => location.hostname || 'localhost';
@@ -48,7 +48,7 @@ function loadCredential(): { id: BufferSource; key: CredentialKey } {
   if (!fields) throw new Error('Biometric public key record corrupted');
   const spkiBase64 = readFilledText(fields.spkiBase64);
   if (!spkiBase64) throw new Error('Biometric public key missing');
-  return { id, key: { spkiBase64, alg: readNumber(fields.alg) ?? ES256_ALGORITHM_ID } };
+  return { id, key: { spkiBase64, alg: readNumber(fields.alg) ?? WEBAUTHN_ES256_ALGORITHM_ID } };
 }
 
 export const biometricCredential = {
@@ -65,7 +65,10 @@ export const biometricCredential = {
         challenge: randomBytes(32),
         rp: { name: 'Halvex Vault', id: rpId() },
         user: { id: utf8(userId), name: displayName, displayName },
-        pubKeyCredParams: [ES256_ALGORITHM_ID, RS256_ALGORITHM_ID].map((alg) => ({ type: 'public-key', alg })),
+        pubKeyCredParams: [WEBAUTHN_ES256_ALGORITHM_ID, WEBAUTHN_RS256_ALGORITHM_ID].map((alg) => ({
+          type: 'public-key',
+          alg,
+        })),
         authenticatorSelection: {
           authenticatorAttachment: 'platform',
           userVerification: 'required',
@@ -81,7 +84,7 @@ export const biometricCredential = {
     if (!spki) throw new Error('Hardware biometric public key unavailable');
     const key: CredentialKey = {
       spkiBase64: toBase64(new Uint8Array(spki)),
-      alg: response.getPublicKeyAlgorithm?.() ?? ES256_ALGORITHM_ID,
+      alg: response.getPublicKeyAlgorithm?.() ?? WEBAUTHN_ES256_ALGORITHM_ID,
     };
     if (
       !writeLocal(BIOMETRIC_CREDENTIAL_ID_KEY, toBase64(new Uint8Array(credential.rawId))) ||

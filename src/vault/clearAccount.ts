@@ -7,9 +7,9 @@ import { KeepAliveBridge } from '../device/keepAliveBridge';
 import { removeLocal } from '../device/localStore';
 import { nativeBridge } from '../device/nativeBridge';
 import {
-  CLEARED_LOCAL_PREFIXES,
-  KEPT_FOR_ACCOUNT_KEYS,
-  KEPT_FOR_ACCOUNT_PREFIXES,
+  LOCAL_STORAGE_KEYS_KEPT_FOR_SAME_ACCOUNT,
+  LOCAL_STORAGE_PREFIXES_CLEARED_AT_SIGN_OUT,
+  LOCAL_STORAGE_PREFIXES_KEPT_FOR_SAME_ACCOUNT,
   type LocalKey,
   SIGN_OUT_DATABASES,
   SIGN_OUT_DIRECTORIES,
@@ -23,8 +23,8 @@ import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { BiometricKeystoreBridge } from './BiometricKeystoreBridge';
 import { forgetPushEndpoint } from './forgetPushEndpoint';
 
-const PHONE_AND_SERVER_CLEANUP_TIMEOUT_MS = 1_200;
-const RESET_MEMORY_TIMEOUT_MS = 1_500;
+const SIGN_OUT_PHONE_AND_SERVER_CLEANUP_TIMEOUT_MS = 1_200;
+const CLEAR_ACCOUNT_FROM_MEMORY_TIMEOUT_MS = 1_500;
 
 /** Returns the promise's result, or undefined if it fails or takes longer than `ms`. The work itself is not aborted. */
 export const raceWithTimeout = <T>(promise: Promise<T> | undefined, ms: number): Promise<T | undefined> =>
@@ -63,7 +63,8 @@ function removeLocals(keys: readonly LocalKey[], prefixes: readonly string[]): v
  * Deletes unfinished work that was kept for the former account, before another account arrives. Synchronous, so that a page that closes
  * cannot leave it to the new account.
  */
-export const clearDataKeptForAccount = (): void => removeLocals(KEPT_FOR_ACCOUNT_KEYS, KEPT_FOR_ACCOUNT_PREFIXES);
+export const clearDataKeptForAccount = (): void =>
+  removeLocals(LOCAL_STORAGE_KEYS_KEPT_FOR_SAME_ACCOUNT, LOCAL_STORAGE_PREFIXES_KEPT_FOR_SAME_ACCOUNT);
 
 /** Deletes the session storage of this tab, which no other tab can reach. */
 export function clearTabStorage(): void {
@@ -71,7 +72,7 @@ export function clearTabStorage(): void {
 }
 
 function clearLocalStorage(): void {
-  removeLocals(SIGN_OUT_LOCAL_KEYS, CLEARED_LOCAL_PREFIXES);
+  removeLocals(SIGN_OUT_LOCAL_KEYS, LOCAL_STORAGE_PREFIXES_CLEARED_AT_SIGN_OUT);
   // Reset settings by their own method, because that method also tells the code that uses the setting.
   for (const setting of Object.values(deviceSettings)) if (SIGN_OUT_LOCAL_KEYS.includes(setting.key)) setting.reset();
   clearTabStorage();
@@ -86,7 +87,7 @@ async function clearEverythingElse(fetch: typeof fetchWithTimeout): Promise<void
   const isThere = await fetch(
     `${location.origin}/health`,
     { cache: 'no-store' },
-    PHONE_AND_SERVER_CLEANUP_TIMEOUT_MS,
+    SIGN_OUT_PHONE_AND_SERVER_CLEANUP_TIMEOUT_MS,
   ).then(
     ({ status }) => status < 500,
     () => false,
@@ -122,8 +123,8 @@ export function createClearAccount({
       closeNotifications(),
       nativeBridge.call('LocalNotifications', 'removeAllDeliveredNotifications'),
     ];
-    await raceWithTimeout(Promise.allSettled(outside), PHONE_AND_SERVER_CLEANUP_TIMEOUT_MS);
-    await raceWithTimeout(resetStores(), RESET_MEMORY_TIMEOUT_MS);
+    await raceWithTimeout(Promise.allSettled(outside), SIGN_OUT_PHONE_AND_SERVER_CLEANUP_TIMEOUT_MS);
+    await raceWithTimeout(resetStores(), CLEAR_ACCOUNT_FROM_MEMORY_TIMEOUT_MS);
     clearLocalStorage();
     closeIdbConnections();
     let isFree: (() => void) | undefined;

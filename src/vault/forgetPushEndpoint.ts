@@ -4,7 +4,7 @@ import { listDaemonTokens } from '../foundation/daemonTokens';
 import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import type { BodyOf } from '../foundation/gatewayRequests';
 
-const PHONE_PUSH_TOKEN_KEY = 'halvex_native_push_token_v1';
+const PHONE_PUSH_TOKEN_STORAGE_KEY = 'halvex_native_push_token_v1';
 /**
  * How long to wait for the gateways. Signing out waits longer than this for the whole function, so there is time left to cancel the push
  * subscription if a gateway has not answered.
@@ -20,7 +20,7 @@ export async function forgetPushEndpoint(fetch: typeof fetchWithTimeout, forGood
   const registrations = (await navigator.serviceWorker?.getRegistrations()) ?? [];
   const found = await Promise.all(registrations.map(({ pushManager }) => pushManager?.getSubscription()));
   const subscriptions = found.filter((one) => one != null);
-  const phoneToken = readLocal(PHONE_PUSH_TOKEN_KEY);
+  const phoneToken = readLocal(PHONE_PUSH_TOKEN_STORAGE_KEY);
   const endpoints = subscriptions.map(({ endpoint }) => endpoint);
   if (phoneToken) endpoints.push(`fcm://${phoneToken}`);
   const requests = endpoints.flatMap((endpoint) =>
@@ -45,7 +45,7 @@ export async function forgetPushEndpoint(fetch: typeof fetchWithTimeout, forGood
   const ends: Promise<unknown>[] = isForgotten ? [] : subscriptions.map((subscription) => subscription.unsubscribe());
   if (phoneToken && !isForgotten) {
     // The push token can be deleted, because the phone issues a new one when the app registers again.
-    removeLocal(PHONE_PUSH_TOKEN_KEY);
+    removeLocal(PHONE_PUSH_TOKEN_STORAGE_KEY);
     ends.push(nativeBridge.call('PushNotifications', 'unregister'));
   }
   await Promise.allSettled([...requests, ...ends]);

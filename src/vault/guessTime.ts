@@ -6,8 +6,9 @@ import { normalizePassword, PASSWORD_HASH_ROUNDS } from './passwordBox';
 
 /** A graphics card of 2023 computes 22 billion SHA-256 hashes per second, and each round of the password hash takes two of them. */
 const HASH_ROUNDS_PER_GRAPHICS_CARD_PER_SECOND = 11e9;
-export const ATTACKER_GRAPHICS_CARDS = 100;
-const GUESSES_PER_SECOND = (ATTACKER_GRAPHICS_CARDS * HASH_ROUNDS_PER_GRAPHICS_CARD_PER_SECOND) / PASSWORD_HASH_ROUNDS;
+export const ASSUMED_ATTACKER_GRAPHICS_CARDS = 100;
+const ATTACKER_PASSWORD_GUESSES_PER_SECOND =
+  (ASSUMED_ATTACKER_GRAPHICS_CARDS * HASH_ROUNDS_PER_GRAPHICS_CARD_PER_SECOND) / PASSWORD_HASH_ROUNDS;
 
 /** Popular passwords and parts of passwords, which attackers try first. */
 const POPULAR_PASSWORDS = new Set(
@@ -17,28 +18,34 @@ const POPULAR_PASSWORDS = new Set(
   ),
 );
 /** Sequences of the alphabet and the keyboard, such as "qwertyuiop", and mixtures of them. People use parts of these as passwords. */
-const KEYBOARD_RUNS =
+const KEYBOARD_SEQUENCES =
   `12345678901234567890 abcdefghijklmnopqrstuvwxyz a1b2c3d4e5f6g7h8i9j0 1a2b3c4d5e6f7g8h9i0j 147258369 789456123
   qwertyuiopasdfghjklzxcvbnm qwertyuiop[] asdfghjkl;' zxcvbnm,./ qwertzuiop azertyuiop qweasdzxc !@#$%^&*()_+ 1qaz2wsx3edc4rfv5tgb
   !qaz@wsx#edc$rfv qazwsxedcrfvtgb zaq1xsw2cde3vfr4 1q2w3e4r5t6y7u8i9o0p q1w2e3r4t5y6u7i8o9p0`.split(/\s+/);
-const KEYBOARD_RUNS_BOTH_WAYS = [...KEYBOARD_RUNS, ...KEYBOARD_RUNS.map((row) => [...row].reverse().join(''))];
+const KEYBOARD_SEQUENCES_BOTH_WAYS = [
+  ...KEYBOARD_SEQUENCES,
+  ...KEYBOARD_SEQUENCES.map((row) => [...row].reverse().join('')),
+];
 /** The shortest part of such a sequence that counts as one. Shorter parts occur in many normal words. */
-const MIN_KEYBOARD_RUN_LENGTH = 4;
+const MIN_KEYBOARD_SEQUENCE_LENGTH = 4;
 
 /** The length of the longest keyboard or alphabet sequence with which the text begins. 0 if it is too short. */
 function keyboardRunLength(text: string): number {
   const lower = text.toLowerCase();
   let length = 0;
-  while (length < lower.length && KEYBOARD_RUNS_BOTH_WAYS.some((walk) => walk.includes(lower.slice(0, length + 1))))
+  while (
+    length < lower.length &&
+    KEYBOARD_SEQUENCES_BOTH_WAYS.some((walk) => walk.includes(lower.slice(0, length + 1)))
+  )
     length++;
-  return length < MIN_KEYBOARD_RUN_LENGTH ? 0 : length;
+  return length < MIN_KEYBOARD_SEQUENCE_LENGTH ? 0 : length;
 }
 
 /** Shortens repetitions, because they make a password hardly safer: "abcabcabc" becomes "abc". */
 const withoutRepetitions = (text: string) => text.replace(/(..+?)\1+|(.)\2\2+/gsu, '$1$2');
 
 /** Longer passwords are cut here; the rest does not change the estimate. */
-const MAX_PASSWORD_LENGTH_FOR_ESTIMATE = 100;
+const MAX_PASSWORD_LENGTH_FOR_STRENGTH_ESTIMATE = 100;
 const WORDS_TRIED_BY_ATTACKER = 20_000;
 const AVERAGE_WORD_LENGTH = 7;
 
@@ -99,7 +106,7 @@ function firstPart(text: string): [part: string, tries: number] {
 
 /** The estimated time to guess this password, in seconds. */
 export function guessTime(password: string): number {
-  let rest = withoutRepetitions(normalizePassword(password).slice(0, MAX_PASSWORD_LENGTH_FOR_ESTIMATE));
+  let rest = withoutRepetitions(normalizePassword(password).slice(0, MAX_PASSWORD_LENGTH_FOR_STRENGTH_ESTIMATE));
   let allTries = 1;
   const seen = new Set<string>();
   while (rest) {
@@ -109,5 +116,5 @@ export function guessTime(password: string): number {
     seen.add(part);
     rest = rest.slice(part.length);
   }
-  return allTries / GUESSES_PER_SECOND;
+  return allTries / ATTACKER_PASSWORD_GUESSES_PER_SECOND;
 }

@@ -23,9 +23,9 @@ export type ParsedMigration = {
 };
 
 const DEFAULT_AVATAR_EMOJI = '🛡️';
-const MAX_CONTACTS_IN_LINK = 30;
-const MAX_CONTACT_NAME_LENGTH_IN_LINK = 30;
-const MAX_CONTACTS_READ_FROM_LINK = 5_000;
+const MAX_CONTACTS_IN_ACCOUNT_TRANSFER_LINK = 30;
+const MAX_CONTACT_NAME_LENGTH_IN_ACCOUNT_TRANSFER_LINK = 30;
+const MAX_CONTACTS_READ_FROM_ACCOUNT_TRANSFER_LINK = 5_000;
 
 /** Friends, groups and channels are included in the account link, but not assistants, nor people who are not friends yet. */
 const mayTravel = ({ did, isAi, unconfirmed }: Contact): boolean =>
@@ -34,12 +34,12 @@ const mayTravel = ({ did, isAi, unconfirmed }: Contact): boolean =>
 const carryContacts = (contacts: readonly Contact[]): CarriedContact[] =>
   contacts
     .filter(mayTravel)
-    .slice(0, MAX_CONTACTS_IN_LINK)
+    .slice(0, MAX_CONTACTS_IN_ACCOUNT_TRANSFER_LINK)
     .map(({ did, name, avatarEmoji, remark }) => ({
       did: normalizeDid(did),
-      name: readTrimmed(name, MAX_CONTACT_NAME_LENGTH_IN_LINK) ?? '',
+      name: readTrimmed(name, MAX_CONTACT_NAME_LENGTH_IN_ACCOUNT_TRANSFER_LINK) ?? '',
       avatarEmoji: avatarEmoji || DEFAULT_AVATAR_EMOJI,
-      remark: readTrimmed(remark, MAX_CONTACT_NAME_LENGTH_IN_LINK),
+      remark: readTrimmed(remark, MAX_CONTACT_NAME_LENGTH_IN_ACCOUNT_TRANSFER_LINK),
     }));
 
 function readContact(value: unknown): CarriedContact | null {
@@ -54,7 +54,7 @@ function readContact(value: unknown): CarriedContact | null {
   };
 }
 const readContacts = (value: unknown): CarriedContact[] | undefined =>
-  readList(value, MAX_CONTACTS_READ_FROM_LINK, readContact);
+  readList(value, MAX_CONTACTS_READ_FROM_ACCOUNT_TRANSFER_LINK, readContact);
 
 export const readMigration = (fields: Fields, names: { nickname: string; key: string }): ParsedMigration => ({
   mnemonic: readTrimmed(fields.mnemonic, 400),
@@ -102,9 +102,9 @@ export const buildEncryptedMigrationPayload = (account: LinkedAccount): Promise<
   sealLink(printAccount(account, carryContacts(account.contacts ?? [])), account.passphrase);
 
 /** The longest link that a phone's camera can read as a QR code from a screen. */
-const MAX_QR_LINK_LENGTH = 1_270;
+const MAX_LINK_LENGTH_FOR_QR_CODE = 1_270;
 /** Characters of the link besides the encrypted account: the prefix, salt, nonce and authentication tag. */
-const ACCOUNT_LINK_OVERHEAD_LENGTH = 122;
+const ACCOUNT_TRANSFER_LINK_OVERHEAD_LENGTH = 122;
 
 /** `carried`: how many contacts are in the link. `left`: how many did not fit. */
 export type MigrationCode = { link: string; carried: number; left: number };
@@ -117,7 +117,7 @@ export async function buildMigrationCode(account: LinkedAccount): Promise<Migrat
   let text = printAccount(account, carried);
   for (const contact of carryContacts([...people, ...groups])) {
     const longer = printAccount(account, [...carried, contact]);
-    if (ACCOUNT_LINK_OVERHEAD_LENGTH + 2 * utf8(longer).length > MAX_QR_LINK_LENGTH) continue;
+    if (ACCOUNT_TRANSFER_LINK_OVERHEAD_LENGTH + 2 * utf8(longer).length > MAX_LINK_LENGTH_FOR_QR_CODE) continue;
     carried.push(contact);
     text = longer;
   }

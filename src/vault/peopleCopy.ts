@@ -21,8 +21,8 @@ const MAX_CONTACT_LIST_UPLOAD_ATTEMPTS = 5;
  * A dishonest gateway could return an old copy, in which somebody is still a friend whom the user has blocked since. So each copy has a
  * date. The device that the user is using renews the date every week, and if a restored copy is older than eight days, the user is warned.
  */
-const RENEW_CONTACT_LIST_COPY_AFTER_MS = 7 * 86_400_000;
-const WARN_IF_CONTACT_LIST_OLDER_THAN_MS = 8 * 86_400_000;
+const RENEW_CONTACT_LIST_BACKUP_AFTER_MS = 7 * 86_400_000;
+const WARN_IF_CONTACT_LIST_BACKUP_OLDER_THAN_MS = 8 * 86_400_000;
 /**
  * A gateway with a wrong clock must not make an old copy look new. So a copy is dated by the earlier one of the device's time and the
  * gateway's time, and its age is counted up to the later one.
@@ -115,7 +115,8 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
   async function fillEmptyList(did: Did, { people, madeAt }: Known): Promise<People | null> {
     const arriving = people ?? port.readPeople(null);
     const own = await mergeIntoDevice(did, arriving);
-    if (own && arriving.contacts.length && ageOf(madeAt) > WARN_IF_CONTACT_LIST_OLDER_THAN_MS) tellOldPeople(madeAt);
+    if (own && arriving.contacts.length && ageOf(madeAt) > WARN_IF_CONTACT_LIST_BACKUP_OLDER_THAN_MS)
+      tellOldPeople(madeAt);
     return own;
   }
 
@@ -139,7 +140,7 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
   }
 
   function hasNews(copy: Known, { people, handle }: Joined): boolean {
-    const isDue = isInUse() && Math.abs(ageOf(copy.madeAt)) > RENEW_CONTACT_LIST_COPY_AFTER_MS;
+    const isDue = isInUse() && Math.abs(ageOf(copy.madeAt)) > RENEW_CONTACT_LIST_BACKUP_AFTER_MS;
     const isHandleNews = (handle?.setAt ?? 0) > (copy.handle?.setAt ?? 0);
     return !copy.people || isDue || isHandleNews || !port.areAlike(people, copy.people);
   }

@@ -19,19 +19,19 @@ import { createAttemptCounter } from './attemptCounter';
 import { PaymentPin } from './paymentPin';
 import { hashAppLockPin, hashPaymentPin } from './storedPins';
 
-const APP_LOCK_SALT = '000102030405060708090a0b0c0d0e0f';
+const APP_LOCK_PIN_SALT = '000102030405060708090a0b0c0d0e0f';
 const MINUTE_MS = 60_000;
 const APP_LOCK_STORAGE_KEY = 'halvex_app_lock_v1';
 
 const pass = (ms: number) => vi.setSystemTime(Date.now() + ms);
 const storedLock = () => JSON.parse(localStorage.getItem(APP_LOCK_STORAGE_KEY) ?? 'null');
 /** The stored app lock for the PIN 135790. It is a constant because hashing a PIN is slow on purpose. */
-const STORED_APP_LOCK = {
+const STORED_APP_LOCK_WITH_KNOWN_PIN = {
   v: 2,
-  salt: APP_LOCK_SALT,
+  salt: APP_LOCK_PIN_SALT,
   hash: 'ae5bfccdd220f6fbc8f7b5dae4faa122a31675d0430aa4c6c310587b62388aa6',
 };
-const lockApp = (record: object = STORED_APP_LOCK) =>
+const lockApp = (record: object = STORED_APP_LOCK_WITH_KNOWN_PIN) =>
   localStorage.setItem(APP_LOCK_STORAGE_KEY, JSON.stringify(record));
 
 beforeEach(() => {
@@ -45,8 +45,8 @@ afterEach(() => {
 });
 
 test("the app lock's PIN and the payment PIN are hashed to known values", async () => {
-  expect(await hashAppLockPin('135790', APP_LOCK_SALT)).toBe(STORED_APP_LOCK.hash);
-  expect(await hashPaymentPin('135790', APP_LOCK_SALT)).toBe(
+  expect(await hashAppLockPin('135790', APP_LOCK_PIN_SALT)).toBe(STORED_APP_LOCK_WITH_KNOWN_PIN.hash);
+  expect(await hashPaymentPin('135790', APP_LOCK_PIN_SALT)).toBe(
     '203cde795ca553963ae5f56c2de86a6154129a476de0dce514079ee3f3f26042',
   );
 });
@@ -141,10 +141,10 @@ test('if a new PIN cannot be stored, the former one still works', async () => {
 });
 
 test('a PIN that was stored with an older hash function still opens the app, and is then stored with the new one', async () => {
-  lockApp({ v: 1, salt: APP_LOCK_SALT, hash: sha256Hex(`${APP_LOCK_SALT}:135790`) });
+  lockApp({ v: 1, salt: APP_LOCK_PIN_SALT, hash: sha256Hex(`${APP_LOCK_PIN_SALT}:135790`) });
   expect(await verifyAppLockPin('135790')).toBe(true);
-  expect(storedLock()).toEqual(STORED_APP_LOCK);
-  lockApp({ ...STORED_APP_LOCK, salt: APP_LOCK_SALT.toUpperCase() });
+  expect(storedLock()).toEqual(STORED_APP_LOCK_WITH_KNOWN_PIN);
+  lockApp({ ...STORED_APP_LOCK_WITH_KNOWN_PIN, salt: APP_LOCK_PIN_SALT.toUpperCase() });
   expect(isAppLockEnabled()).toBe(false);
 });
 

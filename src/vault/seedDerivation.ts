@@ -16,7 +16,7 @@ import { didFromIdentityKey } from '../foundation/did';
 import type { Did } from '../foundation/records';
 
 const SEED_DERIVATION_SALT = 'Kelpworth lux v3';
-const SEED_HASH_ROUNDS = 2048;
+const RECOVERY_PHRASE_HASH_ROUNDS = 2048;
 const WALLET_DERIVATION_PATH = "m/44'/60'/0'/0/0";
 
 const normalize = (phrase: string): string => phrase.trim().toLowerCase();
@@ -35,7 +35,7 @@ export async function deriveKeys(phrase: string): Promise<{ evmAddress: string; 
   const key = await crypto.subtle.importKey('raw', utf8(text), 'PBKDF2', false, ['deriveBits']);
   const salt = utf8(SEED_DERIVATION_SALT);
   const bits = await crypto.subtle.deriveBits(
-    { name: 'PBKDF2', hash: 'SHA-512', salt, iterations: SEED_HASH_ROUNDS },
+    { name: 'PBKDF2', hash: 'SHA-512', salt, iterations: RECOVERY_PHRASE_HASH_ROUNDS },
     key,
     256,
   );
@@ -52,7 +52,10 @@ export const deriveDid = async (phrase: string): Promise<Did> =>
 export function evmAddressFromMnemonic(phrase: string): string {
   // Derives the seed as defined by BIP39. The function of the `bip39` package is not used, because it refuses texts that are no valid
   // phrase.
-  const seed = pbkdf2(sha512, utf8(phrase.normalize('NFKD')), utf8('mnemonic'), { c: SEED_HASH_ROUNDS, dkLen: 64 });
+  const seed = pbkdf2(sha512, utf8(phrase.normalize('NFKD')), utf8('mnemonic'), {
+    c: RECOVERY_PHRASE_HASH_ROUNDS,
+    dkLen: 64,
+  });
   const { privateKey } = HDKey.fromMasterSeed(seed).derive(WALLET_DERIVATION_PATH);
   if (!privateKey) throw new Error('Failed to derive HD key');
   const point = secp256k1.getPublicKey(privateKey, false);

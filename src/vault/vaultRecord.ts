@@ -14,7 +14,7 @@ import type { PhraseCopy } from './accountRequests';
 import { openLongText, openWithPassword, readPasswordBox, sealLongText, sealWithPassword } from './passwordBox';
 
 export const VAULT_KEY: LocalKey = 'halvex_vault_v2';
-const VAULT_FORMAT_VERSION = 2;
+const STORED_ACCOUNT_FORMAT_VERSION = 2;
 
 export type VaultData = {
   /** The recovery phrase. Empty for an account that was made from a private key. */
@@ -77,7 +77,7 @@ export type VaultExtras = {
 
 const load = (): Fields | null => readFields(readLocalJson(VAULT_KEY));
 const isWhole = (record: Fields | null): record is Fields =>
-  record?.version === VAULT_FORMAT_VERSION && Boolean(readText(record.ciphertextHex));
+  record?.version === STORED_ACCOUNT_FORMAT_VERSION && Boolean(readText(record.ciphertextHex));
 
 /** Whether this device has a vault. False also if the stored record is damaged. */
 export const hasVault = (): boolean => isWhole(load());
@@ -114,7 +114,7 @@ export function accountInVault(): AccountHere | null {
 export async function storeVault(data: VaultData, password: string, extras: VaultExtras = {}): Promise<void> {
   const { saltHex, ivHex, ctHex } = await sealWithPassword(JSON.stringify(data), password);
   const record = {
-    version: VAULT_FORMAT_VERSION,
+    version: STORED_ACCOUNT_FORMAT_VERSION,
     saltHex,
     ivHex,
     ciphertextHex: ctHex,
@@ -157,7 +157,7 @@ export class VaultError extends Error {
 export async function openVault(password: string): Promise<VaultData> {
   const record = load();
   if (!record) throw new VaultError('No vault found on this device');
-  if (record.version !== VAULT_FORMAT_VERSION) throw new VaultError('Unsupported vault version');
+  if (record.version !== STORED_ACCOUNT_FORMAT_VERSION) throw new VaultError('Unsupported vault version');
   const box = readPasswordBox({ ...record, ctHex: record.ciphertextHex });
   const fields = parseFields((box && (await openWithPassword(box, password))) ?? '');
   const quorSeedHex = readText(fields?.quorSeedHex);

@@ -2,9 +2,9 @@
 import { type Bytes, fromBase64Url, toBase64Url, utf8 } from '../foundation/bytes';
 import { parseFields } from '../foundation/readers';
 
-const RS256_ALGORITHM_ID = -257;
-const USER_PRESENT_FLAG = 1;
-const USER_VERIFIED_FLAG = 4;
+const WEBAUTHN_RS256_ALGORITHM_ID = -257;
+const WEBAUTHN_USER_PRESENT_FLAG = 1;
+const WEBAUTHN_USER_VERIFIED_FLAG = 4;
 
 export type CredentialKey = { spkiBase64: string; alg: number };
 export type Assertion = { clientDataJSON: ArrayBuffer; authenticatorData: ArrayBuffer; signature: ArrayBuffer };
@@ -48,13 +48,14 @@ export async function verifyWebAuthnAssertion(assertion: Assertion, expected: Ex
   const authenticator = new Uint8Array(assertion.authenticatorData);
   const rpHash = await sha256(utf8(rpId));
   if (authenticator.length < 37 || rpHash.some((byte, i) => byte !== authenticator[i])) return false;
-  if (!(authenticator[32]! & USER_PRESENT_FLAG) || !(authenticator[32]! & USER_VERIFIED_FLAG)) return false;
+  if (!(authenticator[32]! & WEBAUTHN_USER_PRESENT_FLAG) || !(authenticator[32]! & WEBAUTHN_USER_VERIFIED_FLAG))
+    return false;
 
   const signed = new Uint8Array([...authenticator, ...(await sha256(assertion.clientDataJSON))]);
   const signature = new Uint8Array(assertion.signature);
   const spki = base64UrlToBytes(key.spkiBase64);
   if (!spki) return false;
-  if (key.alg === RS256_ALGORITHM_ID) {
+  if (key.alg === WEBAUTHN_RS256_ALGORITHM_ID) {
     const scheme = { name: 'RSASSA-PKCS1-v1_5', hash: 'SHA-256' };
     const rsa = await crypto.subtle.importKey('spki', spki, scheme, false, ['verify']);
     return crypto.subtle.verify(scheme, rsa, signature, signed);

@@ -13,9 +13,15 @@ import type { Sockets } from '../../sockets';
 import type { Postgres } from '../../store/postgres/postgresStore';
 import type { Query } from '../../store/store';
 import { type Filed, fingerprintOf, type MailboxItem, timeWhenSentAgain } from '../mailbox';
-import { type Box, createMailboxRoom, MIN_FILE_PIECE_BYTES, maxShareFor } from '../mailboxRoom';
+import { type Box, createMailboxRoom, ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES, maxShareFor } from '../mailboxRoom';
 import { createFacts } from './mailFacts';
-import { DISK_BYTES_PER_READER, type Gone, listOf, noteRoom, RETURN_BYTES_SQL } from './statements';
+import {
+  EXTRA_DISK_BYTES_PER_ENVELOPE_RECIPIENT,
+  type Gone,
+  listOf,
+  noteRoom,
+  SUBTRACT_DELETED_BYTES_FROM_SENDERS_SQL,
+} from './statements';
 
 export type Filing = {
   item: MailboxItem;
@@ -61,7 +67,7 @@ export type FilingDeps = {
   onGone(gone: readonly Gone[]): void;
 };
 
-const MAX_REMEMBERED_MAILBOX_SEARCHES = 10_000;
+const MAX_REMEMBERED_SEARCHES_FOR_EXPIRED_ENVELOPES = 10_000;
 
 type Person = Box & { did: Did; last: number; places: string; running: string };
 /** An envelope for one recipient, before it is written to the database. */
@@ -155,7 +161,11 @@ export function createCarefulFiling(deps: Deps) {
         quiet: (did) =>
           [...facts.quiet(did), ...waiting(did, ({ filing }) => filing.quiet)]
             .filter(isLeft(did))
-            .sort((a, b) => Number(b.size > MIN_FILE_PIECE_BYTES) - Number(a.size > MIN_FILE_PIECE_BYTES)),
+            .sort(
+              (a, b) =>
+                Number(b.size > ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES) -
+                Number(a.size > ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES),
+            ),
         strange: (did) =>
           [...waiting(did, ({ strange }) => strange).reverse(), ...facts.strange(did)].filter(isLeft(did)),
       },
@@ -236,7 +246,7 @@ export function createCarefulFiling(deps: Deps) {
         `WITH gone AS (
            DELETE FROM mail USING unnest(CAST(? AS text[]), CAST(? AS bigint[])) AS given (did, number)
            WHERE recipient = did AND n = number RETURNING sender, size, letter
-         ), ${RETURN_BYTES_SQL}`,
+         ), ${SUBTRACT_DELETED_BYTES_FROM_SENDERS_SQL}`,
         listOf(rows.map(([did]) => did)),
         listOf(rows.map(([, n]) => n)),
       );
@@ -322,9 +332,9 @@ export function createCarefulFiling(deps: Deps) {
       for (const { filing, recipient, n } of entries)
         if (!removed.get(recipient)?.has(n)) readers.set(filing, (readers.get(filing) ?? 0) + 1);
       for (const [{ sender, size }, count] of readers)
-        allowances.use(sender, size + count * DISK_BYTES_PER_READER, true);
+        allowances.use(sender, size + count * EXTRA_DISK_BYTES_PER_ENVELOPE_RECIPIENT, true);
       deps.onGone(draft.gone);
-      if (searches.size > MAX_REMEMBERED_MAILBOX_SEARCHES) searches.clear();
+      if (searches.size > MAX_REMEMBERED_SEARCHES_FOR_EXPIRED_ENVELOPES) searches.clear();
       for (const did of people.keys()) {
         const { searchedAt } = draft.boxOf(did);
         if (searchedAt) searches.set(did, searchedAt);

@@ -6,10 +6,18 @@
 import type { Did } from '../../../src/foundation/records';
 import { isAway, tookTooLong } from '../../store/postgres/postgresStore';
 import { type Filed, fingerprintOf, RESULT_FOR_FLEETING_SIGNAL } from '../mailbox';
-import { MAX_ENVELOPES_FOR_UNKNOWN_PERSON, MIN_FILL_FOR_STRANGER_CHECK } from '../mailboxRoom';
+import { MAILBOX_SHARE_FILLED_WITHOUT_STRANGER_CHECK, MAX_ENVELOPES_FOR_NEVER_CONNECTED_PERSON } from '../mailboxRoom';
 import { createCarefulFiling, type Filing, type FilingDeps, type Outcome } from './carefulFiling';
 import { createEnvelopeQueue, createFriendsFirstQueue, type EnvelopeQueue } from './envelopeQueues';
-import { createLoop, createPieces, DISK_BYTES_PER_READER, listOf, NO_PIECE, noteRoom, pieceOf } from './statements';
+import {
+  createLoop,
+  createPieces,
+  EXTRA_DISK_BYTES_PER_ENVELOPE_RECIPIENT,
+  listOf,
+  noteRoom,
+  POSITION_OF_EMPTY_TEXT,
+  pieceOf,
+} from './statements';
 
 type Results = Outcome['results'][number];
 type Waiting = Filing & { resolve(results: Results | Promise<Results>): void; reject(error: unknown): void };
@@ -27,41 +35,41 @@ function divide(filing: Waiting, readers: Did[][]): Waiting[] {
 }
 type Work = (batch: readonly Filing[]) => Promise<{ results: (Results | Promise<Results>)[]; news: Outcome['news'] }>;
 /** How many deliveries are stored in one batch. With larger batches, envelopes that arrive meanwhile would wait too long. */
-const MAX_DELIVERIES_PER_BATCH = 3_000;
+const MAX_DELIVERIES_STORED_PER_BATCH = 3_000;
 /** How many deliveries `carefulFiling` stores in one batch. These are fewer, because it is slower. */
-const MAX_DELIVERIES_PER_BATCH_WITH_ALL_CHECKS = 500;
+const MAX_DELIVERIES_STORED_PER_BATCH_WITH_CHECKS = 500;
 const MAX_ENVELOPE_BATCH_BYTES = 2 * 1024 * 1024;
 /**
  * Envelopes from this size on wait in a queue of their own, because the database needs as much time for one of them as for hundreds of
  * short messages.
  */
-const MIN_LARGE_ENVELOPE_BYTES = 16_384;
-const SLOW_ENVELOPE_BATCH_MS = 20;
+const MIN_ENVELOPE_BYTES_FOR_SLOW_QUEUE = 16_384;
+const ENVELOPE_BATCH_COUNTS_AS_SLOW_AFTER_MS = 20;
 const MAX_PAUSE_AFTER_SLOW_ENVELOPE_BATCH_MS = 1_000;
 /**
  * While more deliveries wait than fit into one batch, an envelope to more recipients than this has to wait in the queue for large
  * envelopes, even if it is small.
  */
-const MAX_RECIPIENTS_IN_FAST_QUEUE = 50;
+const MAX_RECIPIENTS_PER_ENVELOPE_IN_FAST_QUEUE = 50;
 /**
  * While a person is connected, their mailbox counts as nearly empty until this share of it is in use. The limit is higher than for others,
  * because apps read envelopes at once, but confirm them only now and then.
  */
-const NEARLY_EMPTY_MAILBOX_SHARE_WHEN_CONNECTED = 0.2;
-const UNIQUE_VIOLATION_ERROR_CODE = '23505';
+const MAILBOX_SHARE_FILLED_WITHOUT_CHECK_WHILE_ONLINE = 0.2;
+const POSTGRES_UNIQUE_VIOLATION_ERROR_CODE = '23505';
 /** After a mailbox was full, `carefulFiling` stores all further envelopes for its owner for this long. */
 const FULL_MAILBOX_REMEMBERED_MS = 5_000;
 const MAX_REMEMBERED_FULL_MAILBOXES = 10_000;
 
 type Piece = { from: number; length: number };
 /**
- * One envelope for one recipient, as it is passed to `STORE_BATCH_SQL`. `place` is 1 for the first envelope that this person gets in the
+ * One envelope for one recipient, as it is passed to `STORE_ENVELOPE_BATCH_SQL`. `place` is 1 for the first envelope that this person gets in the
  * batch, 2 for the next, and so on.
  */
 type Row = { filing: Filing; recipient: Did; place: number; id: number; text: Piece; wake: Piece };
 
 /** Stores a batch of envelopes. Recipients whose mailbox is not nearly empty get none, and are missing in the answer. */
-const STORE_BATCH_SQL = `
+const STORE_ENVELOPE_BATCH_SQL = `
   WITH others AS MATERIALIZED (
     SELECT string_agg(name, '|') AS names FROM gateways WHERE name <> ?
   ), box AS (
@@ -192,7 +200,7 @@ export async function createFiling(deps: FilingDeps) {
 
   const fileByRules = createBatchQueue(
     createFriendsFirstQueue(postgres.query, divide),
-    MAX_DELIVERIES_PER_BATCH_WITH_ALL_CHECKS,
+    MAX_DELIVERIES_STORED_PER_BATCH_WITH_CHECKS,
     (batch) =>
       careful.file(
         batch,
@@ -240,7 +248,7 @@ export async function createFiling(deps: FilingDeps) {
     try {
       outcome = await fileQuickly(quick);
     } catch (error) {
-      if ((error as { code?: string }).code !== UNIQUE_VIOLATION_ERROR_CODE) throw error;
+      if ((error as { code?: string }).code !== POSTGRES_UNIQUE_VIOLATION_ERROR_CODE) throw error;
       isAgain = true;
     }
     const { results, news } = outcome;
@@ -290,14 +298,19 @@ export async function createFiling(deps: FilingDeps) {
 
   const mostInBox = () => ({
     count:
-      Math.floor(Math.min(MAX_ENVELOPES_FOR_UNKNOWN_PERSON, settings.mailboxCount * MIN_FILL_FOR_STRANGER_CHECK)) - 1,
-    bytes: Math.floor(settings.mailboxBytes * MIN_FILL_FOR_STRANGER_CHECK),
+      Math.floor(
+        Math.min(
+          MAX_ENVELOPES_FOR_NEVER_CONNECTED_PERSON,
+          settings.mailboxCount * MAILBOX_SHARE_FILLED_WITHOUT_STRANGER_CHECK,
+        ),
+      ) - 1,
+    bytes: Math.floor(settings.mailboxBytes * MAILBOX_SHARE_FILLED_WITHOUT_STRANGER_CHECK),
   });
 
   /** Stores a batch of envelopes by one statement. A person whose mailbox is not nearly empty gets none of them. */
   async function fileQuickly(batch: readonly Filing[]): Promise<Outcome> {
     const most = mostInBox();
-    const mostThere = Math.floor(settings.mailboxCount * NEARLY_EMPTY_MAILBOX_SHARE_WHEN_CONNECTED);
+    const mostThere = Math.floor(settings.mailboxCount * MAILBOX_SHARE_FILLED_WITHOUT_CHECK_WHILE_ONLINE);
     const boxes = new Map<Did, { count: number; bytes: number; quiet: number; lasting: number }>();
     const mail: Row[] = [];
     const apart: { id: number; filing: Filing; text: Piece }[] = [];
@@ -305,13 +318,13 @@ export async function createFiling(deps: FilingDeps) {
     for (const filing of batch) {
       const { item, size, recipients, quiet } = filing;
       let id = 0;
-      let text = NO_PIECE;
+      let text = POSITION_OF_EMPTY_TEXT;
       if (recipients.length === 1) text = texts.add(item.envelope, size);
       else if (recipients.length) {
         id = nextEnvelopeId();
         apart.push({ id, filing, text: textsApart.add(item.envelope, size) });
       }
-      const wake = item.wake ? texts.add(JSON.stringify(item.wake)) : NO_PIECE;
+      const wake = item.wake ? texts.add(JSON.stringify(item.wake)) : POSITION_OF_EMPTY_TEXT;
       for (const recipient of recipients) {
         const box = boxes.get(recipient) ?? { count: 0, bytes: 0, quiet: 0, lasting: 0 };
         boxes.set(recipient, box);
@@ -333,7 +346,7 @@ export async function createFiling(deps: FilingDeps) {
       places: string;
       is_elsewhere: boolean;
     }>(
-      STORE_BATCH_SQL,
+      STORE_ENVELOPE_BATCH_SQL,
       own,
       listOf(people),
       box('count'),
@@ -382,7 +395,7 @@ export async function createFiling(deps: FilingDeps) {
         const where = sockets().isOnline(recipient) ? 'here' : box.is_elsewhere ? 'elsewhere' : 'away';
         ours.push([recipient, { stored: true, dropped: 0, place: where, n }]);
       }
-      if (ours.length) allowances.use(sender, size + ours.length * DISK_BYTES_PER_READER, true);
+      if (ours.length) allowances.use(sender, size + ours.length * EXTRA_DISK_BYTES_PER_ENVELOPE_RECIPIENT, true);
       return ours;
     });
     return { results, news: new Map(rows.map(({ did, last, places }) => [did, { n: last, places }])) };
@@ -410,14 +423,19 @@ export async function createFiling(deps: FilingDeps) {
    * have the disk to themselves during the pause.
    */
   function pauseAfterSlowBatch(ms: number) {
-    const isNeeded = hasOthers && ms > SLOW_ENVELOPE_BATCH_MS;
+    const isNeeded = hasOthers && ms > ENVELOPE_BATCH_COUNTS_AS_SLOW_AFTER_MS;
     hasOthers = false;
     return isNeeded
       ? new Promise((resolve) => setTimeout(resolve, Math.min(ms, MAX_PAUSE_AFTER_SLOW_ENVELOPE_BATCH_MS)))
       : undefined;
   }
-  const small = createBatchQueue(createEnvelopeQueue(), MAX_DELIVERIES_PER_BATCH, fileQuick);
-  const large = createBatchQueue(createEnvelopeQueue(), MAX_DELIVERIES_PER_BATCH, fileQuick, pauseAfterSlowBatch);
+  const small = createBatchQueue(createEnvelopeQueue(), MAX_DELIVERIES_STORED_PER_BATCH, fileQuick);
+  const large = createBatchQueue(
+    createEnvelopeQueue(),
+    MAX_DELIVERIES_STORED_PER_BATCH,
+    fileQuick,
+    pauseAfterSlowBatch,
+  );
   /**
    * For each person, the queue in which envelopes for them are waiting at the moment. Until it is empty, all further envelopes for this
    * person join the same queue. Otherwise a small envelope could overtake an earlier large one.
@@ -427,8 +445,9 @@ export async function createFiling(deps: FilingDeps) {
 
   return async (filing: Filing): Promise<Results> => {
     const { size, recipients } = filing;
-    const isMuch = underWay > MAX_DELIVERIES_PER_BATCH && recipients.length > MAX_RECIPIENTS_IN_FAST_QUEUE;
-    const usual = size >= MIN_LARGE_ENVELOPE_BYTES || isMuch ? large : small;
+    const isMuch =
+      underWay > MAX_DELIVERIES_STORED_PER_BATCH && recipients.length > MAX_RECIPIENTS_PER_ENVELOPE_IN_FAST_QUEUE;
+    const usual = size >= MIN_ENVELOPE_BYTES_FOR_SLOW_QUEUE || isMuch ? large : small;
     hasOthers ||= usual === small;
     underWay += recipients.length;
     const parts = new Map<typeof small, Did[]>();

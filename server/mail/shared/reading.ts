@@ -1,11 +1,17 @@
 /** Reads waiting envelopes from the database for people who are connected. One query reads them for many people. */
 import type { Did } from '../../../src/foundation/records';
 import { createFairQueue } from '../../fairQueue';
-import { MAX_BYTES_SENT_PER_ROUND, type Sockets } from '../../sockets';
+import { MAX_BYTES_SENT_PER_EVENT_LOOP_ROUND, type Sockets } from '../../sockets';
 import type { Sources } from '../../sources';
 import type { Postgres } from '../../store/postgres/postgresStore';
 import { isThere } from '../../store/store';
-import { MAX_ENVELOPES_PER_PAGE, MAX_PAGE_BYTES, type Mailbox, type MailboxItem, type PageOptions } from '../mailbox';
+import {
+  MAX_ENVELOPES_PER_MAILBOX_PAGE,
+  MAX_MAILBOX_PAGE_BYTES,
+  type Mailbox,
+  type MailboxItem,
+  type PageOptions,
+} from '../mailbox';
 import { createLoop, listOf } from './statements';
 
 type Reading = { did: Did; after: number; take: Parameters<Mailbox['after']>[2] } & PageOptions;
@@ -17,18 +23,18 @@ type Row = Omit<MailboxItem, 'n' | 'wake'> & {
   wake: string | null;
 };
 
-const bytesOf = ({ mostBytes = MAX_PAGE_BYTES }: Reading) => Math.min(mostBytes, MAX_PAGE_BYTES);
+const bytesOf = ({ mostBytes = MAX_MAILBOX_PAGE_BYTES }: Reading) => Math.min(mostBytes, MAX_MAILBOX_PAGE_BYTES);
 
 /**
  * For how many people one query reads envelopes. There may be a whole page for each of them, and all these pages are in memory at the same
  * time.
  */
-const MAX_READERS_PER_ENVELOPE_QUERY = 60;
+const MAX_MAILBOXES_READ_PER_QUERY = 60;
 /**
  * For how many people one query finds out whether envelopes are waiting. These are more people, because this query is fast, and mostly
  * nothing is waiting.
  */
-export const MAX_PEOPLE_PER_LOOKUP = 2_000;
+export const MAX_MAILBOXES_CHECKED_FOR_ENVELOPES_PER_QUERY = 2_000;
 
 type Deps = {
   postgres: Postgres;
@@ -56,7 +62,7 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
    * For how many people the next query reads envelopes. If the last pages were long, these are fewer, because people who connect meanwhile
    * have to wait until all pages are read.
    */
-  let most = MAX_READERS_PER_ENVELOPE_QUERY;
+  let most = MAX_MAILBOXES_READ_PER_QUERY;
   let current: Promise<void> = Promise.resolve();
 
   const add = (lanes: typeof newcomers, all: readonly Reading[]) => {
@@ -78,7 +84,7 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
   const readSoon = createLoop(
     async () => {
       while (!newcomers.isEmpty() || !withEnvelopes.isEmpty()) {
-        const news = take(newcomers, MAX_PEOPLE_PER_LOOKUP);
+        const news = take(newcomers, MAX_MAILBOXES_CHECKED_FOR_ENVELOPES_PER_QUERY);
         if (news.length <= most) add(withEnvelopes, news);
         else await requeueOnError(newcomers, news, lookUp(news));
         const ready = take(withEnvelopes, most);
@@ -134,7 +140,7 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
              SELECT * FROM mail WHERE recipient = asked.did AND n > asked.after
              AND CASE from_friends WHEN 0 THEN true
                ELSE ${isThere('FROM friends WHERE did = asked.did AND friend = sender')} END
-             ORDER BY n LIMIT ${MAX_ENVELOPES_PER_PAGE}
+             ORDER BY n LIMIT ${MAX_ENVELOPES_PER_MAILBOX_PAGE}
            ) AS first
          ) AS summed WHERE bytes_before < most_bytes
        ) AS page ON true
@@ -159,14 +165,14 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
     const usual = found.reduce((sum, { bytes }) => sum + bytes, 1) / all.length;
     most = Math.max(
       1,
-      Math.min(MAX_READERS_PER_ENVELOPE_QUERY, 2 * most, Math.floor(MAX_BYTES_SENT_PER_ROUND / usual)),
+      Math.min(MAX_MAILBOXES_READ_PER_QUERY, 2 * most, Math.floor(MAX_BYTES_SENT_PER_EVENT_LOOP_ROUND / usual)),
     );
     let sent = 0;
     for (const [i, reading] of all.entries()) {
       const { page, rows: count, bytes, last } = found[i]!;
-      reading.take(page, count < MAX_ENVELOPES_PER_PAGE && bytes < bytesOf(reading) ? last : undefined);
+      reading.take(page, count < MAX_ENVELOPES_PER_MAILBOX_PAGE && bytes < bytesOf(reading) ? last : undefined);
       sent += bytes;
-      if (sent < MAX_BYTES_SENT_PER_ROUND) continue;
+      if (sent < MAX_BYTES_SENT_PER_EVENT_LOOP_ROUND) continue;
       sent = 0;
       await new Promise(setImmediate);
     }

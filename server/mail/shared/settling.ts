@@ -8,16 +8,22 @@ import type { Chores } from '../../chores';
 import type { Clock } from '../../clock';
 import type { Postgres } from '../../store/postgres/postgresStore';
 import { DAY_MS } from '../mailbox';
-import { createLoop, type Gone, listOf, RETURN_BYTES_SQL, WITHOUT_DISK_WAIT_SQL } from './statements';
+import {
+  createLoop,
+  type Gone,
+  listOf,
+  SUBTRACT_DELETED_BYTES_FROM_SENDERS_SQL,
+  WITHOUT_DISK_WAIT_SQL,
+} from './statements';
 
-const ENVELOPE_REMOVAL_DELAY_MS = 50;
+const DELAY_BEFORE_REMOVING_CONFIRMED_ENVELOPES_MS = 50;
 const MAILBOX_CLEANUP_INTERVAL_MS = 10_000;
-const PEOPLE_PER_CLEANUP = 5_000;
+const PEOPLE_CHECKED_PER_DATABASE_CLEANUP = 5_000;
 /**
  * After this many removed envelopes, the gateway tells PostgreSQL to use their space again (`VACUUM`). By itself, PostgreSQL does so only
  * once a minute, and its files would grow meanwhile.
  */
-const REMOVALS_BEFORE_VACUUM = 2_000;
+const REMOVED_ENVELOPES_BEFORE_DATABASE_VACUUM = 2_000;
 
 type Deps = {
   postgres: Postgres;
@@ -52,7 +58,7 @@ export function createSettling({ postgres, allowances, chores, clock, report, re
 
   const settleSoon = createLoop(
     async () => {
-      await new Promise((resolve) => setTimeout(resolve, ENVELOPE_REMOVAL_DELAY_MS));
+      await new Promise((resolve) => setTimeout(resolve, DELAY_BEFORE_REMOVING_CONFIRMED_ENVELOPES_MS));
       const batch = waiting;
       waiting = new Map();
       try {
@@ -87,7 +93,7 @@ export function createSettling({ postgres, allowances, chores, clock, report, re
            SELECT recipient, count(*) AS count, sum(size) AS bytes, sum(quiet) AS quiet, sum(strange) AS strange
            FROM gone GROUP BY recipient
          ) AS less WHERE people.did = less.recipient
-       ), ${RETURN_BYTES_SQL}`,
+       ), ${SUBTRACT_DELETED_BYTES_FROM_SENDERS_SQL}`,
       listOf([...batch.keys()].sort()),
       listOf(rows.map(([did]) => did)),
       listOf(rows.map(([, n]) => n)),
@@ -106,7 +112,7 @@ export function createSettling({ postgres, allowances, chores, clock, report, re
 
   let left = 0;
   chores.every(1_000, async () => {
-    if (left < REMOVALS_BEFORE_VACUUM) return;
+    if (left < REMOVED_ENVELOPES_BEFORE_DATABASE_VACUUM) return;
     left = 0;
     await query('VACUUM (SKIP_LOCKED, INDEX_CLEANUP off, TRUNCATE off) mail, letters, text_changes');
   });
@@ -141,7 +147,7 @@ export function createSettling({ postgres, allowances, chores, clock, report, re
    */
   async function sweepPeople(): Promise<number> {
     const [part] = await query<{ last: Did | null }>(
-      `SELECT max(did) AS last FROM (SELECT did FROM people WHERE did > ? ORDER BY did LIMIT ${PEOPLE_PER_CLEANUP}) AS part`,
+      `SELECT max(did) AS last FROM (SELECT did FROM people WHERE did > ? ORDER BY did LIMIT ${PEOPLE_CHECKED_PER_DATABASE_CLEANUP}) AS part`,
       lookedAtPeopleUpTo,
     );
     const from = lookedAtPeopleUpTo;
@@ -158,7 +164,7 @@ export function createSettling({ postgres, allowances, chores, clock, report, re
   }
   // An attacker can write to thousands of invented DIDs in a second. So this goes on while there is much to delete.
   chores.every(MAILBOX_CLEANUP_INTERVAL_MS, async () => {
-    while ((await sweepPeople()) > PEOPLE_PER_CLEANUP / 10);
+    while ((await sweepPeople()) > PEOPLE_CHECKED_PER_DATABASE_CLEANUP / 10);
   });
   chores.every(600_000, () => query('DELETE FROM accepted WHERE at <= ?', clock.earliest() - DAY_MS));
   let swept = { recipient: '', n: 0 };

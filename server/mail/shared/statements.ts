@@ -17,32 +17,32 @@ export type Gone = { sender: Did; bytes: number; letters: number[] | null };
  * How many bytes an envelope uses on the disk for each recipient, in addition to its own size: rows in several tables, and their entries in
  * indexes.
  */
-export const DISK_BYTES_PER_READER = 600;
+export const EXTRA_DISK_BYTES_PER_ENVELOPE_RECIPIENT = 600;
 /**
  * How many bytes a row of the table `mail` uses. If `letter` is set, the envelope is for several people, and its text is in the table
  * `letters` and not in this row.
  */
-const BYTES_OF_ROW_SQL = `${DISK_BYTES_PER_READER} + CASE WHEN letter IS NULL THEN size ELSE 0 END`;
+const DISK_BYTES_OF_ENVELOPE_ROW_SQL = `${EXTRA_DISK_BYTES_PER_ENVELOPE_RECIPIENT} + CASE WHEN letter IS NULL THEN size ELSE 0 END`;
 /**
  * SQL that adds the bytes of new envelopes to what their senders have stored. It is a part of the statement that inserts the envelopes. So
  * both are written or neither, even in a crash.
  */
 export const noteRoom = (filed: string, apart?: string) => `
   INSERT INTO text_changes SELECT sender, sum(bytes) FROM (
-    SELECT sender, ${BYTES_OF_ROW_SQL} AS bytes FROM ${filed} ${apart ? `UNION ALL SELECT sender, size FROM ${apart}` : ''}
+    SELECT sender, ${DISK_BYTES_OF_ENVELOPE_ROW_SQL} AS bytes FROM ${filed} ${apart ? `UNION ALL SELECT sender, size FROM ${apart}` : ''}
   ) AS new GROUP BY sender`;
 /**
  * SQL that subtracts the bytes of deleted envelopes from what their senders have stored. The statement has to name the deleted rows of the
  * table `mail` before that as `gone`.
  */
-export const RETURN_BYTES_SQL = `
-  noted AS (INSERT INTO text_changes SELECT sender, -sum(${BYTES_OF_ROW_SQL}) FROM gone GROUP BY sender)
-  SELECT sender, sum(${BYTES_OF_ROW_SQL}) AS bytes, json_agg(letter) FILTER (WHERE letter IS NOT NULL) AS letters
+export const SUBTRACT_DELETED_BYTES_FROM_SENDERS_SQL = `
+  noted AS (INSERT INTO text_changes SELECT sender, -sum(${DISK_BYTES_OF_ENVELOPE_ROW_SQL}) FROM gone GROUP BY sender)
+  SELECT sender, sum(${DISK_BYTES_OF_ENVELOPE_ROW_SQL}) AS bytes, json_agg(letter) FILTER (WHERE letter IS NOT NULL) AS letters
   FROM gone GROUP BY sender`;
 
-export { WITHOUT_DISK_WAIT_SQL } from '../../store/postgres/postgresStore';
+export { COMMIT_WITHOUT_WAITING_FOR_DISK_SQL as WITHOUT_DISK_WAIT_SQL } from '../../store/postgres/postgresStore';
 
-const FAILED_WORK_RETRY_DELAY_MS = 1_000;
+const FAILED_DATABASE_WORK_RETRY_DELAY_MS = 1_000;
 
 /**
  * Returns a function that starts `work`, but never twice at the same time. If it is called while `work` is running, `work` runs once more
@@ -64,7 +64,7 @@ export function createLoop(work: () => Promise<void>, report: (error: unknown) =
       } catch (error) {
         report(error);
         isAsked = true;
-        await new Promise((resolve) => setTimeout(resolve, FAILED_WORK_RETRY_DELAY_MS));
+        await new Promise((resolve) => setTimeout(resolve, FAILED_DATABASE_WORK_RETRY_DELAY_MS));
       }
     }
     isRunning = false;
@@ -90,7 +90,7 @@ export function createPieces() {
   };
 }
 /** The position of an empty text, for rows without a text. It begins at 1, because PostgreSQL counts bytes from 1. */
-export const NO_PIECE = { from: 1, length: 0 };
+export const POSITION_OF_EMPTY_TEXT = { from: 1, length: 0 };
 /**
  * SQL that cuts one text out of the joined texts. `bytes` is the column with these, `from` and `length` are the columns that say where the
  * text is.

@@ -13,18 +13,18 @@ import { createLoop, listOf, WITHOUT_DISK_WAIT_SQL } from './statements';
  */
 const DELAY_BEFORE_OTHER_GATEWAYS_SEND_PUSH_MS = 20_000;
 const MISSED_PUSHES_CHECK_INTERVAL_MS = 5_000;
-const MAX_MISSED_WAKES_PER_CHECK = 500;
+const MAX_MISSED_PUSHES_SENT_PER_CHECK = 500;
 /** Waking a person takes less time than this. If it takes longer, the gateway that began has ended, and another one may try. */
-const MAX_TIME_TO_WAKE_PERSON_MS = 60_000;
+const MAX_TIME_TO_SEND_PUSH_NOTIFICATION_MS = 60_000;
 /**
  * SQL that checks whether a time is long ago. A time far in the future counts, too: it was written by a clock that was ahead and has been
  * corrected since.
  */
 const isLongAgo = (column: string) => `(${column} <= ? OR ${column} > ?)`;
 const around = (time: number, ms: number) => [time - ms, time + ms] as const;
-const IS_NOT_BEING_WOKEN_SQL = `(waking_since IS NULL OR ${isLongAgo('waking_since')})`;
+const NO_GATEWAY_IS_SENDING_PUSH_SQL = `(waking_since IS NULL OR ${isLongAgo('waking_since')})`;
 
-const IS_NOT_CONNECTED_ELSEWHERE_SQL = `NOT EXISTS (
+const IS_NOT_CONNECTED_TO_OTHER_GATEWAY_SQL = `NOT EXISTS (
   SELECT 1 FROM people, gateways WHERE did = mail.recipient AND strpos(places, name) > 0 AND name <> ?)`;
 
 type Deps = {
@@ -45,14 +45,14 @@ export function createWakes({ postgres, own, chores, clock, sockets, absent, rep
   chores.every(MISSED_PUSHES_CHECK_INTERVAL_MS, async () => {
     const rows = await postgres.query<{ recipient: Did; n: number; wake: string }>(
       `WITH unseen AS (
-         SELECT recipient, n FROM mail WHERE wake IS NOT NULL AND ${isLongAgo('accepted_at')} AND ${IS_NOT_BEING_WOKEN_SQL}
-           AND (waking_since IS NOT NULL OR ${IS_NOT_CONNECTED_ELSEWHERE_SQL})
-         LIMIT ${MAX_MISSED_WAKES_PER_CHECK} FOR UPDATE SKIP LOCKED
+         SELECT recipient, n FROM mail WHERE wake IS NOT NULL AND ${isLongAgo('accepted_at')} AND ${NO_GATEWAY_IS_SENDING_PUSH_SQL}
+           AND (waking_since IS NOT NULL OR ${IS_NOT_CONNECTED_TO_OTHER_GATEWAY_SQL})
+         LIMIT ${MAX_MISSED_PUSHES_SENT_PER_CHECK} FOR UPDATE SKIP LOCKED
        )
        UPDATE mail SET waking_since = ? FROM unseen WHERE mail.recipient = unseen.recipient AND mail.n = unseen.n
        RETURNING mail.recipient, mail.n, wake`,
       ...around(now(), DELAY_BEFORE_OTHER_GATEWAYS_SEND_PUSH_MS),
-      ...around(now(), MAX_TIME_TO_WAKE_PERSON_MS),
+      ...around(now(), MAX_TIME_TO_SEND_PUSH_NOTIFICATION_MS),
       '',
       now(),
     );
@@ -83,11 +83,11 @@ export function createWakes({ postgres, own, chores, clock, sockets, absent, rep
   async function claimWake(recipient: Did, n: number): Promise<boolean> {
     const rows = await postgres.query(
       `UPDATE mail SET waking_since = ?
-       WHERE recipient = ? AND n = ? AND wake IS NOT NULL AND ${IS_NOT_BEING_WOKEN_SQL} AND (? = 1 OR ${IS_NOT_CONNECTED_ELSEWHERE_SQL}) RETURNING n`,
+       WHERE recipient = ? AND n = ? AND wake IS NOT NULL AND ${NO_GATEWAY_IS_SENDING_PUSH_SQL} AND (? = 1 OR ${IS_NOT_CONNECTED_TO_OTHER_GATEWAY_SQL}) RETURNING n`,
       now(),
       recipient,
       n,
-      ...around(now(), MAX_TIME_TO_WAKE_PERSON_MS),
+      ...around(now(), MAX_TIME_TO_SEND_PUSH_NOTIFICATION_MS),
       // If the person has a connection here, their app did not respond. Then they are woken even if they are also connected to another
       // gateway.
       Number(sockets().isOnline(recipient)),

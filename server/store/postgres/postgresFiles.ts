@@ -8,21 +8,21 @@ import type { Clock } from '../../clock';
 import { createFairQueue } from '../../fairQueue';
 import type { Files } from '../files';
 import { one, type Store } from '../store';
-import { WITHOUT_DISK_WAIT_SQL } from './postgresStore';
+import { COMMIT_WITHOUT_WAITING_FOR_DISK_SQL } from './postgresStore';
 
 /** The size of the pieces in which a file is stored. All uploads except backups fit into one piece. */
-export const FILE_PIECE_BYTES = 1024 * 1024;
+export const POSTGRES_FILE_PIECE_BYTES = 1024 * 1024;
 /** How many bytes of a file one query reads. They stay in memory until the client has received them, which may take long. */
-const BYTES_PER_FILE_READ = 256 * 1024;
+const FILE_BYTES_READ_PER_DATABASE_QUERY = 256 * 1024;
 /** How many queries may read files at the same time. Each occupies one of the few connections to the database, which messages need, too. */
-const MAX_PARALLEL_FILE_READS = 2;
+const MAX_PARALLEL_FILE_READS_FROM_DATABASE = 2;
 /**
  * How many rounds of the event loop pass before the next part of a file is read. Decoding a part takes long, and each round accepts only
  * one new connection.
  */
 const EVENT_LOOP_ROUNDS_BETWEEN_FILE_READS = 10;
 /** No upload takes longer than this. If a file is still incomplete after this time, its upload has failed, and its pieces are deleted. */
-const MAX_UPLOAD_MS = 3_600_000;
+const DELETE_UNFINISHED_UPLOAD_AFTER_MS = 3_600_000;
 
 /** Joins and divides chunks of any size, so that all pieces except the last one have the same size. */
 export async function* inPieces(chunks: Iterable<Uint8Array> | AsyncIterable<Uint8Array>): AsyncGenerator<Buffer> {
@@ -30,11 +30,11 @@ export async function* inPieces(chunks: Iterable<Uint8Array> | AsyncIterable<Uin
   let size = 0;
   for await (const chunk of chunks) {
     for (let at = 0; at < chunk.length; ) {
-      const part = chunk.subarray(at, at + FILE_PIECE_BYTES - size);
+      const part = chunk.subarray(at, at + POSTGRES_FILE_PIECE_BYTES - size);
       at += part.length;
       size += part.length;
       waiting.push(part);
-      if (size < FILE_PIECE_BYTES) continue;
+      if (size < POSTGRES_FILE_PIECE_BYTES) continue;
       yield Buffer.concat(waiting);
       waiting = [];
       size = 0;
@@ -49,17 +49,17 @@ export function createPostgresFiles({ store: { query, alone }, clock }: Deps): F
   const waiting = createFairQueue<() => void>();
   let reading = 0;
   async function readPart(id: string, at: number, reader: string) {
-    if (reading < MAX_PARALLEL_FILE_READS) reading++;
+    if (reading < MAX_PARALLEL_FILE_READS_FROM_DATABASE) reading++;
     else await new Promise<void>((resolve) => waiting.add(reader, resolve));
     try {
       // The bytes are transferred as Base64, because the database driver takes twice as long for binary data.
       return await one(
         query<{ text: string }>(
-          `SELECT encode(substring(bytes FROM CAST(? AS INTEGER) FOR ${BYTES_PER_FILE_READ}), 'base64') AS text
+          `SELECT encode(substring(bytes FROM CAST(? AS INTEGER) FOR ${FILE_BYTES_READ_PER_DATABASE_QUERY}), 'base64') AS text
            FROM pieces WHERE content = ? AND n = ?`,
-          (at % FILE_PIECE_BYTES) + 1,
+          (at % POSTGRES_FILE_PIECE_BYTES) + 1,
           id,
-          Math.floor(at / FILE_PIECE_BYTES),
+          Math.floor(at / POSTGRES_FILE_PIECE_BYTES),
         ),
       );
     } finally {
@@ -75,7 +75,7 @@ export function createPostgresFiles({ store: { query, alone }, clock }: Deps): F
   }
 
   async function* read(id: string, size: number, reader = '') {
-    for (let at = 0; at < size; at += BYTES_PER_FILE_READ) {
+    for (let at = 0; at < size; at += FILE_BYTES_READ_PER_DATABASE_QUERY) {
       const part = await readPart(id, at, reader);
       if (!part) throw new Error('the file was removed while somebody read it');
       yield Buffer.from(part.text, 'base64');
@@ -84,14 +84,18 @@ export function createPostgresFiles({ store: { query, alone }, clock }: Deps): F
 
   return {
     /** Deletes the pieces of incomplete files. They are left behind when a gateway ends during an upload. */
-    sweep: () => query('DELETE FROM contents WHERE name IS NULL AND begun_at < ?', clock.earliest() - MAX_UPLOAD_MS),
+    sweep: () =>
+      query(
+        'DELETE FROM contents WHERE name IS NULL AND begun_at < ?',
+        clock.earliest() - DELETE_UNFINISHED_UPLOAD_AFTER_MS,
+      ),
     async write(chunks, place) {
       const id = randomBytes(12).toString('hex');
       let isKept = false;
       // The statements that store the pieces do not wait for the disk. The last one, which gives the file its name, waits until everything
       // is on the disk.
       await query(
-        `INSERT INTO contents (id, begun_at) SELECT ?, CAST(? AS BIGINT) FROM ${WITHOUT_DISK_WAIT_SQL} ON CONFLICT DO NOTHING`,
+        `INSERT INTO contents (id, begun_at) SELECT ?, CAST(? AS BIGINT) FROM ${COMMIT_WITHOUT_WAITING_FOR_DISK_SQL} ON CONFLICT DO NOTHING`,
         id,
         clock.now(),
       );
@@ -100,7 +104,7 @@ export function createPostgresFiles({ store: { query, alone }, clock }: Deps): F
         let n = 0;
         for await (const piece of inPieces(chunks)) {
           await query(
-            `INSERT INTO pieces (content, n, bytes) SELECT ?, CAST(? AS BIGINT), CAST(? AS BYTEA) FROM ${WITHOUT_DISK_WAIT_SQL}
+            `INSERT INTO pieces (content, n, bytes) SELECT ?, CAST(? AS BIGINT), CAST(? AS BYTEA) FROM ${COMMIT_WITHOUT_WAITING_FOR_DISK_SQL}
             ON CONFLICT DO NOTHING`,
             id,
             n++,

@@ -7,7 +7,7 @@ import pg from 'pg';
 import type { Chores } from '../../chores';
 import type { Siblings } from '../../siblings';
 import type { Query } from '../store';
-import { WITHOUT_DISK_WAIT_SQL } from './postgresStore';
+import { COMMIT_WITHOUT_WAITING_FOR_DISK_SQL } from './postgresStore';
 
 type News = [topic: string, text: string];
 type Deps = {
@@ -20,14 +20,14 @@ type Deps = {
   report(event: string, error: unknown): void;
 };
 
-const CHANNEL_TO_ALL_GATEWAYS = 'halvex';
+const POSTGRES_CHANNEL_TO_ALL_GATEWAYS = 'halvex';
 /** The longest text in one notification. PostgreSQL refuses notifications of 8,000 bytes or more. */
-const MAX_NOTIFICATION_LENGTH = 7_500;
+const MAX_POSTGRES_NOTIFICATION_LENGTH = 7_500;
 const GATEWAY_HEARTBEAT_INTERVAL_MS = 2_000;
 /** If a gateway has not shown for this long that it is running, the others assume that it has ended. */
-const GATEWAY_TIMEOUT_MS = 8_000;
+const GATEWAY_HEARTBEAT_TIMEOUT_MS = 8_000;
 const DATABASE_RECONNECT_DELAY_MS = 250;
-const ANNOUNCE_SHUTDOWN_TIMEOUT_MS = 2_000;
+const ANNOUNCE_SHUTDOWN_TO_GATEWAYS_TIMEOUT_MS = 2_000;
 /** If the database does not answer on the connection for notifications within this time, the connection counts as broken. */
 const DATABASE_ANSWER_TIMEOUT_MS = 5_000;
 /**
@@ -91,11 +91,11 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
       const payloads: [channel: string, payload: string][] = [];
       for (const [channel, news] of unsent) {
         const text = asciiJson(news);
-        for (let at = 0; at < text.length; at += MAX_NOTIFICATION_LENGTH)
+        for (let at = 0; at < text.length; at += MAX_POSTGRES_NOTIFICATION_LENGTH)
           // Each notification gets a number, because PostgreSQL delivers only one of several equal notifications.
           payloads.push([
             channel,
-            `${own} ${++notifications} ${at + MAX_NOTIFICATION_LENGTH < text.length ? PART : LAST_PART} ${text.slice(at, at + MAX_NOTIFICATION_LENGTH)}`,
+            `${own} ${++notifications} ${at + MAX_POSTGRES_NOTIFICATION_LENGTH < text.length ? PART : LAST_PART} ${text.slice(at, at + MAX_POSTGRES_NOTIFICATION_LENGTH)}`,
           ]);
       }
       unsent = new Map();
@@ -103,7 +103,7 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
         // PostgreSQL commits transactions with notifications one after the other. So they must not wait for the disk, or all others would
         // have to wait, too.
         `SELECT pg_notify(CAST(value AS json) ->> 0, CAST(value AS json) ->> 1)
-         FROM ${WITHOUT_DISK_WAIT_SQL}, json_each(?)`,
+         FROM ${COMMIT_WITHOUT_WAITING_FOR_DISK_SQL}, json_each(?)`,
         JSON.stringify(payloads),
       ).catch((error) => report('the other gateways could not be told', error));
     }
@@ -133,7 +133,7 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
     });
     try {
       await next.connect();
-      await next.query(`LISTEN ${CHANNEL_TO_ALL_GATEWAYS}; LISTEN ${own}`);
+      await next.query(`LISTEN ${POSTGRES_CHANNEL_TO_ALL_GATEWAYS}; LISTEN ${own}`);
     } catch (error) {
       next.end().catch(() => {});
       throw error;
@@ -192,10 +192,10 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
     // again before the others assume that it has ended.
     const wasAway = performance.now() - seenAt > 2 * GATEWAY_HEARTBEAT_INTERVAL_MS;
     seenAt = performance.now();
-    if (wasAway) judgesFrom = seenAt + GATEWAY_TIMEOUT_MS;
+    if (wasAway) judgesFrom = seenAt + GATEWAY_HEARTBEAT_TIMEOUT_MS;
     if (seenAt < judgesFrom) return;
     const silent = await query<{ name: string }>(
-      `DELETE FROM gateways WHERE seen_at < ${NOW_IN_MS_SQL} - ${GATEWAY_TIMEOUT_MS} RETURNING name`,
+      `DELETE FROM gateways WHERE seen_at < ${NOW_IN_MS_SQL} - ${GATEWAY_HEARTBEAT_TIMEOUT_MS} RETURNING name`,
     );
     for (const { name } of silent) {
       end(name);
@@ -211,7 +211,7 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
 
   const siblings: Siblings = {
     own,
-    tell(topic, text, to = CHANNEL_TO_ALL_GATEWAYS) {
+    tell(topic, text, to = POSTGRES_CHANNEL_TO_ALL_GATEWAYS) {
       const news = unsent.get(to);
       if (news) news.push([topic, text]);
       else unsent.set(to, [[topic, text]]);
@@ -219,7 +219,7 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
     },
     async announce(within, topic, text) {
       const notification = `${own} ${++notifications} ${ANNOUNCEMENT} ${asciiJson([[topic, text]])}`;
-      await within('SELECT pg_notify(?, ?)', CHANNEL_TO_ALL_GATEWAYS, notification);
+      await within('SELECT pg_notify(?, ?)', POSTGRES_CHANNEL_TO_ALL_GATEWAYS, notification);
     },
     hear: (topic, run) => void heard.set(topic, run),
     onGap: (run) => void gaps.push(run),
@@ -253,7 +253,7 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
       };
       await Promise.race([
         tellOthers().catch(() => {}),
-        new Promise((resolve) => setTimeout(resolve, ANNOUNCE_SHUTDOWN_TIMEOUT_MS).unref()),
+        new Promise((resolve) => setTimeout(resolve, ANNOUNCE_SHUTDOWN_TO_GATEWAYS_TIMEOUT_MS).unref()),
       ]);
       isOver = true;
       await client?.end().catch(() => {});

@@ -35,11 +35,11 @@ const DATABASE_RETRY_DELAY_MS = 250;
  * If a query fails although the database has answered another one within this time, it is tried again after a short pause. Otherwise the
  * database counts as unavailable, and the query waits until it can be reached.
  */
-const RECENT_DATABASE_ANSWER_MS = 1_000;
+const ASSUME_DATABASE_AVAILABLE_AFTER_ANSWER_MS = 1_000;
 /** The gateway makes at least one query each second. So if there was no answer for this long, the database was unavailable. */
-const MIN_DATABASE_OUTAGE_MS = 5_000;
+const DATABASE_SILENCE_COUNTED_AS_OUTAGE_MS = 5_000;
 /** How long a query is tried again before it fails. A restart of the database takes less time, even on a slow machine. */
-const QUERY_TIMEOUT_MS = 60_000;
+const QUERY_TIMEOUT_INCLUDING_RETRIES_MS = 60_000;
 const DATABASE_ANSWER_TIMEOUT_MS = 20_000;
 /**
  * How long updating the tables may take when a gateway starts. A new table may have to be filled from all stored data. Other gateways that
@@ -50,17 +50,17 @@ const SCHEMA_UPDATE_TIMEOUT_MS = 3_600_000;
  * If a transaction sends no statement for this long, the database cancels it, because others may be waiting for its locks. The gateway then
  * runs it again.
  */
-const IDLE_TRANSACTION_TIMEOUT_MS = 3_000;
+const IDLE_DATABASE_TRANSACTION_TIMEOUT_MS = 3_000;
 /** How long the gateway waits for running queries when it stops. */
 const DATABASE_CLOSE_TIMEOUT_MS = 3_000;
-const DEADLOCK_ERROR_CODE = '40P01';
-const QUERY_CANCELED_ERROR_CODE = '57014';
-const BIGINT_TYPE_ID = 20;
-const NUMERIC_TYPE_ID = 1700;
+const POSTGRES_DEADLOCK_ERROR_CODE = '40P01';
+const POSTGRES_QUERY_CANCELED_ERROR_CODE = '57014';
+const POSTGRES_BIGINT_TYPE_ID = 20;
+const POSTGRES_NUMERIC_TYPE_ID = 1700;
 
 const types = {
   getTypeParser: ((type: number, format: 'text') =>
-    type === BIGINT_TYPE_ID || type === NUMERIC_TYPE_ID
+    type === POSTGRES_BIGINT_TYPE_ID || type === POSTGRES_NUMERIC_TYPE_ID
       ? Number
       : pg.types.getTypeParser(type, format)) as typeof pg.types.getTypeParser,
 };
@@ -79,7 +79,7 @@ export function isAway(error: unknown): boolean {
 
 /** Whether a statement was cancelled because it took too long. Either the database is busy, or this statement is too large. */
 export const tookTooLong = (error: unknown): boolean =>
-  (error as { code?: string }).code === QUERY_CANCELED_ERROR_CODE ||
+  (error as { code?: string }).code === POSTGRES_QUERY_CANCELED_ERROR_CODE ||
   /^Query read timeout/.test((error as Error).message);
 
 /**
@@ -117,7 +117,7 @@ const POSTGRES_PLANNER_SETTINGS = [
  */
 const POSTGRES_TIMEOUT_SETTINGS = [
   `statement_timeout=${DATABASE_ANSWER_TIMEOUT_MS - 2_000}`,
-  `idle_in_transaction_session_timeout=${IDLE_TRANSACTION_TIMEOUT_MS}`,
+  `idle_in_transaction_session_timeout=${IDLE_DATABASE_TRANSACTION_TIMEOUT_MS}`,
   'tcp_keepalives_idle=5',
   'tcp_keepalives_interval=3',
   'tcp_keepalives_count=3',
@@ -127,7 +127,7 @@ const POSTGRES_TIMEOUT_SETTINGS = [
  * A part of a FROM clause that makes a statement return before its changes are on the disk. It may only be used for changes that may be
  * lost in a crash.
  */
-export const WITHOUT_DISK_WAIT_SQL = "(SELECT set_config('synchronous_commit', 'off', true)) AS lazily";
+export const COMMIT_WITHOUT_WAITING_FOR_DISK_SQL = "(SELECT set_config('synchronous_commit', 'off', true)) AS lazily";
 
 function openPool(url: string): pg.Pool {
   const pool = new pg.Pool({
@@ -197,27 +197,27 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
 
   async function retry<T>(run: () => Promise<T>, failsWhenSlow: boolean): Promise<T> {
     const startedAt = performance.now();
-    const leftMs = () => startedAt + QUERY_TIMEOUT_MS - performance.now();
+    const leftMs = () => startedAt + QUERY_TIMEOUT_INCLUDING_RETRIES_MS - performance.now();
     for (;;) {
       // After the gateway has stopped, queries are never answered, so the code that waits for them does not continue.
       if (isClosed) return new Promise(() => {});
       try {
         const answer = await run();
         const at = performance.now();
-        if (at - answeredAt > MIN_DATABASE_OUTAGE_MS) returnedAt = at;
+        if (at - answeredAt > DATABASE_SILENCE_COUNTED_AS_OUTAGE_MS) returnedAt = at;
         answeredAt = at;
         return answer;
       } catch (error) {
         if (isClosed) continue;
         if (leftMs() < 0) throw error;
-        if ((error as { code?: string }).code === DEADLOCK_ERROR_CODE) continue;
+        if ((error as { code?: string }).code === POSTGRES_DEADLOCK_ERROR_CODE) continue;
         if (isOutdated(error)) {
           statements.clear();
           continue;
         }
         if (tookTooLong(error) ? failsWhenSlow : !isAway(error)) throw error;
         report('the database cannot be reached', error);
-        if (performance.now() - answeredAt < RECENT_DATABASE_ANSWER_MS)
+        if (performance.now() - answeredAt < ASSUME_DATABASE_AVAILABLE_AFTER_ANSWER_MS)
           await new Promise((resolve) => setTimeout(resolve, DATABASE_RETRY_DELAY_MS));
         else await whenBack(leftMs());
         if (leftMs() < 0) throw error;
@@ -256,7 +256,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
     try {
       // If a query has waited too long for a connection, it fails without being sent. Its client has probably reconnected and asked again
       // meanwhile.
-      if (performance.now() - askedAt > QUERY_TIMEOUT_MS)
+      if (performance.now() - askedAt > QUERY_TIMEOUT_INCLUDING_RETRIES_MS)
         throw new Error('timeout exceeded before the database had time');
       return await work();
     } finally {

@@ -1,7 +1,7 @@
 import { storedLimits } from '../../storedLimits';
 
-const BYTES_PER_LATE_PUSH = storedLimits.late_pushes.bytes;
-const MIN_BYTES_COUNTED_PER_FILE = storedLimits.files.bytes;
+const DISK_BYTES_PER_DELAYED_PUSH = storedLimits.late_pushes.bytes;
+const MIN_FILE_BYTES_COUNTED_IN_QUOTA = storedLimits.files.bytes;
 
 /**
  * The tables that several gateways share. To change them, add an entry at the end of this list. The table `version` says how many entries
@@ -64,8 +64,8 @@ export const schema: readonly string[] = [
   CREATE TABLE file_room (did TEXT PRIMARY KEY, bytes BIGINT NOT NULL);
   CREATE FUNCTION count_file() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN
     IF TG_OP <> 'INSERT' THEN
-      UPDATE file_room SET bytes = bytes - greatest(OLD.bytes, ${MIN_BYTES_COUNTED_PER_FILE}) WHERE did = OLD.did; END IF; IF TG_OP <> 'DELETE' THEN
-      INSERT INTO file_room VALUES (NEW.did, greatest(NEW.bytes, ${MIN_BYTES_COUNTED_PER_FILE}))
+      UPDATE file_room SET bytes = bytes - greatest(OLD.bytes, ${MIN_FILE_BYTES_COUNTED_IN_QUOTA}) WHERE did = OLD.did; END IF; IF TG_OP <> 'DELETE' THEN
+      INSERT INTO file_room VALUES (NEW.did, greatest(NEW.bytes, ${MIN_FILE_BYTES_COUNTED_IN_QUOTA}))
       ON CONFLICT (did) DO UPDATE SET bytes = file_room.bytes + excluded.bytes; END IF; RETURN NULL; END $$;
   CREATE TRIGGER files_counted AFTER INSERT OR DELETE OR UPDATE OF did, bytes ON files FOR EACH ROW EXECUTE FUNCTION count_file();
   -- What lies in folders where a gateway stands alone: files and backups. Without a name: not whole yet.
@@ -215,7 +215,7 @@ export const schema: readonly string[] = [
   );
   CREATE FUNCTION count_late_push() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN
     INSERT INTO text_changes SELECT CASE TG_OP WHEN 'INSERT' THEN NEW.sender ELSE OLD.sender END,
-      CASE TG_OP WHEN 'INSERT' THEN ${BYTES_PER_LATE_PUSH} ELSE -${BYTES_PER_LATE_PUSH} END; RETURN NULL; END $$;
+      CASE TG_OP WHEN 'INSERT' THEN ${DISK_BYTES_PER_DELAYED_PUSH} ELSE -${DISK_BYTES_PER_DELAYED_PUSH} END; RETURN NULL; END $$;
   CREATE TRIGGER late_pushes_counted AFTER INSERT OR DELETE ON late_pushes FOR EACH ROW EXECUTE FUNCTION count_late_push();
   CREATE INDEX late_pushes_next ON late_pushes (host, is_friend DESC, next_at);
   CREATE INDEX late_pushes_by_time ON late_pushes (since);

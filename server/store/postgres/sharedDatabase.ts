@@ -7,8 +7,8 @@ import { createPostgresFiles } from './postgresFiles';
 import { joinSiblings } from './postgresSiblings';
 import { openPostgres } from './postgresStore';
 
-const UNFINISHED_FILES_CLEANUP_INTERVAL_MS = 600_000;
-const ADD_UP_BYTES_SQL = `
+const UNFINISHED_UPLOADS_CLEANUP_INTERVAL_MS = 600_000;
+const ADD_UP_STORED_BYTES_PER_PERSON_SQL = `
   WITH gone AS (DELETE FROM text_changes RETURNING did, bytes)
   INSERT INTO text_usage AS kept SELECT did, CAST(sum(bytes) AS BIGINT) FROM gone GROUP BY did ORDER BY did
   ON CONFLICT (did) DO UPDATE SET bytes = kept.bytes + excluded.bytes`;
@@ -17,7 +17,7 @@ const ADD_UP_BYTES_SQL = `
  * Calculates how many bytes of the database are in use. The database does not get smaller when files are deleted, so the free space inside
  * it is subtracted.
  */
-const USED_BYTES_SQL = `
+const DATABASE_BYTES_IN_USE_SQL = `
   SELECT pg_database_size(current_database()) - greatest(0, pg_total_relation_size('pieces') - kept) AS used
   FROM (SELECT coalesce(CAST(1.05 * sum(size) AS BIGINT), 0) AS kept FROM contents) AS files`;
 
@@ -31,15 +31,15 @@ export async function joinSharedDatabase({ url, ...deps }: Deps): Promise<Databa
   const builds = joinBuildNames(findBuilds(settings.appDir));
   const siblings = await joinSiblings({ url, builds, query: store.query, chores, now, report });
   const files = createPostgresFiles({ store, clock });
-  chores.every(UNFINISHED_FILES_CLEANUP_INTERVAL_MS, files.sweep);
-  const usedBytes = async () => (await store.query<{ used: number }>(USED_BYTES_SQL))[0]!.used;
+  chores.every(UNFINISHED_UPLOADS_CLEANUP_INTERVAL_MS, files.sweep);
+  const usedBytes = async () => (await store.query<{ used: number }>(DATABASE_BYTES_IN_USE_SQL))[0]!.used;
   let closed: Promise<void> | undefined;
   return {
     store,
     siblings,
     files,
     clockAheadMs: () => store.clockAheadMs(clock.machineNow),
-    addUpRoom: () => store.query(ADD_UP_BYTES_SQL),
+    addUpRoom: () => store.query(ADD_UP_STORED_BYTES_PER_PERSON_SQL),
     openDisk: (allowances) =>
       settings.databaseDiskBytes
         ? createRemoteDisk({ ...deps, allowances, diskBytes: settings.databaseDiskBytes, usedBytes })

@@ -14,7 +14,7 @@ import { openPostgres } from './postgresStore';
 import { mailRows } from './takeOverMail';
 
 /** The tables that can be copied row by row, because they have the same columns in SQLite and PostgreSQL. */
-const COPIED_TABLES = [
+const TABLES_COPIED_FROM_SQLITE_TO_POSTGRES = [
   'secrets',
   'bundles',
   'handles',
@@ -34,8 +34,8 @@ const COPIED_TABLES = [
   'text_usage',
 ];
 /** How many bytes and rows one statement copies. */
-const MAX_BYTES_COPIED_AT_ONCE = 1024 * 1024;
-const MAX_ROWS_COPIED_AT_ONCE = 1_000;
+const MAX_BYTES_COPIED_PER_SQL_STATEMENT = 1024 * 1024;
+const MAX_ROWS_COPIED_PER_SQL_STATEMENT = 1_000;
 
 export type TakenOver = { accounts: number; letters: number; files: number; bytes: number };
 
@@ -57,7 +57,7 @@ async function copyRows(query: Query, table: string, rows: Iterable<unknown>) {
     const text = JSON.stringify(row, (_, value) => withoutNul(value));
     waiting.push(text);
     size += text.length;
-    if (size > MAX_BYTES_COPIED_AT_ONCE || waiting.length >= MAX_ROWS_COPIED_AT_ONCE) await write();
+    if (size > MAX_BYTES_COPIED_PER_SQL_STATEMENT || waiting.length >= MAX_ROWS_COPIED_PER_SQL_STATEMENT) await write();
   }
   await write();
 }
@@ -93,7 +93,8 @@ async function copyAll(query: Query, db: Database, folder: string): Promise<Take
   // The gateway's connections are set so that PostgreSQL cancels a transaction that sends no statement for three seconds. This is turned
   // off here, because reading the data folder from a slow disk may take longer.
   await query('SET LOCAL idle_in_transaction_session_timeout = 0');
-  for (const table of COPIED_TABLES) await copyRows(query, table, db.prepare(`SELECT * FROM ${table}`).iterate());
+  for (const table of TABLES_COPIED_FROM_SQLITE_TO_POSTGRES)
+    await copyRows(query, table, db.prepare(`SELECT * FROM ${table}`).iterate());
   // While the rows were being copied, triggers have written into `text_changes` how much space they use. The copied table `text_usage`
   // already contains this space, so it would count twice.
   await query('DELETE FROM text_changes');

@@ -8,14 +8,14 @@ import { schema } from './schema';
 import { type Database, openDatabase } from './sqlite';
 
 /** The file is made smaller only if this frees at least so many bytes, because all remaining data has to be copied for it. */
-const MIN_BYTES_FREED_BY_SHRINKING = 64 * 1024 * 1024;
+const MIN_UNUSED_BYTES_TO_SHRINK_DATABASE_FILE = 64 * 1024 * 1024;
 /**
  * The whole file is checked for damage at the first start after this time, even if it was always closed without errors, because disks can
  * lose data.
  */
-const DATABASE_CHECK_INTERVAL_MS = 30 * 86_400_000;
+const DATABASE_DAMAGE_CHECK_INTERVAL_MS = 30 * 86_400_000;
 /** Checking a larger file takes so long that the gateway logs why nobody can connect yet. */
-const LARGE_DATABASE_BYTES = 256 * 1024 * 1024;
+const LOG_DATABASE_CHECK_ABOVE_SIZE_BYTES = 256 * 1024 * 1024;
 
 /** Reads a number from SQLite, such as the size of its pages (`page_size`). */
 export const readNumber = (db: Database, pragma: string): number =>
@@ -57,7 +57,7 @@ function describe(path: string): string {
 function readNote(path: string): number | undefined {
   if (!existsSync(noteFor(path)) || existsSync(`${path}-wal`)) return undefined;
   const [checkedAt, ...left] = readFileSync(noteFor(path), 'utf8').split(' ');
-  const isRecent = Math.abs(Date.now() - Number(checkedAt)) < DATABASE_CHECK_INTERVAL_MS;
+  const isRecent = Math.abs(Date.now() - Number(checkedAt)) < DATABASE_DAMAGE_CHECK_INTERVAL_MS;
   return isRecent && left.join(' ') === describe(path) ? Number(checkedAt) : undefined;
 }
 
@@ -79,7 +79,7 @@ export function openDatabaseFile(path: string, say: (line: string) => void = () 
     db.exec('PRAGMA busy_timeout = 1000; PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL');
     rmSync(noteFor(path), { force: true });
     if (known === undefined) {
-      if (readNumber(db, 'page_count') * readNumber(db, 'page_size') > LARGE_DATABASE_BYTES)
+      if (readNumber(db, 'page_count') * readNumber(db, 'page_size') > LOG_DATABASE_CHECK_ABOVE_SIZE_BYTES)
         say('looking through the whole database before anybody can connect');
       check(db);
     }
@@ -126,6 +126,6 @@ function shrink(db: Database, folder: string) {
   const { bavail, bsize } = statfsSync(folder);
   // Making the file smaller needs free space of three times its content, because the new copy is also written to the journal.
   const hasRoom = bavail * bsize > 3 * (pages - free) * pageBytes;
-  if (free > pages / 2 && free * pageBytes > MIN_BYTES_FREED_BY_SHRINKING && hasRoom)
+  if (free > pages / 2 && free * pageBytes > MIN_UNUSED_BYTES_TO_SHRINK_DATABASE_FILE && hasRoom)
     db.exec('VACUUM; PRAGMA wal_checkpoint(TRUNCATE)');
 }

@@ -10,7 +10,7 @@ import { refuseMoved } from './databaseFile';
 import { openSqlite, storeIn } from './sqliteStore';
 
 /** How often deleted data is removed from the database's journal. Until then, delivered envelopes can still be read from the disk. */
-const CLEAR_JOURNAL_INTERVAL_MS = 600_000;
+const CLEAR_DATABASE_JOURNAL_INTERVAL_MS = 600_000;
 
 /** `onLost` is called when the last changes could not be written. What the gateway has in memory may then differ from the database. */
 type Deps = DatabaseDeps & { durable: boolean; onLost(): void };
@@ -42,7 +42,7 @@ export function openOwnDatabase({ durable, onLost, ...deps }: Deps): Database {
     addUpRoom: async () => {},
     openDisk(allowances) {
       const disk = createDisk({ ...deps, dataDir, sqlite, allowances });
-      chores.every(CLEAR_JOURNAL_INTERVAL_MS, () => {
+      chores.every(CLEAR_DATABASE_JOURNAL_INTERVAL_MS, () => {
         // Clearing the journal makes its file smaller. On a full disk this is not done, because the file could not grow again.
         if (disk.hasRoomFor('files')) sqlite.clearJournal();
       });

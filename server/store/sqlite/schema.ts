@@ -1,7 +1,7 @@
 import { storedLimits } from '../../storedLimits';
 
-const BYTES_PER_LATE_PUSH = storedLimits.late_pushes.bytes;
-const MIN_BYTES_COUNTED_PER_FILE = storedLimits.files.bytes;
+const DISK_BYTES_PER_DELAYED_PUSH = storedLimits.late_pushes.bytes;
+const MIN_FILE_BYTES_COUNTED_IN_QUOTA = storedLimits.files.bytes;
 
 /**
  * The tables of a single gateway. To change them, add an entry at the end of this list. SQLite stores in `user_version` how many entries
@@ -105,14 +105,14 @@ export const schema: readonly string[] = [
   -- What the files of each person take, the smallest like any other.
   CREATE TABLE file_room (did TEXT PRIMARY KEY, bytes INTEGER NOT NULL) STRICT, WITHOUT ROWID;
   CREATE TRIGGER file_came AFTER INSERT ON files BEGIN
-    INSERT INTO file_room VALUES (new.did, max(new.bytes, ${MIN_BYTES_COUNTED_PER_FILE})) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes;
+    INSERT INTO file_room VALUES (new.did, max(new.bytes, ${MIN_FILE_BYTES_COUNTED_IN_QUOTA})) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes;
   END;
   CREATE TRIGGER file_went AFTER DELETE ON files BEGIN
-    UPDATE file_room SET bytes = bytes - max(old.bytes, ${MIN_BYTES_COUNTED_PER_FILE}) WHERE did = old.did;
+    UPDATE file_room SET bytes = bytes - max(old.bytes, ${MIN_FILE_BYTES_COUNTED_IN_QUOTA}) WHERE did = old.did;
   END;
   CREATE TRIGGER file_changed AFTER UPDATE OF did, bytes ON files BEGIN
-    UPDATE file_room SET bytes = bytes - max(old.bytes, ${MIN_BYTES_COUNTED_PER_FILE}) WHERE did = old.did;
-    INSERT INTO file_room VALUES (new.did, max(new.bytes, ${MIN_BYTES_COUNTED_PER_FILE})) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes;
+    UPDATE file_room SET bytes = bytes - max(old.bytes, ${MIN_FILE_BYTES_COUNTED_IN_QUOTA}) WHERE did = old.did;
+    INSERT INTO file_room VALUES (new.did, max(new.bytes, ${MIN_FILE_BYTES_COUNTED_IN_QUOTA})) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes;
   END;
   -- What each person has left here besides files: letters that wait, commits, copies of the account.
   CREATE TABLE text_usage (did TEXT PRIMARY KEY, bytes INTEGER NOT NULL) STRICT, WITHOUT ROWID;
@@ -162,10 +162,10 @@ export const schema: readonly string[] = [
     PRIMARY KEY (did, phone, thread)
   ) STRICT, WITHOUT ROWID;
   CREATE TRIGGER late_push_came AFTER INSERT ON late_pushes BEGIN
-    INSERT INTO text_usage VALUES (new.sender, ${BYTES_PER_LATE_PUSH}) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes;
+    INSERT INTO text_usage VALUES (new.sender, ${DISK_BYTES_PER_DELAYED_PUSH}) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes;
   END;
   CREATE TRIGGER late_push_went AFTER DELETE ON late_pushes BEGIN
-    INSERT INTO text_usage VALUES (old.sender, -${BYTES_PER_LATE_PUSH}) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes;
+    INSERT INTO text_usage VALUES (old.sender, -${DISK_BYTES_PER_DELAYED_PUSH}) ON CONFLICT (did) DO UPDATE SET bytes = bytes + excluded.bytes;
   END;
   CREATE INDEX late_pushes_next ON late_pushes (host, is_friend DESC, next_at);
   CREATE INDEX late_pushes_by_time ON late_pushes (since);

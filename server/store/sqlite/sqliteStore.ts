@@ -49,7 +49,7 @@ const MIN_DATABASE_COMMIT_INTERVAL_MS = 20;
  * If more bytes than this wait in memory, they are written at once. Writing more of them together would take so long that all clients would
  * notice it.
  */
-const MAX_UNWRITTEN_BYTES = 2 * 1024 * 1024;
+const MAX_UNCOMMITTED_DATABASE_BYTES = 2 * 1024 * 1024;
 
 export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite {
   const { db, closeInOrder } = openDatabaseFile(path, say);
@@ -82,14 +82,14 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
   };
   const mark = (bytes = 0) => {
     plan();
-    const wasFull = heldBytes > MAX_UNWRITTEN_BYTES;
+    const wasFull = heldBytes > MAX_UNCOMMITTED_DATABASE_BYTES;
     heldBytes += bytes;
-    if (wasFull || heldBytes <= MAX_UNWRITTEN_BYTES) return;
+    if (wasFull || heldBytes <= MAX_UNCOMMITTED_DATABASE_BYTES) return;
     clearTimeout(timer);
     timer = setTimeout(commit);
     // Writes the changes before this round of the event loop ends. If it waited for the timer, ten times as many bytes could arrive in the
     // same round. Promise callbacks that are already waiting run first.
-    queueMicrotask(() => process.nextTick(() => heldBytes > MAX_UNWRITTEN_BYTES && !isUndoable && commit()));
+    queueMicrotask(() => process.nextTick(() => heldBytes > MAX_UNCOMMITTED_DATABASE_BYTES && !isUndoable && commit()));
   };
   const open = () => {
     if (!isOpen) {

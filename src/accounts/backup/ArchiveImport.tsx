@@ -9,7 +9,7 @@ import { Button, EmptyState, PasswordField, useCloseLayer } from '../../ui';
 import type { Added } from './applyRestoredHistory';
 import styles from './backup.module.css';
 import { done, failed, Notice, useNotice } from './notice';
-import { MIN_PASSPHRASE_LENGTH } from './usePassphrase';
+import { MIN_BACKUP_FILE_PASSWORD_LENGTH } from './usePassphrase';
 import { inspectArchiveFile, restoreVault, type VaultArchiveInspection } from './vaultArchive';
 
 type Chosen = { name: string; size: number; found: VaultArchiveInspection | null };
@@ -41,7 +41,7 @@ export function ArchiveImport() {
   }
 
   const found = chosen?.found;
-  const isReady = found?.checksumValid === true && password.length >= MIN_PASSPHRASE_LENGTH;
+  const isReady = found?.checksumValid === true && password.length >= MIN_BACKUP_FILE_PASSWORD_LENGTH;
 
   async function restore(payload: string) {
     setNotice(null);

@@ -13,12 +13,12 @@ import { type BackupAnswer, createCloudBackupService, type RestoreAnswer } from 
 import { done, failed, Notice, type NoticeText, useNotice } from './notice';
 import { snoozeBackupReminder } from './snoozeBackupReminder';
 
-const MIN_BACKUP_PASSWORD_LENGTH = 6;
+const MIN_CLOUD_BACKUP_PASSWORD_LENGTH = 6;
 /**
  * Warn the user when a backup takes this share of the gateway's size limit. The remaining space is enough for the new messages of some
  * months.
  */
-const WARN_ABOVE_SHARE_OF_BACKUP_LIMIT = 0.8;
+const WARN_ABOVE_PART_OF_BACKUP_SIZE_LIMIT = 0.8;
 const CLOSE_BACKUP_SHEET_AFTER_RESTORE_MS = 1_200;
 
 type Tab = 'backup' | 'restore';
@@ -50,7 +50,7 @@ export function CloudBackupSheet({ tab: first = 'backup', onClose }: { tab?: Tab
   useEffect(() => {
     const look = (share: number) => {
       if (share > 1) setRoom(failed('backup.cloudTooLarge'));
-      else if (share > WARN_ABOVE_SHARE_OF_BACKUP_LIMIT)
+      else if (share > WARN_ABOVE_PART_OF_BACKUP_SIZE_LIMIT)
         setRoom({ tone: 'info', key: 'backup.cloudNearlyFull', params: { percent: Math.floor(share * 100) } });
     };
     cloud.shareOfRoom().then(look, () => undefined);
@@ -77,7 +77,7 @@ export function CloudBackupSheet({ tab: first = 'backup', onClose }: { tab?: Tab
     });
 
   async function backup() {
-    if (password.length < MIN_BACKUP_PASSWORD_LENGTH) return setNotice(failed('backup.passwordTooShort'));
+    if (password.length < MIN_CLOUD_BACKUP_PASSWORD_LENGTH) return setNotice(failed('backup.passwordTooShort'));
     if (password !== again) return setNotice(failed('backup.passwordsMismatch'));
     const answer = await run<BackupAnswer>(() => cloud.backup(password, mayReplace), 'backup.cloudBackupFail');
     if (answer === 'too large') setNotice(failed('backup.cloudTooLarge'));

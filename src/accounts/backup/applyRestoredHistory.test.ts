@@ -5,7 +5,7 @@ import { translate } from '../../foundation/translate';
 import { appendMessages, messagesOf, updateMessages } from '../../messaging/conversations';
 import { applyRecall } from '../../messaging/messageReducers';
 import { buildBackupPayload, readBackupPayload } from '../../messaging/stored/backupStore';
-import { BEA, CAL, GROUP, ME, message, person, T } from '../../messaging/testing/fixtures';
+import { BEA, CAL, GROUP_DID, ME, message, person, T } from '../../messaging/testing/fixtures';
 import { encodeRichMessage } from '../../protocol/messageEnvelope';
 import { applyRestoredHistory } from './applyRestoredHistory';
 import { readHistory } from './readHistory';
@@ -23,7 +23,11 @@ const read = (payload: object) => readBackupPayload(JSON.parse(JSON.stringify(pa
 
 test('restoring a backup adds missing messages and contacts, but neither changes existing ones nor brings back deleted ones', async () => {
   const old = [message(T, 'one'), message(T + 1, 'two'), message(T + 2, 'three'), message(T + 3, 'four')];
-  const friends = [person(BEA, 'Bea', { remark: 'B' }), person(CAL, 'Cal'), person(GROUP, 'Trip', { isGroup: true })];
+  const friends = [
+    person(BEA, 'Bea', { remark: 'B' }),
+    person(CAL, 'Cal'),
+    person(GROUP_DID, 'Trip', { isGroup: true }),
+  ];
   const before = await backupDevice(friends, old);
   before.store.set('conversations', (all) => appendMessages(all, CAL, message(T, 'hi', { senderDid: CAL })));
   const payload = read(await buildBackupPayload(before, ME, 'Me'));
@@ -38,7 +42,7 @@ test('restoring a backup adds missing messages and contacts, but neither changes
   expect(now.texts(BEA)).toEqual(['one, but better', 'three', 'four', 'newest']);
   expect(now.texts(CAL)).toEqual([]);
   expect(now.store.get().contacts.map(({ name }) => name)).toEqual(['Bea Miller', 'Dan', 'Trip']);
-  expect([now.begun, now.renewed]).toEqual([[GROUP], [BEA, GROUP]]);
+  expect([now.begun, now.renewed]).toEqual([[GROUP_DID], [BEA, GROUP_DID]]);
   expect(await applyRestoredHistory(now, payload)).toEqual({ messages: 0, contacts: 0 });
 });
 
@@ -158,17 +162,17 @@ test('a restore keeps friends and strangers apart, leaves out expired messages a
 });
 
 test("a chat history that is restored before the account's first session leaves out groups whose chat was deleted", async () => {
-  const group = { ...person(GROUP, 'Trip'), isGroup: true };
+  const group = { ...person(GROUP_DID, 'Trip'), isGroup: true };
   const before = await backupDevice([person(BEA, 'Bea'), group], [message(T, 'one', { isUnread: true })]);
-  const groups = [GROUP, `${GROUP}0`].map((id) => ({ id, name: 'Trip', members: [ME, BEA] }));
+  const groups = [GROUP_DID, `${GROUP_DID}0`].map((id) => ({ id, name: 'Trip', members: [ME, BEA] }));
   before.store.set('groups', groups as never);
   before.store.set('drafts', { [BEA]: 'I was about to say' });
   const payload = read(await buildBackupPayload(before, ME, 'Me'));
   const phone = await backupDevice([], [], false);
   expect(payload.groups.map(({ id }) => id)).toEqual(groups.map(({ id }) => id));
   expect(await applyRestoredHistory(phone, payload)).toEqual({ messages: 1, contacts: 2 });
-  expect(phone.begun).toEqual([GROUP]);
-  expect(await phone.stores.loadContacts()).toMatchObject([{ did: BEA, name: 'Bea' }, { did: GROUP }]);
+  expect(phone.begun).toEqual([GROUP_DID]);
+  expect(await phone.stores.loadContacts()).toMatchObject([{ did: BEA, name: 'Bea' }, { did: GROUP_DID }]);
   expect(await phone.stores.loadConversations()).toMatchObject({ [BEA]: [{ id: T, text: 'one', isUnread: true }] });
   expect(await phone.stores.loadDrafts()).toEqual({ [BEA]: 'I was about to say' });
 });
@@ -214,7 +218,7 @@ test('a restore without enough free storage changes nothing, and a restore that 
 });
 
 test('if the user signs out during a restore, none of its messages appear in the next account', async () => {
-  const dids = [BEA, CAL, DAN, GROUP];
+  const dids = [BEA, CAL, DAN, GROUP_DID];
   const conversations = Object.fromEntries(dids.map((did) => [did, numbered(T, 1_000)]));
   const phone = await backupDevice();
   const { updateMany } = phone.kv;
@@ -241,14 +245,14 @@ test('if one feature fails to restore its data, everything else is restored and 
     },
   };
   const before = await backupDevice(
-    [person(BEA, 'Bea'), person(GROUP, 'Trip', { isGroup: true })],
+    [person(BEA, 'Bea'), person(GROUP_DID, 'Trip', { isGroup: true })],
     [message(T, 'one')],
   );
   Object.assign(before.services.features, { backups });
   const phone = await backupDevice();
   Object.assign(phone.services.features, { backups });
   await expect(applyRestoredHistory(phone, read(await buildBackupPayload(before, ME, 'Me')))).rejects.toThrow('full');
-  expect([phone.texts(BEA), phone.begun, phone.renewed]).toEqual([['one'], [GROUP], [BEA, GROUP]]);
+  expect([phone.texts(BEA), phone.begun, phone.renewed]).toEqual([['one'], [GROUP_DID], [BEA, GROUP_DID]]);
 });
 
 test("restoring the archive of a friend's account adds neither the user as a contact nor the friend's profile data", async () => {

@@ -18,7 +18,7 @@ import { createHistoryReader } from './readHistory';
 import { readLongJson } from './readLongJson';
 import { whileSignedIn } from './whileSignedIn';
 
-const KNOWN_BACKUP_IDS_KEY = 'halvex_cloud_backup_mark_v1';
+const REPLACEABLE_CLOUD_BACKUP_IDS_STORAGE_KEY = 'halvex_cloud_backup_mark_v1';
 
 type Problem = 'refused' | 'unreachable';
 export type BackupAnswer = 'saved' | 'kept' | 'too large' | Problem;
@@ -95,8 +95,11 @@ export function createCloudBackupService(
    */
   const storeKnownIds = (...ids: string[]) =>
     // If the disk is too full to store these ids, the only harm is that the user is asked before the next backup replaces this one.
-    kv.put(KNOWN_BACKUP_IDS_KEY, ids.join(' ')).catch((error) => console.warn('[CloudBackup] not noted', error));
-  const loadKnownIds = async () => (readText(await kv.get(KNOWN_BACKUP_IDS_KEY)) ?? '').split(' ').filter(Boolean);
+    kv
+      .put(REPLACEABLE_CLOUD_BACKUP_IDS_STORAGE_KEY, ids.join(' '))
+      .catch((error) => console.warn('[CloudBackup] not noted', error));
+  const loadKnownIds = async () =>
+    (readText(await kv.get(REPLACEABLE_CLOUD_BACKUP_IDS_STORAGE_KEY)) ?? '').split(' ').filter(Boolean);
 
   async function assemble(): Promise<CloudBackupPayload> {
     const { did, nickname } = me();

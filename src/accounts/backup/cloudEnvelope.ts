@@ -12,10 +12,10 @@ import { PASSWORD_SALT_BYTES } from '../../vault/passwordBox';
 import { historyPieces } from './historyPieces';
 import { type Opened, openObject } from './openObject';
 import { blobOf, decodeBase64, decodeUtf8, encodeBase64, encodeUtf8, type Pieces } from './pieces';
-import { IV_BYTES, openPieces, sealPieces } from './sealPieces';
+import { BACKUP_ENCRYPTION_IV_BYTES, openPieces, sealPieces } from './sealPieces';
 
 export const CLOUD_BACKUP_MAGIC = 'HV_E2EE_BACKUP_V1';
-const PBKDF2_ROUNDS = 100_000;
+const BACKUP_PASSWORD_PBKDF2_ROUNDS = 100_000;
 
 export type CloudBackupPayload = {
   magic: typeof CLOUD_BACKUP_MAGIC;
@@ -48,8 +48,8 @@ async function* tap(look: (piece: Bytes) => void, pieces: Pieces): AsyncGenerato
 /** Encrypts the history for the upload. The password is used exactly as it was typed, including spaces at its ends. */
 async function* envelopeOf(payload: CloudBackupPayload, password: string): AsyncGenerator<Bytes> {
   const { timestamp, meta } = payload;
-  const [salt, iv] = [randomBytes(PASSWORD_SALT_BYTES), randomBytes(IV_BYTES)];
-  const key = await pbkdf2(password, salt, PBKDF2_ROUNDS);
+  const [salt, iv] = [randomBytes(PASSWORD_SALT_BYTES), randomBytes(BACKUP_ENCRYPTION_IV_BYTES)];
+  const key = await pbkdf2(password, salt, BACKUP_PASSWORD_PBKDF2_ROUNDS);
   const hash = sha256.create();
   const sealed = sealPieces({ key, iv }, encodeUtf8(historyPieces(payload)));
   yield utf8(`{"version":1,"saltB64":"${toBase64(salt)}","ivB64":"${toBase64(iv)}","ciphertextB64":"`);
@@ -92,8 +92,13 @@ export async function openBackup(file: Blob, password: string): Promise<AsyncIte
   const envelope = await openUpload(file);
   const sealed = envelope && (await decodeBase64(envelope.longText));
   const [salt, iv] = ['saltB64', 'ivB64'].map((name) => fromBase64(readText(envelope?.fields[name]) ?? ''));
-  if (envelope?.fields.version !== 1 || salt?.length !== PASSWORD_SALT_BYTES || iv?.length !== IV_BYTES || !sealed)
+  if (
+    envelope?.fields.version !== 1 ||
+    salt?.length !== PASSWORD_SALT_BYTES ||
+    iv?.length !== BACKUP_ENCRYPTION_IV_BYTES ||
+    !sealed
+  )
     return null;
-  const text = await openPieces({ key: await pbkdf2(password, salt, PBKDF2_ROUNDS), iv }, sealed);
+  const text = await openPieces({ key: await pbkdf2(password, salt, BACKUP_PASSWORD_PBKDF2_ROUNDS), iv }, sealed);
   return text && decodeUtf8(text);
 }

@@ -1,5 +1,5 @@
 /** The page can work this long without a pause before users notice that it stutters. */
-const MAX_PAGE_BLOCKED_MS = 12;
+const MAX_TIME_WITHOUT_PAGE_REDRAW_MS = 12;
 
 let drawnAt = Number.NEGATIVE_INFINITY;
 
@@ -8,7 +8,7 @@ let drawnAt = Number.NEGATIVE_INFINITY;
  * it does not pause, because browsers then delay timers by up to a second.
  */
 export async function letDraw(): Promise<void> {
-  if (globalThis.document?.hidden || performance.now() - drawnAt < MAX_PAGE_BLOCKED_MS) return;
+  if (globalThis.document?.hidden || performance.now() - drawnAt < MAX_TIME_WITHOUT_PAGE_REDRAW_MS) return;
   await new Promise((next) => setTimeout(next));
   drawnAt = performance.now();
 }

@@ -5,10 +5,10 @@ import { type Bytes, fromBase64, toBase64 } from '../../foundation/bytes';
  * Long files are processed in pieces of this size. It is a multiple of 16 and of 3, so that a piece has only whole AES blocks and whole
  * base64 groups.
  */
-const FILE_PIECE_BYTES = 240_000;
-const BASE64_PIECE_LENGTH = (FILE_PIECE_BYTES / 3) * 4;
-const BLOB_PART_BYTES = 2_000_000;
-const FILE_PIECES_READ_AT_ONCE = 10;
+const BACKUP_PROCESSING_PIECE_BYTES = 240_000;
+const BASE64_LENGTH_OF_BACKUP_PIECE = (BACKUP_PROCESSING_PIECE_BYTES / 3) * 4;
+const BYTES_PER_PART_OF_BACKUP_BLOB = 2_000_000;
+const BACKUP_PIECES_PER_FILE_READ = 10;
 
 /**
  * Use each piece before you ask for the next one, which may be written into the same buffer. Buffers are reused, because browsers free old
@@ -17,7 +17,7 @@ const FILE_PIECES_READ_AT_ONCE = 10;
 export type Pieces = AsyncIterable<Bytes>;
 
 /** Yields the same bytes in pieces of equal length. Only the last piece can be shorter. */
-export async function* evenPieces(pieces: Pieces, pieceBytes = FILE_PIECE_BYTES): AsyncGenerator<Bytes> {
+export async function* evenPieces(pieces: Pieces, pieceBytes = BACKUP_PROCESSING_PIECE_BYTES): AsyncGenerator<Bytes> {
   const next = new Uint8Array(pieceBytes);
   let length = 0;
   for await (const piece of pieces)
@@ -34,7 +34,7 @@ export async function* evenPieces(pieces: Pieces, pieceBytes = FILE_PIECE_BYTES)
 }
 
 export async function* encodeUtf8(texts: AsyncIterable<string>): AsyncGenerator<Bytes> {
-  const bytes = new Uint8Array(FILE_PIECE_BYTES);
+  const bytes = new Uint8Array(BACKUP_PROCESSING_PIECE_BYTES);
   const encoder = new TextEncoder();
   for await (const text of texts)
     for (let at = 0; at < text.length; ) {
@@ -51,8 +51,8 @@ export async function* decodeUtf8(pieces: Pieces): AsyncGenerator<string> {
 }
 
 /** Yields a file in pieces. Several are read at once, because waiting for the browser takes longer than processing a piece. */
-export async function* piecesOf(file: Blob, pieceBytes = FILE_PIECE_BYTES): AsyncGenerator<Bytes> {
-  const mostBytes = pieceBytes * FILE_PIECES_READ_AT_ONCE;
+export async function* piecesOf(file: Blob, pieceBytes = BACKUP_PROCESSING_PIECE_BYTES): AsyncGenerator<Bytes> {
+  const mostBytes = pieceBytes * BACKUP_PIECES_PER_FILE_READ;
   for (let from = 0; from < file.size; from += mostBytes) {
     const read = new Uint8Array(await file.slice(from, from + mostBytes).arrayBuffer());
     for (let at = 0; at < read.length; at += pieceBytes) yield read.subarray(at, at + pieceBytes);
@@ -65,12 +65,12 @@ export async function* piecesOf(file: Blob, pieceBytes = FILE_PIECE_BYTES): Asyn
  */
 export async function blobOf(pieces: Pieces): Promise<Blob> {
   const parts: Blob[] = [];
-  for await (const piece of evenPieces(pieces, BLOB_PART_BYTES)) parts.push(new Blob([piece]));
+  for await (const piece of evenPieces(pieces, BYTES_PER_PART_OF_BACKUP_BLOB)) parts.push(new Blob([piece]));
   return new Blob(parts);
 }
 
 export async function* encodeBase64(pieces: Pieces): AsyncGenerator<Bytes> {
-  const letters = new Uint8Array(BASE64_PIECE_LENGTH);
+  const letters = new Uint8Array(BASE64_LENGTH_OF_BACKUP_PIECE);
   const encoder = new TextEncoder();
   for await (const piece of evenPieces(pieces))
     yield letters.subarray(0, encoder.encodeInto(toBase64(piece), letters).written);
@@ -80,7 +80,7 @@ export async function* encodeBase64(pieces: Pieces): AsyncGenerator<Bytes> {
 export async function decodeBase64(letters: Blob): Promise<Blob | null> {
   let isBase64 = true;
   async function* bytes() {
-    for await (const piece of piecesOf(letters, BASE64_PIECE_LENGTH)) {
+    for await (const piece of piecesOf(letters, BASE64_LENGTH_OF_BACKUP_PIECE)) {
       const read = fromBase64(new TextDecoder().decode(piece));
       isBase64 = read !== null;
       if (!read) return;

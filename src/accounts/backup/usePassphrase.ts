@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { Haptics } from '../../device/haptics';
 import { useServices } from '../../foundation/app';
 
-export const MIN_PASSPHRASE_LENGTH = 8;
+export const MIN_BACKUP_FILE_PASSWORD_LENGTH = 8;
 
 /**
  * The state of the password for a backup file, which the user types or has generated. Nobody can recover it, so the user confirms that
@@ -20,7 +20,7 @@ export function usePassphrase() {
     isKept,
     /** True if the password was generated and not typed. The user does not know it yet. */
     isMade: password !== '' && password === lastMade,
-    isLongEnough: password.length >= MIN_PASSPHRASE_LENGTH,
+    isLongEnough: password.length >= MIN_BACKUP_FILE_PASSWORD_LENGTH,
     setPassword,
     setShown,
     setKept,

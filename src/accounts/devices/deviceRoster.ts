@@ -14,8 +14,8 @@ import { signRecord } from './signRecord';
 
 export const CURRENT_DEVICE_KEY: LocalKey = 'halvex_current_device_v1';
 export const DEVICE_ROSTER_KEY_PREFIX = 'halvex_device_roster_v1' satisfies LocalKey;
-const DEVICE_ROSTER_TYPE = 'device_roster_v1';
-const PAIRING_TICKET_LIFETIME_MS = 300_000;
+const DEVICE_ROSTER_RECORD_TYPE = 'device_roster_v1';
+const DEVICE_PAIRING_TICKET_LIFETIME_MS = 300_000;
 const MAX_DEVICES_PER_ACCOUNT = 1_000;
 
 type Role = 'primary' | 'linked';
@@ -31,7 +31,7 @@ export type RosterDevice = CurrentDeviceRecord & {
 };
 
 export type DeviceRosterRecord = {
-  type: typeof DEVICE_ROSTER_TYPE;
+  type: typeof DEVICE_ROSTER_RECORD_TYPE;
   accountDid: Did;
   /** The version of the roster. It increases with every device that is added or removed. */
   epoch: number;
@@ -75,9 +75,9 @@ function readDevice(value: unknown): RosterDevice | null {
 function readRoster(value: unknown, accountDid: Did): DeviceRosterRecord | null {
   const fields = readFields(value);
   const [epoch, devices] = [readWhole(fields?.epoch), readList(fields?.devices, MAX_DEVICES_PER_ACCOUNT, readDevice)];
-  if (fields?.type !== DEVICE_ROSTER_TYPE || fields.accountDid !== accountDid || !epoch || !devices) return null;
+  if (fields?.type !== DEVICE_ROSTER_RECORD_TYPE || fields.accountDid !== accountDid || !epoch || !devices) return null;
   const [signature, signedAt] = [readText(fields.signature) ?? '', readTime(fields.signedAt) ?? 0];
-  return { type: DEVICE_ROSTER_TYPE, accountDid, epoch, devices, signature, signedAt };
+  return { type: DEVICE_ROSTER_RECORD_TYPE, accountDid, epoch, devices, signature, signedAt };
 }
 
 type Deps = { now(): number; services: { revocationRegistry: Pick<RevocationRegistry, 'getSecret' | 'getTombstone'> } };
@@ -99,7 +99,7 @@ export function createDeviceRoster({ now, services }: Deps) {
     const at = now();
     const first = { ...getCurrentDevice(accountDid), accountDid, identityKey: '', lastSeenAt: at };
     const roster = {
-      type: DEVICE_ROSTER_TYPE,
+      type: DEVICE_ROSTER_RECORD_TYPE,
       accountDid,
       epoch: 1,
       devices: [first],
@@ -179,7 +179,7 @@ export function createDeviceRoster({ now, services }: Deps) {
       accountDid,
       initiatorDeviceDid,
       ephemeralPub: `pk_${now()}_${randomHex(8)}`,
-      expiresAt: now() + PAIRING_TICKET_LIFETIME_MS,
+      expiresAt: now() + DEVICE_PAIRING_TICKET_LIFETIME_MS,
     }),
     isTicketValid: (ticket: PairingTicket | null): boolean => ticket !== null && ticket.expiresAt > now(),
 

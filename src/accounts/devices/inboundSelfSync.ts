@@ -22,7 +22,7 @@ import {
   STATE_SYNC_PREFIX,
 } from './selfSync';
 
-const MAX_CONTACTS_PER_SYNC_MESSAGE = 20_000;
+const MAX_CONTACTS_PER_DEVICE_SYNC_MESSAGE = 20_000;
 
 /**
  * Whether a text may be a message between the user's own devices. It only looks at the first characters, because it runs for every incoming
@@ -75,7 +75,7 @@ export function createInboundSelfSync({ store, services, now }: Deps) {
 
   /** Adds contacts that only the other device has. Existing contacts do not change, because the other device may be outdated. */
   async function addContacts(data: unknown) {
-    const contacts = readList(readFields(data)?.contacts, MAX_CONTACTS_PER_SYNC_MESSAGE, readBackupContact);
+    const contacts = readList(readFields(data)?.contacts, MAX_CONTACTS_PER_DEVICE_SYNC_MESSAGE, readBackupContact);
     if (!contacts) return;
     const [{ addPeople }, { backupTexts }] = await Promise.all([
       import('../backup/applyRestoredHistory'),

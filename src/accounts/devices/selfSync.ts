@@ -3,7 +3,14 @@
  * roster contains no other devices yet, so nothing is sent.
  */
 import { isGroupDid, isPersonDid, normalizeDid } from '../../foundation/did';
-import { MAX_TIME_MS, numberInRange, parseFields, readDid, readOneOf, readText } from '../../foundation/readers';
+import {
+  LATEST_ACCEPTED_TIMESTAMP_MS,
+  numberInRange,
+  parseFields,
+  readDid,
+  readOneOf,
+  readText,
+} from '../../foundation/readers';
 import type { Did, MessageId } from '../../foundation/records';
 import type { Session } from '../../messaging/session';
 import type { DeviceRoster } from './deviceRoster';
@@ -22,8 +29,8 @@ export type SelfSyncPayload = {
   mediaCid?: string;
 };
 
-const CONVERSATION_ACTIONS = ['read', 'pin', 'unpin', 'archive', 'unarchive', 'draft'] as const;
-export type StateAction = (typeof CONVERSATION_ACTIONS)[number];
+const CONVERSATION_ACTIONS_SYNCED_BETWEEN_DEVICES = ['read', 'pin', 'unpin', 'archive', 'unarchive', 'draft'] as const;
+export type StateAction = (typeof CONVERSATION_ACTIONS_SYNCED_BETWEEN_DEVICES)[number];
 export type DeviceStateSyncPayload = {
   type: 'device_state_sync_v1';
   action: StateAction;
@@ -43,16 +50,16 @@ export function parseSelfSync(text: string): SelfSyncPayload | null {
   const { fields, peerDid } = parse(text, SELF_SYNC_PREFIX) ?? {};
   const plaintext = readText(fields?.plaintext);
   if (!fields || !peerDid || plaintext === undefined) return null;
-  const sentAt = numberInRange(fields.sentAt, 1, MAX_TIME_MS) ?? 0;
+  const sentAt = numberInRange(fields.sentAt, 1, LATEST_ACCEPTED_TIMESTAMP_MS) ?? 0;
   return { type: 'self_sync_v1', peerDid, plaintext, sentAt, mediaCid: readText(fields.mediaCid) };
 }
 
 /** Parses a change of a conversation, such as pinning it. Returns null for unknown actions, which a later version may send. */
 export function parseStateSync(text: string): DeviceStateSyncPayload | null {
   const { fields, peerDid } = parse(text, STATE_SYNC_PREFIX) ?? {};
-  const action = readOneOf(fields?.action, CONVERSATION_ACTIONS);
+  const action = readOneOf(fields?.action, CONVERSATION_ACTIONS_SYNCED_BETWEEN_DEVICES);
   if (!fields || !peerDid || !action) return null;
-  const timestamp = numberInRange(fields.timestamp, 1, MAX_TIME_MS) ?? 0;
+  const timestamp = numberInRange(fields.timestamp, 1, LATEST_ACCEPTED_TIMESTAMP_MS) ?? 0;
   return { type: 'device_state_sync_v1', action, peerDid, timestamp, draftText: readText(fields.draftText) };
 }
 

@@ -12,10 +12,10 @@ import { readHistory } from '../backup/readHistory';
 import { describeAccount } from '../transfer/movingAccount';
 
 export const SYNC_BUNDLE_CHUNK_BYTES = 48 * 1_024;
-const ACCOUNT_BUNDLE_VERSION = 'v1';
+const ACCOUNT_TRANSFER_FORMAT_VERSION = 'v1';
 
 export type QuorSyncPayload = {
-  version: typeof ACCOUNT_BUNDLE_VERSION;
+  version: typeof ACCOUNT_TRANSFER_FORMAT_VERSION;
   identity: {
     mnemonic?: string;
     quorId: string;
@@ -59,7 +59,7 @@ export async function packFullMigrationBundle(app: PackingApp, nickname: string,
   const { contacts, verifiedPeers, conversations, ...history } = await loadHistory(app);
   const { mnemonic, ...account } = await describeAccount(app, secret);
   const payload: QuorSyncPayload = {
-    version: ACCOUNT_BUNDLE_VERSION,
+    version: ACCOUNT_TRANSFER_FORMAT_VERSION,
     identity: {
       mnemonic,
       quorId: account.quorId || nickname,
@@ -146,7 +146,7 @@ export async function assembleChunks(
   if (hash !== expectedChecksum) throw new Error(`Bundle checksum mismatch: expected ${expectedChecksum}, got ${hash}`);
   const payload = readFields(JSON.parse(text));
   const identity = readFields(payload?.identity);
-  if (!payload || payload.version !== ACCOUNT_BUNDLE_VERSION || !identity)
+  if (!payload || payload.version !== ACCOUNT_TRANSFER_FORMAT_VERSION || !identity)
     throw new Error('Invalid QuorSync payload structure');
   return { ...payload, identity };
 }

@@ -14,14 +14,14 @@ import { decryptSyncText, encryptSyncText, type QuorSyncPairingInfo } from './pa
 import type { QuorSyncChunk, QuorSyncMetaOffer } from './QuorSyncBundle';
 import { type QuorSyncSignal, readSignal, type SignalPort } from './signals';
 
-const DATA_CHANNEL_NAME = 'quorsync_stream';
-const CONNECTION_SIGNAL_REPEAT_INTERVAL_MS = 1_500;
-const DEVICE_CONNECT_TIMEOUT_MS = 25_000;
+const ACCOUNT_TRANSFER_DATA_CHANNEL_NAME = 'quorsync_stream';
+const WEBRTC_SIGNAL_REPEAT_INTERVAL_MS = 1_500;
+const CONNECT_TO_OTHER_DEVICE_TIMEOUT_MS = 25_000;
 /** The QR code expires if no other device has answered it within this time. */
-const PAIRING_CODE_LIFETIME_MS = 600_000;
-/** If more bytes than this wait to be sent, the transfer pauses until at most `RESUME_BELOW_UNSENT_BYTES` are left. */
-const PAUSE_ABOVE_UNSENT_BYTES = 128 * 1_024;
-const RESUME_BELOW_UNSENT_BYTES = 32 * 1_024;
+const PAIRING_QR_CODE_LIFETIME_MS = 600_000;
+/** If more bytes than this wait to be sent, the transfer pauses until at most `RESUME_TRANSFER_BELOW_UNSENT_BYTES` are left. */
+const PAUSE_TRANSFER_ABOVE_UNSENT_BYTES = 128 * 1_024;
+const RESUME_TRANSFER_BELOW_UNSENT_BYTES = 32 * 1_024;
 
 export type QuorSyncPhase =
   'idle' | 'pairing' | 'handshaking' | 'exporting' | 'streaming' | 'restoring' | 'done' | 'error';
@@ -40,8 +40,8 @@ export type QuorSyncProgress = {
   statusText: StatusText;
 };
 
-const TRANSFER_ENVELOPE_TYPES = ['CODE_NUMBER', 'META_OFFER', 'CHUNK_DATA', 'TRANSFER_FINISH'] as const;
-export type QuorSyncEnvelopeType = (typeof TRANSFER_ENVELOPE_TYPES)[number];
+const ACCOUNT_TRANSFER_MESSAGE_TYPES = ['CODE_NUMBER', 'META_OFFER', 'CHUNK_DATA', 'TRANSFER_FINISH'] as const;
+export type QuorSyncEnvelopeType = (typeof ACCOUNT_TRANSFER_MESSAGE_TYPES)[number];
 /** A decrypted part of the transfer. `payload` is JSON text that was not validated yet. */
 export type QuorSyncEnvelope = { type: QuorSyncEnvelopeType; payload: string };
 
@@ -67,7 +67,7 @@ export type QuorSyncSessionOptions = {
 };
 
 /** The error message when something is sent while no other device is connected. */
-export const NOT_OPEN_ERROR = 'DataChannel is not open';
+export const OTHER_DEVICE_NOT_CONNECTED_ERROR = 'DataChannel is not open';
 
 export type QuorSyncSession = ReturnType<typeof createQuorSyncSession>;
 
@@ -134,11 +134,11 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
     handshakeLimit ??= setTimeout(() => {
       handshakeLimit = undefined;
       if (!isOpen()) notifyProgress('error', 'quorSync.handshakeTimeout');
-    }, DEVICE_CONNECT_TIMEOUT_MS);
+    }, CONNECT_TO_OTHER_DEVICE_TIMEOUT_MS);
   }
 
   function repeatSignals() {
-    if (!handshakeLimit && Date.now() - startedAt > PAIRING_CODE_LIFETIME_MS) return options.onExpired();
+    if (!handshakeLimit && Date.now() - startedAt > PAIRING_QR_CODE_LIFETIME_MS) return options.onExpired();
     if (isInitiator || pc?.remoteDescription) sendDescription();
     else broadcastSignal({ type: 'receiver_ready', pairId });
   }
@@ -175,7 +175,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
       void nextEnvelope(async () => {
         if (isClosed) return;
         const fields = parseFields(typeof data === 'string' ? data : new TextDecoder().decode(data));
-        const type = readOneOf(fields?.type, TRANSFER_ENVELOPE_TYPES);
+        const type = readOneOf(fields?.type, ACCOUNT_TRANSFER_MESSAGE_TYPES);
         if (!type) return;
         const payload = await decryptSyncText(readText(fields?.payload) ?? '', sessionSecret);
         if (type === 'CODE_NUMBER') await agreement?.hear(payload);
@@ -213,7 +213,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
       opened.ondatachannel = ({ channel: given }) => attachChannelEvents(given);
       return;
     }
-    attachChannelEvents(opened.createDataChannel(DATA_CHANNEL_NAME, { ordered: true }));
+    attachChannelEvents(opened.createDataChannel(ACCOUNT_TRANSFER_DATA_CHANNEL_NAME, { ordered: true }));
     await opened.setLocalDescription(await opened.createOffer());
     sendDescription();
   }
@@ -268,7 +268,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
     });
 
   function openChannel(): RTCDataChannel {
-    if (channel?.readyState !== 'open') throw new Error(NOT_OPEN_ERROR);
+    if (channel?.readyState !== 'open') throw new Error(OTHER_DEVICE_NOT_CONNECTED_ERROR);
     return channel;
   }
 
@@ -278,8 +278,8 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
     const payload = await sealed;
     const dataChannel = openChannel();
     const text = JSON.stringify({ type, pairId, seq: Date.now(), payload });
-    if (dataChannel.bufferedAmount > PAUSE_ABOVE_UNSENT_BYTES)
-      await untilUnsentBelow(RESUME_BELOW_UNSENT_BYTES, dataChannel);
+    if (dataChannel.bufferedAmount > PAUSE_TRANSFER_ABOVE_UNSENT_BYTES)
+      await untilUnsentBelow(RESUME_TRANSFER_BELOW_UNSENT_BYTES, dataChannel);
     openChannel().send(text);
     transferredBytes += text.length;
   }
@@ -301,7 +301,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
       requireDirectConnections();
       for (const port of signals) port.onMessage(handleIncomingSignal);
       if (!isInitiator) limitHandshake();
-      repeat = setInterval(repeatSignals, CONNECTION_SIGNAL_REPEAT_INTERVAL_MS);
+      repeat = setInterval(repeatSignals, WEBRTC_SIGNAL_REPEAT_INTERVAL_MS);
       await nextSignal(openConnection);
       if (!isInitiator) repeatSignals();
     },

@@ -5,20 +5,20 @@ import { ErrorForUser } from '../../foundation/ErrorForUser';
 import type { Life } from '../../foundation/features';
 
 /** Every tab holds this lock as shared while it may receive messages. The tab that packs the account needs it exclusively. */
-const MESSAGE_RECEIVING_LOCK_NAME = 'halvex-mail-arrives';
+const TABS_RECEIVING_MESSAGES_LOCK_NAME = 'halvex-mail-arrives';
 
 /** If a tab has not requested the lock again within this time, the browser has frozen it. */
-const TAB_COUNTS_AS_FROZEN_AFTER_MS = 4_000;
+const BROWSER_TAB_COUNTS_AS_FROZEN_AFTER_MS = 4_000;
 /** How long to wait until all tabs have stored the messages that they have received, and released the lock. */
-const MESSAGE_RECEIVING_LOCK_TIMEOUT_MS = 30_000;
+const STOP_RECEIVING_IN_ALL_TABS_TIMEOUT_MS = 30_000;
 
 /** Whether the browser has frozen a tab. Such a tab still holds the lock, but has not requested it again, as all other tabs do at once. */
 async function isAnyTabSilent(): Promise<boolean> {
   const { held = [], pending = [] } = await navigator.locks.query();
   const hasAnswered = ({ clientId }: LockInfo) =>
     clientId !== undefined &&
-    pending.some((one) => one.name === MESSAGE_RECEIVING_LOCK_NAME && one.clientId === clientId);
-  return held.some((one) => one.name === MESSAGE_RECEIVING_LOCK_NAME && !hasAnswered(one));
+    pending.some((one) => one.name === TABS_RECEIVING_MESSAGES_LOCK_NAME && one.clientId === clientId);
+  return held.some((one) => one.name === TABS_RECEIVING_MESSAGES_LOCK_NAME && !hasAnswered(one));
 }
 
 /**
@@ -30,13 +30,13 @@ export async function whileLeaving(work: () => Promise<void>): Promise<void> {
   const askedAt = performance.now();
   let hasBegun = false;
   const look = setInterval(async () => {
-    const isLate = performance.now() - askedAt > MESSAGE_RECEIVING_LOCK_TIMEOUT_MS;
+    const isLate = performance.now() - askedAt > STOP_RECEIVING_IN_ALL_TABS_TIMEOUT_MS;
     if (!(isLate || (await isAnyTabSilent())) || hasBegun) return;
     clearInterval(look);
     departure.set('here');
     waiting.abort(new ErrorForUser('quorSync.frozenTab'));
-  }, TAB_COUNTS_AS_FROZEN_AFTER_MS);
-  const result = navigator.locks.request(MESSAGE_RECEIVING_LOCK_NAME, { signal: waiting.signal }, () => {
+  }, BROWSER_TAB_COUNTS_AS_FROZEN_AFTER_MS);
+  const result = navigator.locks.request(TABS_RECEIVING_MESSAGES_LOCK_NAME, { signal: waiting.signal }, () => {
     hasBegun = true;
     clearInterval(look);
     return work();
@@ -62,7 +62,7 @@ export async function holdBackWaitingMessages({
 
 async function isAnyTabPacking(): Promise<boolean> {
   const { pending = [] } = await navigator.locks.query();
-  return pending.some(({ name, mode }) => name === MESSAGE_RECEIVING_LOCK_NAME && mode === 'exclusive');
+  return pending.some(({ name, mode }) => name === TABS_RECEIVING_MESSAGES_LOCK_NAME && mode === 'exclusive');
 }
 
 export function createLeavingLife({ store, services }: App): Life {
@@ -86,7 +86,7 @@ export function createLeavingLife({ store, services }: App): Life {
 
   const share = (ended: AbortSignal): Promise<void> =>
     navigator.locks
-      .request(MESSAGE_RECEIVING_LOCK_NAME, { mode: 'shared', signal: ended }, async () => {
+      .request(TABS_RECEIVING_MESSAGES_LOCK_NAME, { mode: 'shared', signal: ended }, async () => {
         // The tab that was packing the account has failed or was closed, so the account stays on this device.
         if (departure.get() === 'leaving' && !(await isAnyTabPacking())) departure.set('here');
         await untilLeaving(ended);

@@ -3,11 +3,11 @@
  * key of this one transfer.
  */
 import { type Bytes, fromBase64, fromHex, randomBytes, toBase64, utf8 } from '../../foundation/bytes';
-import { isPairingUri, PAIRING_SCHEME } from '../isPairingUri';
+import { ACCOUNT_TRANSFER_QR_CODE_PREFIX, isPairingUri } from '../isPairingUri';
 
 export const PAIRING_URI_VERSION = 'v1';
 const MIN_PAIRING_SECRET_LENGTH = 32;
-const IV_BYTES = 12;
+const ACCOUNT_TRANSFER_ENCRYPTION_IV_BYTES = 12;
 
 export type QuorSyncPairingInfo = {
   /** The id of the transfer, 16 hex digits. */
@@ -30,7 +30,7 @@ export function buildPairingUri(info: QuorSyncPairingInfo): string {
     ts: String(info.createdAt),
     ...(info.certificateHash && { cert: info.certificateHash }),
   });
-  return `${PAIRING_SCHEME}${PAIRING_URI_VERSION}/pair?${query}`;
+  return `${ACCOUNT_TRANSFER_QR_CODE_PREFIX}${PAIRING_URI_VERSION}/pair?${query}`;
 }
 
 /** Reads a scanned QR code. Null if it is no pairing code. The secret is only validated when it is used. */
@@ -67,7 +67,7 @@ function subtleFor(task: string): SubtleCrypto {
 export async function encryptSyncText(plaintext: string, sessionSecret: string): Promise<string> {
   const subtle = subtleFor('encryption');
   const key = await subtle.importKey('raw', syncKeyFromHex(sessionSecret), 'AES-GCM', false, ['encrypt']);
-  const iv = randomBytes(IV_BYTES);
+  const iv = randomBytes(ACCOUNT_TRANSFER_ENCRYPTION_IV_BYTES);
   const sealed = new Uint8Array(await subtle.encrypt({ name: 'AES-GCM', iv }, key, utf8(plaintext)));
   const whole = new Uint8Array(iv.length + sealed.length);
   whole.set(iv);
@@ -80,9 +80,13 @@ export async function decryptSyncText(sealed: string, sessionSecret: string): Pr
   const subtle = subtleFor('decryption');
   const whole = fromBase64(sealed);
   if (!whole) throw new Error('QuorSync payload is not base64');
-  if (whole.length <= IV_BYTES) throw new Error('QuorSync payload truncated');
+  if (whole.length <= ACCOUNT_TRANSFER_ENCRYPTION_IV_BYTES) throw new Error('QuorSync payload truncated');
   const key = await subtle.importKey('raw', syncKeyFromHex(sessionSecret), 'AES-GCM', false, ['decrypt']);
-  const iv = whole.subarray(0, IV_BYTES);
-  const plain = await subtle.decrypt({ name: 'AES-GCM', iv }, key, whole.subarray(IV_BYTES));
+  const iv = whole.subarray(0, ACCOUNT_TRANSFER_ENCRYPTION_IV_BYTES);
+  const plain = await subtle.decrypt(
+    { name: 'AES-GCM', iv },
+    key,
+    whole.subarray(ACCOUNT_TRANSFER_ENCRYPTION_IV_BYTES),
+  );
   return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(plain);
 }

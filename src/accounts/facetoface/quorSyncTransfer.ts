@@ -27,7 +27,7 @@ import {
 } from './QuorSyncBundle';
 import {
   createQuorSyncSession,
-  NOT_OPEN_ERROR,
+  OTHER_DEVICE_NOT_CONNECTED_ERROR,
   type QuorSyncEnvelope,
   type QuorSyncPhase,
   type QuorSyncProgress,
@@ -257,7 +257,7 @@ function createQuorSyncTransfer(app: App) {
     } catch (error) {
       // The new device has confirmed that it has stored the whole account, so an error after that does not matter.
       if (current.isComplete) return;
-      if (error instanceof Error && error.message === NOT_OPEN_ERROR) return breakOff(current);
+      if (error instanceof Error && error.message === OTHER_DEVICE_NOT_CONNECTED_ERROR) return breakOff(current);
       fail(current, because('quorSync.sendingFailed', error));
     }
   }

@@ -19,7 +19,7 @@ const CARDS: readonly Card[] = [
   { Icon: UserRound, title: 'onboarding.profileTitle', text: 'onboarding.profileDesc' },
   { Icon: MessageCircle, title: 'onboarding.s4Title', text: 'onboarding.s4Desc' },
 ];
-const PROFILE_FORM_CARD_INDEX = 2;
+const PROFILE_FORM_INTRODUCTION_CARD_INDEX = 2;
 const LAST_INTRODUCTION_CARD_INDEX = CARDS.length - 1;
 
 /** Four cards that introduce the app to a new user. They cannot be skipped, and come again until the user has finished the last one. */
@@ -51,7 +51,7 @@ export function OnboardingFlow({ onClose }: { onClose(): void }) {
         title={t(title)}
         text={t(text)}
       >
-        {at === PROFILE_FORM_CARD_INDEX ? (
+        {at === PROFILE_FORM_INTRODUCTION_CARD_INDEX ? (
           <ProfileSetupForm submitLabel={t('onboarding.profileContinue')} onSaved={() => setAt(at + 1)} />
         ) : (
           <Button

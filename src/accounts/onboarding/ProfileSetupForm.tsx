@@ -12,7 +12,7 @@ import { handleCompleteProfile } from '../handleCompleteProfile';
 import styles from './onboarding.module.css';
 
 /** How long the keyboard of a phone takes to open. The form scrolls to its field after that. */
-const KEYBOARD_OPENING_MS = 180;
+const ON_SCREEN_KEYBOARD_OPENING_TIME_MS = 180;
 
 /** The form for the user's nickname and photo. Calls `onSaved` when both are saved. */
 export function ProfileSetupForm({ submitLabel, onSaved }: { submitLabel: string; onSaved(): void }) {
@@ -67,7 +67,10 @@ export function ProfileSetupForm({ submitLabel, onSaved }: { submitLabel: string
           setError('');
         }}
         onFocus={({ target }) =>
-          setTimeout(() => target.scrollIntoView({ behavior: 'smooth', block: 'center' }), KEYBOARD_OPENING_MS)
+          setTimeout(
+            () => target.scrollIntoView({ behavior: 'smooth', block: 'center' }),
+            ON_SCREEN_KEYBOARD_OPENING_TIME_MS,
+          )
         }
         onKeyDown={(event) => {
           if (isEnter(event)) void save();

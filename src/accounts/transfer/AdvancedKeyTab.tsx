@@ -7,8 +7,8 @@ import { PrivacyCheckbox } from './TransferTab';
 import styles from './transfer.module.css';
 import type { AccountTransfer } from './useAccountTransfer';
 
-const VISIBLE_CHARACTERS_AT_EACH_KEY_END = 8;
-const HIDDEN_KEY_BULLETS = '•'.repeat(32);
+const VISIBLE_CHARACTERS_AT_EACH_END_OF_SECRET = 8;
+const BULLETS_SHOWN_IN_PLACE_OF_SECRET = '•'.repeat(32);
 
 /** Shows the account's recovery phrase or private key, or imports one. For advanced users. */
 export function AdvancedKeyTab({ transfer }: { transfer: AccountTransfer }) {
@@ -46,9 +46,9 @@ function Secret({ transfer, secret }: { transfer: AccountTransfer; secret: strin
   const t = useT();
   const { showPrivkeyPlain: isPlain, change } = transfer;
   const masked = [
-    secret.slice(0, VISIBLE_CHARACTERS_AT_EACH_KEY_END),
-    HIDDEN_KEY_BULLETS,
-    secret.slice(-VISIBLE_CHARACTERS_AT_EACH_KEY_END),
+    secret.slice(0, VISIBLE_CHARACTERS_AT_EACH_END_OF_SECRET),
+    BULLETS_SHOWN_IN_PLACE_OF_SECRET,
+    secret.slice(-VISIBLE_CHARACTERS_AT_EACH_END_OF_SECRET),
   ];
   return (
     <div className={styles.secret}>

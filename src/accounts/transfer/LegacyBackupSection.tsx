@@ -2,7 +2,7 @@ import { chooseFile } from '../../foundation/chooseFile';
 import { useT } from '../../foundation/LocaleProvider';
 import { Button, Checkbox } from '../../ui';
 import { PassphraseField } from '../backup/PassphraseField';
-import { MIN_FILE_PASSWORD_LENGTH } from './openFile';
+import { MIN_TRANSFER_FILE_PASSWORD_LENGTH } from './openFile';
 import { PasswordQuestion } from './PanelAnswers';
 import styles from './transfer.module.css';
 import type { AccountTransfer } from './useAccountTransfer';
@@ -11,7 +11,7 @@ import type { AccountTransfer } from './useAccountTransfer';
 export function LegacyBackupSection({ transfer }: { transfer: AccountTransfer }) {
   const t = useT();
   const { passphrase, madePassphrase, isPassphraseShown, includeHistory, ack, busy, change } = transfer;
-  const isLongEnough = passphrase.length >= MIN_FILE_PASSWORD_LENGTH;
+  const isLongEnough = passphrase.length >= MIN_TRANSFER_FILE_PASSWORD_LENGTH;
 
   async function importFile() {
     const file = await chooseFile('application/json,.json');

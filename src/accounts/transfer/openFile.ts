@@ -11,7 +11,7 @@ import { type DevicePack, isAccountExport, isDevicePack, isLegacyHistoryBackup }
 type FileCrypto = Pick<CryptoWorkerClient, 'openAccountExport' | 'openBackup'>;
 export type SealedPack = Pick<DevicePack, 'account' | 'history'> & { did?: unknown };
 
-export const MIN_FILE_PASSWORD_LENGTH = 8;
+export const MIN_TRANSFER_FILE_PASSWORD_LENGTH = 8;
 
 export async function openPack(crypto: FileCrypto, passphrase: string, pack: SealedPack) {
   const account = await crypto.openAccountExport(passphrase, pack.account);
@@ -31,7 +31,7 @@ export async function readTransferFile<T>(
   passphrase: string,
   ways: { pack(pack: SealedPack): Promise<T>; key(accountExport: unknown): Promise<T> },
 ): Promise<T> {
-  if (passphrase.length < MIN_FILE_PASSWORD_LENGTH) throw new ErrorForUser('account.needPassword');
+  if (passphrase.length < MIN_TRANSFER_FILE_PASSWORD_LENGTH) throw new ErrorForUser('account.needPassword');
   try {
     const content: unknown = JSON.parse(await file.text());
     if (isLegacyHistoryBackup(content)) throw new ErrorForUser('account.looksLikeBackup');

@@ -3,13 +3,13 @@ import encodeQR from 'qr';
 import { saveFile } from '../../foundation/saveFile';
 import { translate } from '../../foundation/translate';
 
-const QR_BORDER_MODULES = 2;
-const MIN_QR_CODE_PX = 320;
+const QR_CODE_BORDER_SQUARES = 2;
+const MIN_QR_CODE_SIZE_PX = 320;
 
 /** Draws a QR code as a data URL. Its squares have a whole number of pixels, because blurred ones are hard to scan. */
 export function drawCode(text: string): string {
-  const rows = encodeQR(text, 'raw', { ecc: 'low', border: QR_BORDER_MODULES });
-  const size = Math.ceil(MIN_QR_CODE_PX / rows.length);
+  const rows = encodeQR(text, 'raw', { ecc: 'low', border: QR_CODE_BORDER_SQUARES });
+  const size = Math.ceil(MIN_QR_CODE_SIZE_PX / rows.length);
   const canvas = Object.assign(document.createElement('canvas'), {
     width: rows.length * size,
     height: rows.length * size,
@@ -25,7 +25,7 @@ export function drawCode(text: string): string {
 }
 
 const [CARD_WIDTH_PX, CARD_HEIGHT_PX] = [640, 840];
-const QR_CARD_FONT = 'system-ui, -apple-system, sans-serif';
+const ACCOUNT_QR_CODE_CARD_FONT = 'system-ui, -apple-system, sans-serif';
 
 function loadPicture(address: string): Promise<HTMLImageElement> {
   const picture = new Image();
@@ -52,7 +52,7 @@ async function drawPassCard(qrDataUrl: string, quorId: string): Promise<Blob | n
   pen.textAlign = 'center';
   const write = (text: string, y: number, colour: string, font: string) => {
     pen.fillStyle = colour;
-    pen.font = `${font} ${QR_CARD_FONT}`;
+    pen.font = `${font} ${ACCOUNT_QR_CODE_CARD_FONT}`;
     // The number 560 is the maximum width of the text in px.
     pen.fillText(text, CARD_WIDTH_PX / 2, y, 560);
   };

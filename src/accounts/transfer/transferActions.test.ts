@@ -11,7 +11,7 @@ import { createTransferActions } from './transferActions';
 const RECOVERY_PHRASE = 'test test test test test test test test test test test junk';
 const OTHER_RECOVERY_PHRASE =
   'abandon abandon abandon abandon abandon abandon abandon abandon abandon abandon abandon about';
-const FILE_PASSWORD = 'over the hills';
+const TRANSFER_FILE_PASSWORD = 'over the hills';
 
 beforeEach(() => {
   stubPage();
@@ -81,8 +81,9 @@ function openDevice({ agrees = true, saves = true, isStarting = false, did = ME 
       return saves;
     },
   });
-  const read = (file: Blob, password = FILE_PASSWORD) => actions.readFile(file, password);
-  const write = (secret = RECOVERY_PHRASE) => actions.writeFile(FILE_PASSWORD, { secret, includeHistory: false });
+  const read = (file: Blob, password = TRANSFER_FILE_PASSWORD) => actions.readFile(file, password);
+  const write = (secret = RECOVERY_PHRASE) =>
+    actions.writeFile(TRANSFER_FILE_PASSWORD, { secret, includeHistory: false });
   return { read, write, installed, files, toasts };
 }
 

@@ -37,7 +37,7 @@ export type ScannedPayload = {
 export type Answer = { notice?: string; error?: string };
 
 /** How long the user can read the notice about an installed account before the page reloads. */
-const NOTICE_BEFORE_RELOAD_MS = 1_200;
+const ACCOUNT_IMPORTED_NOTICE_BEFORE_RELOAD_MS = 1_200;
 
 const toScanned = ({ legacyKeyHex, ...account }: ParsedMigration): ScannedPayload => ({
   ...account,
@@ -79,8 +79,8 @@ export function createTransferActions({ store, services, save = saveFile, reload
       ...params,
     });
     // Show a toast, because the transfer settings have disappeared together with the former account.
-    services.toast(notice, NOTICE_BEFORE_RELOAD_MS);
-    await new Promise((read) => setTimeout(read, NOTICE_BEFORE_RELOAD_MS));
+    services.toast(notice, ACCOUNT_IMPORTED_NOTICE_BEFORE_RELOAD_MS);
+    await new Promise((read) => setTimeout(read, ACCOUNT_IMPORTED_NOTICE_BEFORE_RELOAD_MS));
     await finishAccountInstall(services, { mode: isOwn ? 'privkey_same_device' : mode }, reload);
     return notice;
   }

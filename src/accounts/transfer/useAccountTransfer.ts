@@ -13,13 +13,13 @@ import { drawCode } from './passCard';
 import { type Answer, createTransferActions, parseMigrationText, type ScannedPayload } from './transferActions';
 
 const HIDE_RECOVERY_PHRASE_AFTER_MS = 60_000;
-const COPIED_NOTICE_MS = 2_000;
+const COPIED_TO_CLIPBOARD_NOTICE_MS = 2_000;
 
 /** Why the user is asked for a password: for `decrypt_qr` that of a scanned QR code, otherwise the account's password. */
 export type PasswordPrompt =
   { mode: 'reveal_privkey' | 'reveal_qr' | 'export_file' } | { mode: 'decrypt_qr'; rawQr: string };
 
-const INITIAL_TRANSFER_FIELDS = {
+const INITIAL_ACCOUNT_TRANSFER_FORM_STATE = {
   tab: 'transfer' as 'transfer' | 'advanced',
   /** The user has confirmed that nobody else sees the screen. */
   exportAck: false,
@@ -51,9 +51,9 @@ const INITIAL_TRANSFER_FIELDS = {
   notice: null as string | null,
   error: null as string | null,
 };
-type Fields = typeof INITIAL_TRANSFER_FIELDS;
+type Fields = typeof INITIAL_ACCOUNT_TRANSFER_FORM_STATE;
 
-const FIELDS_WITHOUT_SECRETS = {
+const CLEARED_ACCOUNT_SECRET_FIELDS = {
   exportedPrivkey: null,
   showPrivkeyPlain: false,
   qrDataUrl: null,
@@ -66,8 +66,8 @@ export function useAccountTransfer() {
   const store = useStore();
   const services = useServices();
   const [actions] = useState(() => createTransferActions({ store, services }));
-  const [fields, setFields] = useState(INITIAL_TRANSFER_FIELDS);
-  const [privkeyCopied, copy] = useCopy(COPIED_NOTICE_MS);
+  const [fields, setFields] = useState(INITIAL_ACCOUNT_TRANSFER_FORM_STATE);
+  const [privkeyCopied, copy] = useCopy(COPIED_TO_CLIPBOARD_NOTICE_MS);
   const change = (changed: Partial<Fields>) => setFields((old) => ({ ...old, ...changed }));
   const contactsCount = useApp((state) => state.contacts.filter((contact) => !contact.isAi).length);
   const userQuorId = useApp((state) => state.myQuorId || (state.myIdentity?.nickname ?? ''));
@@ -78,7 +78,8 @@ export function useAccountTransfer() {
   const hidesAt = useRef(0);
   const isShowing = exportedPrivkey !== null;
   const clearIfDue = useEffectEvent(() => {
-    if (Date.now() >= hidesAt.current) change({ ...FIELDS_WITHOUT_SECRETS, notice: t('account.privkeyAutoCleared') });
+    if (Date.now() >= hidesAt.current)
+      change({ ...CLEARED_ACCOUNT_SECRET_FIELDS, notice: t('account.privkeyAutoCleared') });
   });
   useEffect(() => {
     if (!isShowing) return;
@@ -152,7 +153,7 @@ export function useAccountTransfer() {
     contactsCount,
     userQuorId,
 
-    clearExportedKey: () => change(FIELDS_WITHOUT_SECRETS),
+    clearExportedKey: () => change(CLEARED_ACCOUNT_SECRET_FIELDS),
 
     handleExportPrivkey() {
       if (exportAck) askFor({ mode: 'reveal_privkey' });

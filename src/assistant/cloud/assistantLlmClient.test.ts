@@ -7,10 +7,10 @@ import { createAssistantLlmClient } from './assistantLlmClient';
 import { createStoredKey } from './storedKey';
 import { assistantKeyTexts } from './texts';
 
-const UNENCRYPTED_KEY_NAME = 'halvex_gemini_api_key';
-const ENCRYPTED_KEY_RECORD = 'halvex_assistant_key_v1';
-const DEEPSEEK_KEY = 'sk-proof-77';
-const GOOGLE_KEY = 'AIza-proof-88';
+const UNENCRYPTED_API_KEY_STORAGE_NAME = 'halvex_gemini_api_key';
+const ENCRYPTED_API_KEY_STORAGE_NAME = 'halvex_assistant_key_v1';
+const DEEPSEEK_API_KEY = 'sk-proof-77';
+const GOOGLE_API_KEY = 'AIza-proof-88';
 
 const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
 beforeEach(() => {
@@ -38,16 +38,16 @@ async function clientWith(key: string, reply: Reply) {
 
 const answers = [
   {
-    ...{ key: DEEPSEEK_KEY, service: 'deepseek', limitMs: 12_000 },
+    ...{ key: DEEPSEEK_API_KEY, service: 'deepseek', limitMs: 12_000 },
     url: 'https://api.deepseek.com/v1/chat/completions',
-    headers: { Authorization: `Bearer ${DEEPSEEK_KEY}` },
+    headers: { Authorization: `Bearer ${DEEPSEEK_API_KEY}` },
     request: { model: 'deepseek-flash', thinking: { type: 'disabled' }, max_tokens: 2_048 },
     body: { choices: [{ message: { content: ' Swim. ' } }] },
   },
   {
-    ...{ key: GOOGLE_KEY, service: 'gemini', limitMs: 4_500 },
+    ...{ key: GOOGLE_API_KEY, service: 'gemini', limitMs: 4_500 },
     url: 'https://generativelanguage.googleapis.com/v1beta/models/gemini-flash-latest:generateContent',
-    headers: { 'x-goog-api-key': GOOGLE_KEY },
+    headers: { 'x-goog-api-key': GOOGLE_API_KEY },
     request: { generationConfig: { temperature: 0.7, maxOutputTokens: 2_048 } },
     body: { candidates: [{ content: { parts: [{ text: ' Swim. ' }] } }] },
   },
@@ -71,17 +71,22 @@ test.each(answers)(
 );
 
 const failures: [what: string, key: string, reply: Reply, logged: string][] = [
-  ['a refusal that quotes the key', DEEPSEEK_KEY, quoting(DEEPSEEK_KEY), 'DeepSeek HTTP 401'],
-  ['an answer after the time limit', DEEPSEEK_KEY, late, 'DeepSeek time-out'],
+  ['a refusal that quotes the key', DEEPSEEK_API_KEY, quoting(DEEPSEEK_API_KEY), 'DeepSeek HTTP 401'],
+  ['an answer after the time limit', DEEPSEEK_API_KEY, late, 'DeepSeek time-out'],
   [
     'a request that was aborted after the time limit',
-    GOOGLE_KEY,
+    GOOGLE_API_KEY,
     new DOMException('', 'TimeoutError'),
     'Google API time-out',
   ],
-  ['an error that quotes a header', GOOGLE_KEY, new TypeError(`bad value ${GOOGLE_KEY}`), 'Google API not reached'],
-  ['an answer without a text', GOOGLE_KEY, { status: 200, body: { candidates: [] } }, 'Google 未返回有效文本'],
-  ['a web page instead of an answer', DEEPSEEK_KEY, { status: 200, body: '<html>' }, 'DeepSeek 未返回有效内容'],
+  [
+    'an error that quotes a header',
+    GOOGLE_API_KEY,
+    new TypeError(`bad value ${GOOGLE_API_KEY}`),
+    'Google API not reached',
+  ],
+  ['an answer without a text', GOOGLE_API_KEY, { status: 200, body: { candidates: [] } }, 'Google 未返回有效文本'],
+  ['a web page instead of an answer', DEEPSEEK_API_KEY, { status: 200, body: '<html>' }, 'DeepSeek 未返回有效内容'],
 ];
 test.each(failures)(
   'if a cloud service fails to answer, the log names only the service and the kind of error: %s',
@@ -94,21 +99,21 @@ test.each(failures)(
 
 const blocked = { status: 400, body: { error: { message: 'User location is not supported for the API use.' } } };
 const tests: [what: string, key: string, reply: Reply, success: boolean, message: string | RegExp][] = [
-  ['a valid key for DeepSeek', DEEPSEEK_KEY, { status: 200, body: {} }, true, /^DeepSeek 大模型连通测试成功/],
-  ['a valid key for Google', GOOGLE_KEY, { status: 200, body: {} }, true, /^Google Gemini 连通测试成功/],
-  ['a wrong key', DEEPSEEK_KEY, quoting(DEEPSEEK_KEY), false, 'Incorrect API key provided: …'],
-  ['a refusal without a reason', GOOGLE_KEY, { status: 503, body: 'busy' }, false, 'HTTP 503'],
-  ['a region that Google blocks', GOOGLE_KEY, blocked, false, /^⚠️ Google 官方限制/],
+  ['a valid key for DeepSeek', DEEPSEEK_API_KEY, { status: 200, body: {} }, true, /^DeepSeek 大模型连通测试成功/],
+  ['a valid key for Google', GOOGLE_API_KEY, { status: 200, body: {} }, true, /^Google Gemini 连通测试成功/],
+  ['a wrong key', DEEPSEEK_API_KEY, quoting(DEEPSEEK_API_KEY), false, 'Incorrect API key provided: …'],
+  ['a refusal without a reason', GOOGLE_API_KEY, { status: 503, body: 'busy' }, false, 'HTTP 503'],
+  ['a region that Google blocks', GOOGLE_API_KEY, blocked, false, /^⚠️ Google 官方限制/],
   [
     'the error text of a blocked region, but from DeepSeek',
-    DEEPSEEK_KEY,
+    DEEPSEEK_API_KEY,
     blocked,
     false,
     'User location is not supported for the API use.',
   ],
-  ['a timeout of DeepSeek', DEEPSEEK_KEY, late, false, `DeepSeek 连接异常: ${late.message}`],
-  ['a timeout of Google', GOOGLE_KEY, late, false, /^⚠️ 连接 Google API 超时/],
-  ['no network', GOOGLE_KEY, new TypeError('Failed to fetch'), false, '网络连接异常: Failed to fetch'],
+  ['a timeout of DeepSeek', DEEPSEEK_API_KEY, late, false, `DeepSeek 连接异常: ${late.message}`],
+  ['a timeout of Google', GOOGLE_API_KEY, late, false, /^⚠️ 连接 Google API 超时/],
+  ['no network', GOOGLE_API_KEY, new TypeError('Failed to fetch'), false, '网络连接异常: Failed to fetch'],
 ];
 test.each(tests)(
   'testing the key of a cloud service tells the user whether the key works: %s',
@@ -133,35 +138,35 @@ test('a key that consists of spaces counts as no key, so no cloud service is ask
 
 test('an unencrypted key in local storage is encrypted, and only removed there after that succeeded', async () => {
   const kv = createMemoryKv();
-  localStorage.setItem(UNENCRYPTED_KEY_NAME, ` ${DEEPSEEK_KEY} `);
+  localStorage.setItem(UNENCRYPTED_API_KEY_STORAGE_NAME, ` ${DEEPSEEK_API_KEY} `);
   const full = { ...kv, update: () => Promise.reject(new Error('QuotaExceededError')) };
-  expect(await createStoredKey(full).getApiKey()).toBe(DEEPSEEK_KEY);
-  expect(localStorage.getItem(UNENCRYPTED_KEY_NAME)).toContain(DEEPSEEK_KEY);
+  expect(await createStoredKey(full).getApiKey()).toBe(DEEPSEEK_API_KEY);
+  expect(localStorage.getItem(UNENCRYPTED_API_KEY_STORAGE_NAME)).toContain(DEEPSEEK_API_KEY);
 
-  expect(await createStoredKey(kv).getApiKey()).toBe(DEEPSEEK_KEY);
-  expect(localStorage.getItem(UNENCRYPTED_KEY_NAME)).toBeNull();
-  const record = (await kv.get(ENCRYPTED_KEY_RECORD)) as { sealed: string; wrapKey: CryptoKey };
-  expect(record.sealed).not.toContain(DEEPSEEK_KEY);
+  expect(await createStoredKey(kv).getApiKey()).toBe(DEEPSEEK_API_KEY);
+  expect(localStorage.getItem(UNENCRYPTED_API_KEY_STORAGE_NAME)).toBeNull();
+  const record = (await kv.get(ENCRYPTED_API_KEY_STORAGE_NAME)) as { sealed: string; wrapKey: CryptoKey };
+  expect(record.sealed).not.toContain(DEEPSEEK_API_KEY);
   expect(record.wrapKey.extractable).toBe(false);
-  expect(await createStoredKey(kv).getApiKey()).toBe(DEEPSEEK_KEY);
+  expect(await createStoredKey(kv).getApiKey()).toBe(DEEPSEEK_API_KEY);
 
   await createStoredKey(kv).clearApiKey();
-  expect(await kv.get(ENCRYPTED_KEY_RECORD)).toBeNull();
+  expect(await kv.get(ENCRYPTED_API_KEY_STORAGE_NAME)).toBeNull();
 });
 
 test('a key that is being encrypted while the user signs out is not stored', async () => {
   const kv = createMemoryKv();
-  localStorage.setItem(UNENCRYPTED_KEY_NAME, DEEPSEEK_KEY);
+  localStorage.setItem(UNENCRYPTED_API_KEY_STORAGE_NAME, DEEPSEEK_API_KEY);
   const reading = createStoredKey(kv).getApiKey();
-  localStorage.removeItem(UNENCRYPTED_KEY_NAME);
+  localStorage.removeItem(UNENCRYPTED_API_KEY_STORAGE_NAME);
   await reading;
-  expect(await kv.get(ENCRYPTED_KEY_RECORD)).toBeNull();
+  expect(await kv.get(ENCRYPTED_API_KEY_STORAGE_NAME)).toBeNull();
 });
 
 test('a key that the build settings list as retired is always deleted, and a key that only begins like retired ones is deleted once and accepted later', async () => {
   const retired = { retiredAssistantKey: btoa('old-1'), retiredAssistantKeyPrefix: 'old' };
   const kv = createMemoryKv();
-  localStorage.setItem(UNENCRYPTED_KEY_NAME, 'old-2');
+  localStorage.setItem(UNENCRYPTED_API_KEY_STORAGE_NAME, 'old-2');
   expect(await createStoredKey(kv).getApiKey()).toBe('old-2');
 
   localStorage.clear();
@@ -171,5 +176,5 @@ test('a key that the build settings list as retired is always deleted, and a key
   expect(await stored.getApiKey()).toBe('old-3');
   await stored.setApiKey('old-1');
   expect(await stored.getApiKey()).toBe('');
-  expect(await kv.get(ENCRYPTED_KEY_RECORD)).toBeNull();
+  expect(await kv.get(ENCRYPTED_API_KEY_STORAGE_NAME)).toBeNull();
 });

@@ -15,7 +15,7 @@ type CloudAnswer = { ok: boolean; status: number; fields: Fields | null };
 export type ConnectionTest = { success: boolean; message: string };
 export type AssistantLlmClient = ReturnType<typeof createAssistantLlmClient>;
 
-const MAX_CLOUD_ERROR_TEXT_CHARS = 300;
+const MAX_SHOWN_CLOUD_AI_ERROR_LENGTH = 300;
 
 const isTimeOut = (error: unknown) => ['AbortError', 'TimeoutError'].includes((error as Error | null)?.name ?? '');
 
@@ -95,7 +95,7 @@ export function createAssistantLlmClient({ kv: store, fetch }: Deps = { kv, fetc
       const service = serviceOfKey(key);
       const isGemini = service === 'gemini';
       const { ping, pingLimitMs } = cloudServices[service];
-      const readable = (text: string) => text.replaceAll(key, '…').slice(0, MAX_CLOUD_ERROR_TEXT_CHARS);
+      const readable = (text: string) => text.replaceAll(key, '…').slice(0, MAX_SHOWN_CLOUD_AI_ERROR_LENGTH);
       try {
         const { ok, status, fields } = await post(service, key, ping, pingLimitMs);
         if (ok) return { success: true, message: translate(`assistantKey.${service}Works`) };

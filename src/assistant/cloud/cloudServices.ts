@@ -24,8 +24,8 @@ type ServiceRow = {
   pingLimitMs: number;
 };
 
-const MAX_ANSWER_TOKENS = 2_048;
-const MAX_KEY_TEST_ANSWER_TOKENS = 10;
+const MAX_CLOUD_AI_ANSWER_TOKENS = 2_048;
+const MAX_API_KEY_TEST_ANSWER_TOKENS = 10;
 
 const { deepseekOrigin, deepseekModel, geminiOrigin, geminiModel } = buildSettings;
 
@@ -65,9 +65,9 @@ export const cloudServices: Record<CloudService, ServiceRow> = {
           { role: 'system', content: deepseekRole[locale] },
           { role: 'user', content: question },
         ],
-        MAX_ANSWER_TOKENS,
+        MAX_CLOUD_AI_ANSWER_TOKENS,
       ),
-    ping: chat([{ role: 'user', content: 'Ping' }], MAX_KEY_TEST_ANSWER_TOKENS),
+    ping: chat([{ role: 'user', content: 'Ping' }], MAX_API_KEY_TEST_ANSWER_TOKENS),
     answerText: (answer) => readFields(first(answer?.choices)?.message)?.content,
     answerLimitMs: 12_000,
     pingLimitMs: 6_000,
@@ -80,11 +80,11 @@ export const cloudServices: Record<CloudService, ServiceRow> = {
     headers: (key) => ({ 'x-goog-api-key': key }),
     body: (question, locale) => ({
       contents: [{ parts: [{ text: `${geminiRole[locale]}\n\n${question}` }] }],
-      generationConfig: { temperature: 0.7, maxOutputTokens: MAX_ANSWER_TOKENS },
+      generationConfig: { temperature: 0.7, maxOutputTokens: MAX_CLOUD_AI_ANSWER_TOKENS },
     }),
     ping: {
       contents: [{ parts: [{ text: 'Ping' }] }],
-      generationConfig: { maxOutputTokens: MAX_KEY_TEST_ANSWER_TOKENS },
+      generationConfig: { maxOutputTokens: MAX_API_KEY_TEST_ANSWER_TOKENS },
     },
     answerText: (answer) => first(readFields(first(answer?.candidates)?.content)?.parts)?.text,
     answerLimitMs: 4_500,

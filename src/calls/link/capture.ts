@@ -2,7 +2,7 @@
 import { isNativeShell } from '../../device/nativeBridge';
 import type { CallMode } from '../../protocol/controls/localNotices';
 
-const PERMISSION_ERRORS = ['NotAllowedError', 'PermissionDeniedError', 'SecurityError'];
+const MEDIA_PERMISSION_DENIED_ERROR_NAMES = ['NotAllowedError', 'PermissionDeniedError', 'SecurityError'];
 const MOBILE_USER_AGENT = /android|iphone|ipad|ipod|mobile/i;
 
 export const VOICE_PROCESSING = { echoCancellation: true, noiseSuppression: true, autoGainControl: true };
@@ -12,7 +12,7 @@ type CaptureOptions = { autoGainControl?: boolean; signal?: AbortSignal };
 export const canCapture = (): boolean => Boolean(globalThis.navigator?.mediaDevices?.getUserMedia);
 
 export const isMediaPermissionError = (error: unknown): boolean =>
-  error instanceof Error && PERMISSION_ERRORS.includes(error.name);
+  error instanceof Error && MEDIA_PERMISSION_DENIED_ERROR_NAMES.includes(error.name);
 
 export function stopStream(stream: MediaStream | null | undefined): void {
   for (const track of stream?.getTracks() ?? []) {

@@ -16,7 +16,7 @@ import { meetingTexts, whiteboardTexts } from './texts';
 
 addTexts({ call: callTexts, meeting: meetingTexts, whiteboard: whiteboardTexts });
 
-const TEAM = 'did:quor:group:00000000000000aa';
+const TEAM_GROUP_ID = 'did:quor:group:00000000000000aa';
 const member = (name: string): MeetingParticipant => ({
   ...{ did: `did:quor:${name.padEnd(32, '0')}`, name, stream: null, connectionState: 'connected', mode: 'video' },
 });
@@ -40,9 +40,11 @@ function open(about: Partial<MeetingUi>) {
     openSheets: [],
     myIdentity: { did: ada.did, nickname: 'ada', createdAt: 0 },
     contacts: [ben, cal, dee].map(({ did, name }) => ({ did, name })),
-    groups: [{ id: TEAM, name: 'Team', members: [ada, ben, cal, dee].map(({ did }) => did), createdBy: ada.did }],
+    groups: [
+      { id: TEAM_GROUP_ID, name: 'Team', members: [ada, ben, cal, dee].map(({ did }) => did), createdBy: ada.did },
+    ],
     meetingUi: {
-      ...{ meetingId: 'm', groupId: TEAM, groupName: 'Team', mode: 'audio', isHost: false, hostDid: ben.did },
+      ...{ meetingId: 'm', groupId: TEAM_GROUP_ID, groupName: 'Team', mode: 'audio', isHost: false, hostDid: ben.did },
       ...{ hostName: 'ben', participants: [ada, ben, cal], muted: false, camOff: false, speakerOn: true },
       ...{ localStream: null, startedAt: 1, isScreenSharing: false, screenSharingDid: null, ...about },
     },

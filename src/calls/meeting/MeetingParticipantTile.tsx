@@ -6,11 +6,11 @@ import { MeetingAvatar } from './MeetingAvatar';
 import styles from './MeetingParticipantTile.module.css';
 import type { Seat } from './useSeats';
 
-const AVATAR_SIZE_PX = { compact: 40, voice: 62, video: 72 };
+const MEETING_AVATAR_SIZE_BY_LAYOUT_PX = { compact: 40, voice: 62, video: 72 };
 
 type Props = {
   seat: Seat;
-  variant?: keyof typeof AVATAR_SIZE_PX;
+  variant?: keyof typeof MEETING_AVATAR_SIZE_BY_LAYOUT_PX;
   isPinned?: boolean;
   onTogglePin?(): void;
 };
@@ -26,7 +26,7 @@ export function MeetingParticipantTile({ seat, variant = 'video', isPinned = fal
   const content = (
     <>
       <span className={styles.face}>
-        <MeetingAvatar did={did} name={name} size={AVATAR_SIZE_PX[variant]} />
+        <MeetingAvatar did={did} name={name} size={MEETING_AVATAR_SIZE_BY_LAYOUT_PX[variant]} />
         {isConnecting && !isCompact && (
           <span className={styles.connecting}>
             <Spinner size={14} />

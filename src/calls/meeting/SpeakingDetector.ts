@@ -1,6 +1,6 @@
 /** Detects from the volume of a stream whether its owner is speaking. It plays no sound. */
 
-const VOLUME_SAMPLE_INTERVAL_MS = 160;
+const SPEAKING_DETECTOR_SAMPLE_INTERVAL_MS = 160;
 const [LOUD_SAMPLES_TO_START, QUIET_SAMPLES_TO_STOP] = [2, 4];
 const SPEAKING_VOLUME_THRESHOLD = 0.03;
 
@@ -54,7 +54,7 @@ export function createSpeakingDetector(onChange: Listener, threshold = SPEAKING_
         analyser.getByteTimeDomainData(samples);
         const squares = samples.reduce((sum, byte) => sum + ((byte - 128) / 128) ** 2, 0);
         addSample(Math.sqrt(squares / samples.length));
-      }, VOLUME_SAMPLE_INTERVAL_MS);
+      }, SPEAKING_DETECTOR_SAMPLE_INTERVAL_MS);
     },
     detach,
   };

@@ -2,13 +2,13 @@ import { beforeAll, expect, onTestFinished, test } from 'vitest';
 import { addTexts } from '../../foundation/texts/catalogs';
 import type { MeetingSignal } from '../../protocol/controls/meetingSignal';
 import { callTexts } from '../texts';
-import { type Member, meetingPartners, TEAM } from './testing/meetingPartners';
+import { type Member, meetingPartners, TEAM_GROUP_ID } from './testing/meetingPartners';
 import { meetingTexts } from './texts';
 
 beforeAll(() => addTexts({ call: callTexts, meeting: meetingTexts }));
 
 const ui = ({ store }: Member) => store.get().meetingUi;
-const banner = ({ store }: Member) => store.get().activeBanners[TEAM];
+const banner = ({ store }: Member) => store.get().activeBanners[TEAM_GROUP_ID];
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
 function start<const N extends string>(...names: N[]) {
@@ -29,10 +29,10 @@ const say = (
 ) =>
   to.meetings.takeSignal(
     {
-      ...{ kind: 'group_meeting', action, meetingId: 'fake', groupId: TEAM, mode: 'audio', hostDid: by.did },
+      ...{ kind: 'group_meeting', action, meetingId: 'fake', groupId: TEAM_GROUP_ID, mode: 'audio', hostDid: by.did },
       ...{ senderDid: by.did, ts: Date.now(), ...more },
     },
-    { senderDid: by.did, threadDid: TEAM, fromMe: false, relayedAt },
+    { senderDid: by.did, threadDid: TEAM_GROUP_ID, fromMe: false, relayedAt },
   );
 
 test.each([
@@ -42,7 +42,7 @@ test.each([
   'a member cannot take over or end a running meeting by claiming that their own began earlier: %s',
   async (_when, earlier) => {
     const { ada, ben, cal, eve } = start('ada', 'ben', 'cal', 'eve');
-    await ada.meetings.startMeeting(TEAM, 'audio');
+    await ada.meetings.startMeeting(TEAM_GROUP_ID, 'audio');
     const { meetingId, startedAt } = ui(ada)!;
     await expect.poll(() => banner(ben) && banner(cal)).toBeTruthy();
     const attack = (action: 'start' | 'end', id: string) => {
@@ -71,14 +71,14 @@ test.each([
 
 test('if a host ends their meeting again and again, the other members can meet in a meeting of another host', async () => {
   const { ada, ben, eve } = start('ada', 'ben', 'eve');
-  await eve.meetings.startMeeting(TEAM, 'audio');
+  await eve.meetings.startMeeting(TEAM_GROUP_ID, 'audio');
   await expect.poll(() => banner(ben)).toBeTruthy();
-  await ada.meetings.startMeeting(TEAM, 'audio');
+  await ada.meetings.startMeeting(TEAM_GROUP_ID, 'audio');
   await ben.meetings.joinMeeting(banner(ben)!);
   await expect.poll(() => ui(ada)?.participants.length).toBe(3);
   eve.meetings.endMeetingForEveryone();
   await expect.poll(() => [ui(ben), banner(ben)?.hostDid]).toEqual([null, ada.did]);
-  await eve.meetings.startMeeting(TEAM, 'audio');
+  await eve.meetings.startMeeting(TEAM_GROUP_ID, 'audio');
   await expect.poll(() => ui(ada)?.participants.length).toBe(2);
   await ben.meetings.joinMeeting(banner(ben)!);
   await expect.poll(() => ui(ada)?.participants.length).toBe(3);
@@ -88,7 +88,7 @@ test('if a host ends their meeting again and again, the other members can meet i
 
 test('a new meeting replaces one whose host closed the page, but not one whose host was only silent for a minute', async () => {
   const { ada, ben, cal, eve, world } = start('ada', 'ben', 'cal', 'eve');
-  await ada.meetings.startMeeting(TEAM, 'audio');
+  await ada.meetings.startMeeting(TEAM_GROUP_ID, 'audio');
   await expect.poll(() => banner(ben)?.hostDid).toBe(ada.did);
   const later = () => {
     const { now } = world;
@@ -102,7 +102,7 @@ test('a new meeting replaces one whose host closed the page, but not one whose h
 
   ada.vanish();
   later();
-  await cal.meetings.startMeeting(TEAM, 'video');
+  await cal.meetings.startMeeting(TEAM_GROUP_ID, 'video');
   await expect.poll(() => banner(ben)).toMatchObject({ hostDid: cal.did, mode: 'video' });
   await expect.poll(() => ben.notes.at(-1)).toBe('Team: Video meeting by cal');
 });
@@ -112,7 +112,7 @@ test('the meeting of a blocked host is shown only if the group has no other one'
   ben.store.set('blockedPeers', [{ did: eve.did, name: 'eve' }]);
   say(ben, eve, 'start');
   expect(banner(ben)?.hostDid).toBe(eve.did);
-  await ada.meetings.startMeeting(TEAM, 'audio');
+  await ada.meetings.startMeeting(TEAM_GROUP_ID, 'audio');
   await expect.poll(() => banner(ben)?.hostDid).toBe(ada.did);
   say(ben, eve, 'start', { meetingId: 'another', participants: [eve.did, ada.did, ben.did] });
   expect(banner(ben)).toMatchObject({ hostDid: ada.did, participantCount: 1 });
@@ -120,7 +120,7 @@ test('the meeting of a blocked host is shown only if the group has no other one'
 
 test('a member who sends "join" again and again does not use up the host’s connections', async () => {
   const { ada, ben, eve } = start('ada', 'ben', 'eve');
-  await ada.meetings.startMeeting(TEAM, 'audio');
+  await ada.meetings.startMeeting(TEAM_GROUP_ID, 'audio');
   await expect.poll(() => banner(ben)).toBeTruthy();
   const { meetingId } = banner(ben)!;
   for (let i = 0; i < 100; i++) {

@@ -16,7 +16,7 @@ import {
 import type { GroupId } from '../../foundation/records';
 import type { MeetingBanner } from './meetingState';
 
-const MEETING_BANNERS_KEY = 'halvex_meeting_banners_v1';
+const MEETING_BANNERS_STORAGE_KEY = 'halvex_meeting_banners_v1';
 const MAX_STORED_MEETING_BANNERS = 200;
 
 function readBanner(value: unknown): MeetingBanner | undefined {
@@ -45,7 +45,7 @@ export function createMeetingBanners(store: Store) {
     const banners = next(old);
     if (banners.length === old.length && banners.every((banner, at) => banner === old[at])) return;
     show(banners);
-    writeSession(MEETING_BANNERS_KEY, write());
+    writeSession(MEETING_BANNERS_STORAGE_KEY, write());
   }
   const read = (text: string) => readList(parseFields(text)?.banners, MAX_STORED_MEETING_BANNERS, readBanner) ?? [];
 
@@ -58,7 +58,7 @@ export function createMeetingBanners(store: Store) {
     removeWhere: (isOver: (banner: MeetingBanner) => boolean): void =>
       change((all) => all.filter((banner) => !isOver(banner))),
 
-    load: (): void => show(read(readSession(MEETING_BANNERS_KEY) ?? '')),
+    load: (): void => show(read(readSession(MEETING_BANNERS_STORAGE_KEY) ?? '')),
 
     /**
      * The banners of all running meetings as JSON, for the other tabs. Each of them passes it to `take`, which replaces that tab's own

@@ -6,7 +6,7 @@ import type { Meeting } from './meeting';
 import { type MeetingUi, withoutScreenOf } from './meetingState';
 
 /** The names of errors that browsers report when the user cancels the choice of a screen to share. */
-const SCREEN_CHOICE_CANCELLED_ERRORS = ['NotAllowedError', 'AbortError'];
+const SCREEN_SHARING_CANCELLED_ERROR_NAMES = ['NotAllowedError', 'AbortError'];
 
 type Deps = {
   store: Store;
@@ -67,7 +67,7 @@ export function createMeetingSwitches({ store, current, change, refuse }: Deps) 
         if (!ui()?.isScreenSharing) tellScreen(meeting, true);
       } catch (error) {
         const { name, message } = error instanceof Error ? error : { name: '', message: String(error) };
-        if (meeting.signal.aborted || SCREEN_CHOICE_CANCELLED_ERRORS.includes(name)) return;
+        if (meeting.signal.aborted || SCREEN_SHARING_CANCELLED_ERROR_NAMES.includes(name)) return;
         if (name === 'NotSupportedError') return refuse(translate('screenShareMobileUnsupported'));
         refuse(`${translate('screenShareErr')}: ${message}`);
       }

@@ -7,7 +7,7 @@ import type { CallUiState } from '../callState';
 import { callTexts } from '../texts';
 import { createMeetingBanners } from './meetingBanners';
 import { receiveBanners } from './shareBanners';
-import { type Member, meetingPartners, OTHER_TEAM, TEAM } from './testing/meetingPartners';
+import { type Member, meetingPartners, OTHER_TEAM_GROUP_ID, TEAM_GROUP_ID } from './testing/meetingPartners';
 import { meetingTexts } from './texts';
 
 /** All tracks and connections that this page made. */
@@ -61,7 +61,7 @@ function startAt<const N extends string>(names: readonly N[], distance?: (name: 
 }
 
 const ui = ({ store }: Member) => store.get().meetingUi;
-const banner = ({ store }: Member) => store.get().activeBanners[TEAM];
+const banner = ({ store }: Member) => store.get().activeBanners[TEAM_GROUP_ID];
 /** The participants that a member sees, with their connection state and kinds of tracks ("a" for audio, "v" for video). */
 const seenBy = (member: Member) =>
   ui(member)?.participants.map(
@@ -83,10 +83,10 @@ test('two members who join at the same moment see each other and the host, and a
   const people = start('ada', 'ben', 'cal');
   const { ada, cal } = people;
   let { ben } = people;
-  await ada.meetings.startMeeting(TEAM, 'video');
+  await ada.meetings.startMeeting(TEAM_GROUP_ID, 'video');
   await expect.poll(() => banner(ben) && banner(cal)).toMatchObject({ hostName: 'ada', participantCount: 1 });
   // Joining the meeting must accept a group to which a stranger has added the user.
-  const team = { did: TEAM, name: 'Team', avatarEmoji: '', isGroup: true, unconfirmed: true };
+  const team = { did: TEAM_GROUP_ID, name: 'Team', avatarEmoji: '', isGroup: true, unconfirmed: true };
   ben.store.set('contacts', (all) => [...all, team]);
   await Promise.all([join(ben), join(cal)]);
   expect(ben.store.get().contacts.at(-1)?.unconfirmed).toBe(false);
@@ -111,11 +111,11 @@ test('members who start a meeting at the same moment end up in the same one, eve
   const people = startAt(['ada', 'ben', 'cal', 'dee', 'eve'], (name) => far[name as keyof typeof far]);
   const { ada, ben, cal, dee, eve } = people;
   const first = [ada, ben, cal, dee];
-  await Promise.all(first.map(({ meetings }) => meetings.startMeeting(TEAM, 'audio')));
+  await Promise.all(first.map(({ meetings }) => meetings.startMeeting(TEAM_GROUP_ID, 'audio')));
   for (const one of first) await sees(one, 'a', ...first.filter((other) => other !== one));
   await expect.poll(() => banner(eve)?.participantCount).toBe(4);
   eve.store.set('activeBanners', {});
-  await eve.meetings.startMeeting(TEAM, 'video');
+  await eve.meetings.startMeeting(TEAM_GROUP_ID, 'video');
   await sees(eve, 'av', ...first);
   await sees(ada, 'a', ben, cal, dee, eve);
   expect(ui(ada)?.participants.map(({ mode }) => mode)).toEqual(['audio', 'audio', 'audio', 'audio', 'video']);
@@ -128,7 +128,7 @@ test('members who start a meeting at the same moment end up in the same one, eve
 test('members are notified once of a new meeting, even if several members started it at the same moment', async () => {
   const people = start('ada', 'ben', 'cal', 'dee');
   const { ada, ben, cal, dee, world } = people;
-  await Promise.all([ada, ben].map(({ meetings }) => meetings.startMeeting(TEAM, 'audio')));
+  await Promise.all([ada, ben].map(({ meetings }) => meetings.startMeeting(TEAM_GROUP_ID, 'audio')));
   const said = expect.stringMatching(/^Team: Voice meeting by (ada|ben)$/);
   await expect.poll(() => [cal.notes, dee.notes]).toEqual([[said], [said]]);
   await join(cal);
@@ -140,7 +140,7 @@ test('members are notified once of a new meeting, even if several members starte
 
   // A member who opens the app later is not notified, but sees the banner.
   const { now } = world;
-  await ben.meetings.startMeeting(TEAM, 'video');
+  await ben.meetings.startMeeting(TEAM_GROUP_ID, 'video');
   await expect.poll(() => dee.notes).toEqual([said, 'Team: Video meeting by ben']);
   dee.vanish();
   sessionStorage.clear();
@@ -154,7 +154,7 @@ test('members are notified once of a new meeting, even if several members starte
 
 test('a member who waits in a meeting that its host has left is connected to a member who starts a new meeting', async () => {
   const { ada, ben, cal, world } = start('ada', 'ben', 'cal');
-  await ada.meetings.startMeeting(TEAM, 'audio');
+  await ada.meetings.startMeeting(TEAM_GROUP_ID, 'audio');
   await expect.poll(() => banner(ben)?.participantCount).toBe(1);
   ada.meetings.leaveMeeting();
   // After the host has left, the meeting's banner stays and shows that nobody is in the meeting.
@@ -163,7 +163,7 @@ test('a member who waits in a meeting that its host has left is connected to a m
   ben.meetings.toggleMute();
   world.now = () => Date.now() + 10_000;
   cal.store.set('activeBanners', {});
-  await cal.meetings.startMeeting(TEAM, 'video');
+  await cal.meetings.startMeeting(TEAM_GROUP_ID, 'video');
   await sees(ben, 'a', cal);
   await sees(cal, 'av', ben);
   expect(ui(ben)).toMatchObject({ muted: true, mode: 'audio' });
@@ -172,7 +172,7 @@ test('a member who waits in a meeting that its host has left is connected to a m
 test('if the host closes the page and starts the meeting again, the remaining participants are connected to the host again', async () => {
   const people = start('ada', 'ben', 'cal');
   const { ben, cal } = people;
-  await people.ada.meetings.startMeeting(TEAM, 'audio');
+  await people.ada.meetings.startMeeting(TEAM_GROUP_ID, 'audio');
   await expect.poll(() => banner(ben) && banner(cal)).toBeTruthy();
   await Promise.all([join(ben), join(cal)]);
   await sees(ben, 'a', people.ada, cal);
@@ -180,7 +180,7 @@ test('if the host closes the page and starts the meeting again, the remaining pa
   sessionStorage.clear();
   const ada = people.open('ada');
   expect(banner(ada)).toBe(undefined);
-  await ada.meetings.startMeeting(TEAM, 'audio');
+  await ada.meetings.startMeeting(TEAM_GROUP_ID, 'audio');
   for (const one of [ada, ben, cal]) await sees(one, 'a', ...[ada, ben, cal].filter((other) => other !== one));
   ada.meetings.endMeetingForEveryone();
   await expect.poll(() => [ben, cal].map(ui)).toEqual([null, null]);
@@ -189,7 +189,7 @@ test('if the host closes the page and starts the meeting again, the remaining pa
 test('a host who closed the page during a meeting is no longer counted as a participant after opening the app again', async () => {
   const people = start('ada', 'ben');
   const { ben } = people;
-  await people.ada.meetings.startMeeting(TEAM, 'audio');
+  await people.ada.meetings.startMeeting(TEAM_GROUP_ID, 'audio');
   await expect.poll(() => banner(ben)?.participantCount).toBe(1);
   people.ada.vanish();
   onTestFinished(people.open('ada').meetings.lead());
@@ -199,7 +199,7 @@ test('a host who closed the page during a meeting is no longer counted as a part
 test('a member who closed the page and rejoined the meeting sends no late "leave" signal', async () => {
   const people = start('ada', 'ben', 'cal');
   const { ben, cal } = people;
-  await people.ada.meetings.startMeeting(TEAM, 'audio');
+  await people.ada.meetings.startMeeting(TEAM_GROUP_ID, 'audio');
   await expect.poll(() => banner(ben) && banner(cal)).toBeTruthy();
   people.ada.vanish();
   const ada = people.open('ada');
@@ -212,7 +212,7 @@ test('a member who closed the page and rejoined the meeting sends no late "leave
 
 test('a participant who is removed from the group or blocked leaves the meeting at once, and cannot return through another group', async () => {
   const { ada, ben, cal } = start('ada', 'ben', 'cal');
-  await ada.meetings.startMeeting(TEAM, 'audio');
+  await ada.meetings.startMeeting(TEAM_GROUP_ID, 'audio');
   await expect.poll(() => banner(cal)).toBeTruthy();
   await Promise.all([join(ben), join(cal)]);
   await sees(ada, 'a', ben, cal);
@@ -221,7 +221,7 @@ test('a participant who is removed from the group or blocked leaves the meeting 
   for (const { store } of [ada, ben, cal])
     store.set('groups', (all) =>
       all.map((group) =>
-        group.id === TEAM ? { ...group, members: group.members.filter((did) => did !== cal.did) } : group,
+        group.id === TEAM_GROUP_ID ? { ...group, members: group.members.filter((did) => did !== cal.did) } : group,
       ),
     );
   expect([ui(cal), banner(cal)]).toEqual([null, undefined]);
@@ -232,14 +232,14 @@ test('a participant who is removed from the group or blocked leaves the meeting 
   const offers = () => ada.sent.filter(({ action }) => action === 'offer').length;
   const count = offers();
   const say = (more: Partial<MeetingSignal>) => {
-    for (const threadDid of [TEAM, OTHER_TEAM])
+    for (const threadDid of [TEAM_GROUP_ID, OTHER_TEAM_GROUP_ID])
       ada.meetings.takeSignal(
-        { ...signal, action: 'join', groupId: OTHER_TEAM, ts: Date.now(), ...more },
+        { ...signal, action: 'join', groupId: OTHER_TEAM_GROUP_ID, ts: Date.now(), ...more },
         { ...spoken, threadDid },
       );
   };
   say({});
-  say({ groupId: TEAM });
+  say({ groupId: TEAM_GROUP_ID });
   say({ action: 'end', hostDid: cal.did });
   await new Promise((done) => setTimeout(done, 100));
   expect([offers(), ui(ada)?.participants.length]).toEqual([count, 2]);
@@ -253,7 +253,7 @@ test('a participant who is removed from the group or blocked leaves the meeting 
 test('a member cannot end another member’s meeting or pretend to be somebody else, and a sixth participant is refused', async () => {
   const { ada, ben, cal } = start('ada', 'ben', 'cal');
   ada.store.set('contacts', (all) => all.filter(({ did }) => did !== cal.did));
-  await ada.meetings.startMeeting(TEAM, 'audio');
+  await ada.meetings.startMeeting(TEAM_GROUP_ID, 'audio');
   const { meetingId } = ui(ada)!;
   await expect.poll(() => banner(ben)).toBeTruthy();
   const say = (to: Member, action: MeetingSignal['action'], more: Partial<MeetingSignal> = {}) =>
@@ -262,14 +262,14 @@ test('a member cannot end another member’s meeting or pretend to be somebody e
         kind: 'group_meeting',
         action,
         meetingId,
-        groupId: TEAM,
+        groupId: TEAM_GROUP_ID,
         mode: 'audio',
         hostDid: cal.did,
         senderDid: cal.did,
         ts: Date.now(),
         ...more,
       },
-      { senderDid: cal.did, threadDid: TEAM, fromMe: false, relayedAt: Date.now() },
+      { senderDid: cal.did, threadDid: TEAM_GROUP_ID, fromMe: false, relayedAt: Date.now() },
     );
   for (const one of [ada, ben]) {
     say(one, 'end');
@@ -308,13 +308,16 @@ test('a member cannot end another member’s meeting or pretend to be somebody e
 
   ada.meetings.leaveMeeting();
   ada.store.set('groups', (all) => all.map((group) => ({ ...group, members: ['1', '2', '3', '4', '5'] })));
-  await ada.meetings.startMeeting(TEAM, 'audio');
+  await ada.meetings.startMeeting(TEAM_GROUP_ID, 'audio');
   expect([ui(ada), ada.toasts.at(-1)]).toEqual([null, 'Group meeting supports at most 5 participants simultaneously']);
 });
 
 test('a screen shared in a voice meeting is also seen by members who join later, and a double click opens only one microphone', async () => {
   const { ada, ben, cal } = start('ada', 'ben', 'cal');
-  await Promise.all([ada.meetings.startMeeting(TEAM, 'audio'), ada.meetings.startMeeting(TEAM, 'audio')]);
+  await Promise.all([
+    ada.meetings.startMeeting(TEAM_GROUP_ID, 'audio'),
+    ada.meetings.startMeeting(TEAM_GROUP_ID, 'audio'),
+  ]);
   expect(captures).toBe(1);
   await expect.poll(() => banner(ben)).toBeTruthy();
   await join(ben);
@@ -351,7 +354,7 @@ test('a screen shared in a voice meeting is also seen by members who join later,
 
 test('a failed connection between two participants is replaced by a new one', async () => {
   const { ada, ben } = start('ada', 'ben');
-  await ada.meetings.startMeeting(TEAM, 'audio');
+  await ada.meetings.startMeeting(TEAM_GROUP_ID, 'audio');
   await expect.poll(() => banner(ben)).toBeTruthy();
   await join(ben);
   await sees(ada, 'a', ben);
@@ -371,7 +374,7 @@ test('if a call and a meeting run at the same time, the user is only heard in th
   const { ada } = start('ada', 'ben');
   const call = (stream: MediaStream) => ({ localStream: stream, muted: false }) as unknown as CallUiState;
   ada.store.set('callUi', call(await navigator.mediaDevices.getUserMedia({ audio: true })));
-  await ada.meetings.startMeeting(TEAM, 'audio');
+  await ada.meetings.startMeeting(TEAM_GROUP_ID, 'audio');
   expect([ada.store.get().callUi?.muted, ui(ada)?.muted]).toEqual([true, false]);
   ada.store.set('callUi', null);
   ada.store.set('callUi', call(await navigator.mediaDevices.getUserMedia({ audio: true })));
@@ -383,8 +386,10 @@ test('the other tabs get the running meetings from the leading tab, also a tab t
   const { ada, ben } = start('ada', 'ben');
   const another = createStore({ ...ben.store.get(), isCryptoLeader: false });
   const ends = [ben.meetings.lead(), receiveBanners(another, createMeetingBanners(another))];
-  await ada.meetings.startMeeting(TEAM, 'audio');
-  await expect.poll(() => another.get().activeBanners[TEAM]).toMatchObject({ hostDid: ada.did, participantCount: 1 });
+  await ada.meetings.startMeeting(TEAM_GROUP_ID, 'audio');
+  await expect
+    .poll(() => another.get().activeBanners[TEAM_GROUP_ID])
+    .toMatchObject({ hostDid: ada.did, participantCount: 1 });
   const later = createStore({ ...another.get(), activeBanners: {} });
   ends.push(receiveBanners(later, createMeetingBanners(later)));
   await expect.poll(() => later.get().activeBanners).toEqual(ben.store.get().activeBanners);

@@ -8,18 +8,18 @@ import { watch } from '../../foundation/watch';
 import type { MeetingBanners } from './meetingBanners';
 
 const MEETING_TAB_CHANNEL = 'halvex-meetings-v1';
-const MESSAGE_ASKING_FOR_BANNERS = 'ask';
+const TAB_MESSAGE_ASKING_FOR_MEETING_BANNERS = 'ask';
 
 /** Runs in every tab, and takes over the list of running meetings from the leading tab. */
 export function receiveBanners(store: Store, banners: MeetingBanners): () => void {
   const tabs = createTabChannel<string>(MEETING_TAB_CHANNEL);
   const leave = tabs.join((told) => {
-    if (told !== MESSAGE_ASKING_FOR_BANNERS && !store.get().isCryptoLeader) banners.take(told);
+    if (told !== TAB_MESSAGE_ASKING_FOR_MEETING_BANNERS && !store.get().isCryptoLeader) banners.take(told);
   });
   const stop = watch(
     store,
     (state) => state.isCryptoLeader,
-    (leads) => leads || tabs.post(MESSAGE_ASKING_FOR_BANNERS),
+    (leads) => leads || tabs.post(TAB_MESSAGE_ASKING_FOR_MEETING_BANNERS),
   );
   return () => {
     stop();
@@ -31,7 +31,7 @@ export function receiveBanners(store: Store, banners: MeetingBanners): () => voi
 export function sendBanners(store: Store, banners: MeetingBanners): () => void {
   const tabs = createTabChannel<string>(MEETING_TAB_CHANNEL);
   const tell = () => tabs.post(banners.write());
-  const leave = tabs.join((told) => told === MESSAGE_ASKING_FOR_BANNERS && tell());
+  const leave = tabs.join((told) => told === TAB_MESSAGE_ASKING_FOR_MEETING_BANNERS && tell());
   const stop = watch(store, (state) => state.activeBanners, tell);
   return () => {
     stop();

@@ -66,7 +66,7 @@ export function openHandshake(
     kem.secret,
   ]);
   const opening = frame(
-    HANDSHAKE_OPENING_LABEL,
+    FIRST_HANDSHAKE_MESSAGE_LABEL,
     signing.public,
     agreement.public,
     agreementSignature,
@@ -89,7 +89,7 @@ export function acceptHandshake(
   opening: Bytes,
 ): Agreed & { prekey: KeyPair; oneTime: OneTimeKey; peerKey: Bytes } {
   const [identityA, agreementA, signature, prekey, oneTime, ephemeral, kemCiphertext] = unframe(
-    HANDSHAKE_OPENING_LABEL,
+    FIRST_HANDSHAKE_MESSAGE_LABEL,
     opening,
     [32, 32, 64, 32, 32, 32, ML_KEM_BYTES.ciphertext],
   );
@@ -122,7 +122,7 @@ export function acceptHandshake(
   return { transcript, root, prekey: medium.agreement, oneTime: single, peerKey: identityA };
 }
 
-const HANDSHAKE_OPENING_LABEL = 'halvex/opening/1';
+const FIRST_HANDSHAKE_MESSAGE_LABEL = 'halvex/opening/1';
 
 type Side = { identity: Bytes; agreement: Bytes };
 /**

@@ -17,11 +17,11 @@ const USED_ONE_TIME_KEY_LIFETIME_MS = 7 * DAY_MS;
  * are stored again.
  */
 const MAX_KEPT_USED_ONE_TIME_KEYS = 1_000;
-const PUBLISHED_ONE_TIME_KEYS = 50;
+const PUBLISHED_ONE_TIME_KEY_COUNT = 50;
 /**
  * A one-time key is refused after so many handshakes. A few people may pick the same key by chance, but not so many.
  */
-const MAX_ACCIDENTAL_USES_OF_ONE_TIME_KEY = 100;
+const MAX_HANDSHAKES_WITH_SAME_ONE_TIME_KEY = 100;
 
 const prekey = record({ agreement: keyPair, kemSeed: bytes(ML_KEM_BYTES.seed), replacedAt: optional(count) });
 const oneTimeKey = record({
@@ -71,7 +71,7 @@ export function refresh(old: Prekeys, random: RandomBytes, nowMs: number): Preke
     ({ usedAt }) => usedAt !== null && isWithin(USED_ONE_TIME_KEY_LIFETIME_MS, usedAt, nowMs),
   );
   const kept = [...used.slice(-MAX_KEPT_USED_ONE_TIME_KEYS), ...unused(old)];
-  const missing = Math.max(0, PUBLISHED_ONE_TIME_KEYS - unused(old).length);
+  const missing = Math.max(0, PUBLISHED_ONE_TIME_KEY_COUNT - unused(old).length);
   if (!missing && prekeys.length === old.prekeys.length && kept.length === old.oneTime.length) return old;
   const added = Array.from({ length: missing }, () => ({ keys: agreementKeys(random(32)), usedAt: null, tags: [] }));
   return { prekeys, oneTime: [...kept, ...added] };
@@ -89,5 +89,5 @@ export const markUsed = (old: Prekeys, used: OneTimeKey, tag: Bytes, nowMs: numb
 export function findSecrets(own: Prekeys, prekey: Uint8Array, oneTime: Uint8Array) {
   const medium = own.prekeys.find((key) => equal(key.agreement.public, prekey));
   const single = own.oneTime.find((key) => equal(key.keys.public, oneTime));
-  return medium && single && single.tags.length < MAX_ACCIDENTAL_USES_OF_ONE_TIME_KEY ? { medium, single } : null;
+  return medium && single && single.tags.length < MAX_HANDSHAKES_WITH_SAME_ONE_TIME_KEY ? { medium, single } : null;
 }

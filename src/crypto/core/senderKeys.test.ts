@@ -9,7 +9,7 @@ import { changeOneCharacter, createChance, runSchedules } from './testing/chance
 import './testing/ready';
 
 const GROUP_ID = 'did:quor:group:00112233aabbccdd';
-const MEMBER_SEEDS = ['11', '22', '33'].map((byte) => `0x${byte.repeat(32)}`);
+const ACCOUNT_SEEDS_OF_GROUP_MEMBERS = ['11', '22', '33'].map((byte) => `0x${byte.repeat(32)}`);
 
 const createEngine = (random: RandomBytes, seed: string): CryptoEngine => {
   const engine = createCryptoEngine({ random, now: () => 0 });
@@ -29,7 +29,7 @@ test.each([
   { timeout: 3_600_000 },
   (_, isHarmful) => {
     runSchedules(4, (chance) => {
-      const group = MEMBER_SEEDS.map(
+      const group = ACCOUNT_SEEDS_OF_GROUP_MEMBERS.map(
         (seed): Member => ({ seed, engine: createEngine(chance.bytes, seed), shown: new Set(), waiting: [] }),
       );
       /** What is on its way to a member: a message, or the sender key of another member. */
@@ -120,7 +120,7 @@ test.each([
 
 test('a group member cannot send messages or sender keys in the name of another member', () => {
   const { bytes } = createChance(3);
-  const [reader, author, forger] = MEMBER_SEEDS.map((seed) => createEngine(bytes, seed)) as [
+  const [reader, author, forger] = ACCOUNT_SEEDS_OF_GROUP_MEMBERS.map((seed) => createEngine(bytes, seed)) as [
     CryptoEngine,
     CryptoEngine,
     CryptoEngine,
@@ -131,7 +131,7 @@ test('a group member cannot send messages or sender keys in the name of another 
 
   // The forger has the author's message keys, as every group member has, but not the author's signing key.
   const own = createOwnKey(1, bytes);
-  const forgerMe = identityFromSeed(seedFromText(MEMBER_SEEDS[2]!));
+  const forgerMe = identityFromSeed(seedFromText(ACCOUNT_SEEDS_OF_GROUP_MEMBERS[2]!));
   const me = { ...forgerMe, did: JSON.parse(genuine).sender_did };
   const { key, n } = parse(distributionCodec, distribution).chain;
   const stolen = { ...own, id: parse(distributionCodec, distribution).chain_id, next: { key, n } };
@@ -145,7 +145,10 @@ test('a group member cannot send messages or sender keys in the name of another 
 
 test('a sender key that arrives late decrypts the last 200 messages and no older ones', () => {
   const { bytes } = createChance(4);
-  const [author, late] = MEMBER_SEEDS.map((seed) => createEngine(bytes, seed)) as [CryptoEngine, CryptoEngine];
+  const [author, late] = ACCOUNT_SEEDS_OF_GROUP_MEMBERS.map((seed) => createEngine(bytes, seed)) as [
+    CryptoEngine,
+    CryptoEngine,
+  ];
   const sent = Array.from({ length: 250 }, (_, n) => author.group_encrypt(GROUP_ID, `text ${n}`));
   late.group_accept_distribution(author.group_sender_distribution(GROUP_ID));
   expect(late.group_decrypt(sent[50]!)).toBe('text 50');
@@ -161,10 +164,10 @@ test('a sender key that arrives late decrypts the last 200 messages and no older
 test('a replaced sender key still decrypts its messages for 30 days, however many keys follow', () => {
   const DAY = 86_400_000;
   const { bytes } = createChance(6);
-  const author = createEngine(bytes, MEMBER_SEEDS[0]!);
+  const author = createEngine(bytes, ACCOUNT_SEEDS_OF_GROUP_MEMBERS[0]!);
   let time = 0;
   const reader = createCryptoEngine({ random: bytes, now: () => time });
-  reader.import_private_key(MEMBER_SEEDS[1]!, '');
+  reader.import_private_key(ACCOUNT_SEEDS_OF_GROUP_MEMBERS[1]!, '');
   let epoch = 1;
   const textOfNextKey = () => {
     reader.group_accept_distribution(author.group_advance_epoch(GROUP_ID, ++epoch));
@@ -194,7 +197,7 @@ test('a replaced sender key still decrypts its messages for 30 days, however man
 
 test('a stranger who sends group keys for hundreds of groups only causes their own older keys to be deleted', () => {
   const { bytes } = createChance(5);
-  const [reader, stranger, friend] = MEMBER_SEEDS.map((seed) => createEngine(bytes, seed)) as [
+  const [reader, stranger, friend] = ACCOUNT_SEEDS_OF_GROUP_MEMBERS.map((seed) => createEngine(bytes, seed)) as [
     CryptoEngine,
     CryptoEngine,
     CryptoEngine,
@@ -209,7 +212,10 @@ test('a stranger who sends group keys for hundreds of groups only causes their o
 
 test('for all sender keys of one member together, at most 1,000 keys of missing messages are kept', () => {
   const { bytes } = createChance(6);
-  const [reader, author] = MEMBER_SEEDS.map((seed) => createEngine(bytes, seed)) as [CryptoEngine, CryptoEngine];
+  const [reader, author] = ACCOUNT_SEEDS_OF_GROUP_MEMBERS.map((seed) => createEngine(bytes, seed)) as [
+    CryptoEngine,
+    CryptoEngine,
+  ];
   const overtaken = Array.from({ length: 6 }, (_, epoch) => {
     reader.group_accept_distribution(author.group_advance_epoch(GROUP_ID, epoch + 1));
     const texts = Array.from({ length: 300 }, (_, n) => author.group_encrypt(GROUP_ID, `${n}`));

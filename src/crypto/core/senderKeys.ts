@@ -39,7 +39,7 @@ const MAX_REMEMBERED_MESSAGE_IDS_PER_SENDER_KEY = 32;
 /**
  * A member who receives a sender key can also decrypt this many messages that were sent before the key was handed out.
  */
-const READABLE_MESSAGES_BEFORE_SENDER_KEY = 200;
+const OLDER_MESSAGES_READABLE_WITH_RECEIVED_SENDER_KEY = 200;
 
 export const ownKeyCodec = record({
   id: bytes(16),
@@ -161,18 +161,19 @@ export function sealForGroup(
     id: id ?? random(16),
   };
   const ct = seal(
-    keyAndNonceOf(messageKey, head.id, GROUP_MESSAGE_KEY_LABEL),
+    keyAndNonceOf(messageKey, head.id, GROUP_MESSAGE_KEY_DERIVATION_LABEL),
     framedHead('halvex/sk/aad/1', head),
     utf8(plaintext),
   );
-  const shared = next.n - own.shared.n > READABLE_MESSAGES_BEFORE_SENDER_KEY ? nextOf(own.shared) : own.shared;
+  const shared =
+    next.n - own.shared.n > OLDER_MESSAGES_READABLE_WITH_RECEIVED_SENDER_KEY ? nextOf(own.shared) : own.shared;
   return {
     own: { ...own, next, shared },
     ciphertext: { ...head, ct, signature: sign(own.signing, framedHead(GROUP_MESSAGE_SIGNATURE_LABEL, head, ct)) },
   };
 }
 
-const GROUP_MESSAGE_KEY_LABEL = 'halvex/sk/msg/1';
+const GROUP_MESSAGE_KEY_DERIVATION_LABEL = 'halvex/sk/msg/1';
 const GROUP_MESSAGE_SIGNATURE_LABEL = 'halvex/sk/1';
 
 /** Decrypts a group message. All members have the keys of the chain, so only the signature proves who wrote the message. */
@@ -185,7 +186,7 @@ export function openFromGroup(known: MemberKeys, message: GroupCiphertext): { kn
   const opened = addOpened(key.opened, message.id, MAX_REMEMBERED_MESSAGE_IDS_PER_SENDER_KEY);
 
   const { messageKey, ...rest } = takeKey(key.chain, key.skipped, message.n, key.id);
-  const box = keyAndNonceOf(messageKey, message.id, GROUP_MESSAGE_KEY_LABEL);
+  const box = keyAndNonceOf(messageKey, message.id, GROUP_MESSAGE_KEY_DERIVATION_LABEL);
   const plaintext = fromUtf8(open(box, framedHead('halvex/sk/aad/1', message), message.ct)) ?? failAsUnreadable();
   const next = { ...key, ...rest, opened, replacedAt: null };
   return { known: limitSkippedKeys(known.map((entry) => (entry === key ? next : entry))), plaintext };

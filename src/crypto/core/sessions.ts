@@ -29,12 +29,12 @@ import { isWithin, type OneTimeKey, type Prekeys } from './prekeys';
 import { equal, open, type RandomBytes, seal } from './primitives';
 import { headerCodec, keyToOpen, nextToSend, ratchetCodec, ratchetOfA, ratchetOfB } from './ratchet';
 
-const MESSAGE_KEY_LABEL = 'halvex/dr/msg/1';
-const MAX_SESSIONS_PER_PEER = 12;
+const MESSAGE_KEY_DERIVATION_LABEL = 'halvex/dr/msg/1';
+const MAX_ENCRYPTION_SESSIONS_PER_PEER = 12;
 const MAX_REMEMBERED_MESSAGE_IDS_PER_PEER = 256;
-const NEW_SESSION_AFTER_UNANSWERED_MESSAGES = 10;
+const NEW_ENCRYPTION_SESSION_AFTER_UNANSWERED_MESSAGES = 10;
 /** Closed sessions are kept for 30 days, because an envelope may wait that long in a mailbox. */
-const CLOSED_SESSION_LIFETIME_MS = 30 * 86_400_000;
+const CLOSED_ENCRYPTION_SESSION_LIFETIME_MS = 30 * 86_400_000;
 
 const session = record({
   transcript: bytes(32),
@@ -88,13 +88,13 @@ export const closeSessions = (peer: Peer, nowMs: number): Peer => ({
  */
 function isStuck(peer: Peer): boolean {
   const ratchet = sessionToSendOn(peer)?.ratchet;
-  return ratchet?.own != null && (ratchet.sending?.n ?? 0) >= NEW_SESSION_AFTER_UNANSWERED_MESSAGES;
+  return ratchet?.own != null && (ratchet.sending?.n ?? 0) >= NEW_ENCRYPTION_SESSION_AFTER_UNANSWERED_MESSAGES;
 }
 
 /** Deletes the expired sessions with one person. Returns null if no session is left. */
 export function forgetExpired(peer: Peer, nowMs: number): Peer | null {
   const sessions = peer.sessions.filter(
-    ({ closedAt }) => closedAt === null || isWithin(CLOSED_SESSION_LIFETIME_MS, closedAt, nowMs),
+    ({ closedAt }) => closedAt === null || isWithin(CLOSED_ENCRYPTION_SESSION_LIFETIME_MS, closedAt, nowMs),
   );
   if (sessions.length === peer.sessions.length) return peer;
   return sessions.length ? { ...peer, sessions } : null;
@@ -103,7 +103,7 @@ export function forgetExpired(peer: Peer, nowMs: number): Peer | null {
 const withSession = (peer: Peer, used: Session): Peer => ({
   ...peer,
   sessions: [...peer.sessions.filter((entry) => !equal(entry.transcript, used.transcript)), used].slice(
-    -MAX_SESSIONS_PER_PEER,
+    -MAX_ENCRYPTION_SESSIONS_PER_PEER,
   ),
 });
 
@@ -140,7 +140,7 @@ export function sealMessage(
     hs: current.opening,
   } as const;
   const ct = seal(
-    keyAndNonceOf(messageKey, head.id, MESSAGE_KEY_LABEL),
+    keyAndNonceOf(messageKey, head.id, MESSAGE_KEY_DERIVATION_LABEL),
     boundTo(current.transcript, head),
     utf8(plaintext),
   );
@@ -167,7 +167,7 @@ export function openMessage(
   const known = peer.sessions.find(({ transcript }) => equal(tagOf(transcript), envelope.s));
   const { current, accepted } = known ? { current: known, accepted: null } : acceptSession(envelope, me, prekeys());
   const { ratchet, messageKey } = keyToOpen(current.ratchet, envelope.h);
-  const box = keyAndNonceOf(messageKey, envelope.id, MESSAGE_KEY_LABEL);
+  const box = keyAndNonceOf(messageKey, envelope.id, MESSAGE_KEY_DERIVATION_LABEL);
   const plaintext = fromUtf8(open(box, boundTo(current.transcript, envelope), envelope.ct)) ?? failAsUnreadable();
   const next = withSession(current.closedAt !== null && isStuck(peer) ? closeSessions(peer, nowMs) : peer, {
     ...current,

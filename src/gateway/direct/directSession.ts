@@ -12,7 +12,7 @@ export const P2P_MAX_BUFFERED_BYTES = 1_048_576;
  */
 const RESUME_SENDING_BELOW_BUFFERED_BYTES = P2P_MAX_BUFFERED_BYTES / 2;
 /** The error code of a connection that the other side has closed normally (RFC 4960, 3.3.10.12). */
-const SCTP_CLOSED_NORMALLY = 12;
+const SCTP_NORMAL_CLOSE_ERROR_CODE = 12;
 
 /** "disconnected": the network is interrupted. Nothing can be sent any more, and the connection closes soon. */
 export type DirectStatus = 'connecting' | 'connected' | 'disconnected' | 'closed';
@@ -91,7 +91,7 @@ export function createDirectSession(options: Options) {
     channel.onbufferedamountlow = wake;
     channel.onclose = close;
     channel.onerror = ({ error }) => {
-      if (error.sctpCauseCode !== SCTP_CLOSED_NORMALLY)
+      if (error.sctpCauseCode !== SCTP_NORMAL_CLOSE_ERROR_CODE)
         console.warn(`[P2pDirectMesh] DataChannel error with ${peerDid}`, error);
       close();
     };

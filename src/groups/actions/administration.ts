@@ -14,7 +14,7 @@ import { selectNamed } from '../../messaging/selectNamed';
 import { isConnected } from '../../messaging/session';
 import { isBanned } from '../../protocol/groups/bans';
 import { committedLink, createInviteLink } from '../../protocol/groups/groupId';
-import { GROUP_NAME_LENGTH, NOTICE_LENGTH } from '../../protocol/groups/groupPayloads';
+import { MAX_GROUP_ANNOUNCEMENT_LENGTH, MAX_GROUP_NAME_LENGTH } from '../../protocol/groups/groupPayloads';
 import {
   canEditGroupInfo,
   canKickMember,
@@ -26,7 +26,7 @@ import {
 import type { ActionDeps } from '../groupServices';
 import type { OwnGroup, OwnGroups } from './ownGroups';
 
-const CONNECT_TIMEOUT_MS = 15_000;
+const WAIT_FOR_CONNECTION_TO_UPLOAD_GROUP_PHOTO_MS = 15_000;
 
 type ReadmittedMembers = { known?: Did[] };
 
@@ -43,7 +43,7 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
     const { session } = services;
     if (session && isConnected(store.get(), session)) return session;
     session?.gateway.resume();
-    if (session && (await session.gateway.waitForAuth(CONNECT_TIMEOUT_MS))) return session;
+    if (session && (await session.gateway.waitForAuth(WAIT_FOR_CONNECTION_TO_UPLOAD_GROUP_PHOTO_MS))) return session;
     throw new ErrorForUser('groupErr.needOnlineGroupAvatar');
   }
 
@@ -73,7 +73,7 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
   return {
     async handleRenameGroup(groupId: GroupId, typed: string): Promise<void> {
       mustEdit(own.open(groupId, 'groupErr.cannotRename'));
-      const name = typed.trim().slice(0, GROUP_NAME_LENGTH);
+      const name = typed.trim().slice(0, MAX_GROUP_NAME_LENGTH);
       if (!name) throw new ErrorForUser('groupErr.needGroupName');
       await own.change(groupId, { kind: 'rename', name }, 'groupErr.cannotRename');
     },
@@ -93,7 +93,7 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
       mustEdit(own.open(groupId, 'groupErr.cannotNotice'));
       await own.change(
         groupId,
-        { kind: 'notice', text: typed.trim().slice(0, NOTICE_LENGTH) },
+        { kind: 'notice', text: typed.trim().slice(0, MAX_GROUP_ANNOUNCEMENT_LENGTH) },
         'groupErr.cannotNotice',
       );
     },

@@ -3,7 +3,7 @@
  * group's name, may be false.
  */
 import { parseContactInput } from '../../foundation/contactInput';
-import { isGroupDid, PERSON_DID, withoutDid } from '../../foundation/did';
+import { isGroupDid, PERSON_DID_PATTERN, withoutDid } from '../../foundation/did';
 import { groupDisplayName } from '../../foundation/displayNames';
 import type { GroupId, Identity } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
@@ -17,7 +17,7 @@ import type { ActionDeps } from '../groupServices';
  * Several members are asked to let the user in, with this pause after each. Usually the first one has answered by then, so the group's
  * log gets only one commit for it.
  */
-const JOIN_REQUEST_INTERVAL_MS = 3_000;
+const PAUSE_BETWEEN_GROUP_JOIN_REQUESTS_TO_MEMBERS_MS = 3_000;
 
 export function createJoining({ store, services, now }: ActionDeps) {
   const say = (key: TextKey) => services.toast(translate(key));
@@ -53,7 +53,7 @@ export function createJoining({ store, services, now }: ActionDeps) {
       if (!me || !link?.isGroup) return false;
       const { did: groupId, owner = '', others = [], token, expiresAt = 0, name = '' } = link;
       if (openIfKnown(groupId, me)) return true;
-      if (!token || !isGroupDid(groupId) || !PERSON_DID.test(owner)) {
+      if (!token || !isGroupDid(groupId) || !PERSON_DID_PATTERN.test(owner)) {
         say('groupErr.linkNeeded');
         return true;
       }
@@ -76,7 +76,10 @@ export function createJoining({ store, services, now }: ActionDeps) {
       // Store the link's token, so that `repeatJoinRequests` can send the request again.
       await services.groupLogs.learn(groupId, { inviteLink: { token, createdAt: now(), expiresAt, createdBy: owner } });
       for (const [i, did] of membersToAsk.entries())
-        await services.groupKeys.tell(did, request, { asksFor: groupId, delayMs: i * JOIN_REQUEST_INTERVAL_MS });
+        await services.groupKeys.tell(did, request, {
+          asksFor: groupId,
+          delayMs: i * PAUSE_BETWEEN_GROUP_JOIN_REQUESTS_TO_MEMBERS_MS,
+        });
       services.threads.openThread(groupId);
       services.toast(`${translate('scanner.actionJoinGroup')}: ${groupDisplayName(name)}`);
       return true;

@@ -13,8 +13,8 @@ import type { GroupDeps } from '../groupServices';
  * has reported, the second says that the group has no timer. Both are older than any real date, so a timer that the owner or an admin has
  * chosen replaces them.
  */
-const PLACEHOLDER_DATE_OF_UNCONFIRMED_EXPIRY_TIMER = 1;
-const PLACEHOLDER_DATE_OF_MISSING_EXPIRY_TIMER = 2;
+const PLACEHOLDER_DATE_OF_UNCONFIRMED_MESSAGE_EXPIRY_SETTING = 1;
+const PLACEHOLDER_DATE_OF_GROUP_WITHOUT_MESSAGE_EXPIRY = 2;
 
 /**
  * The timer that is sent to other members. The owner and admins also send that there is no timer, because a plain member may have told a
@@ -25,7 +25,7 @@ export function timerToTell(
   me: Did,
 ): GroupTimer | undefined {
   if (timer || !canEditGroupInfo(groupRoleOf(me, createdBy, admins))) return timer;
-  return { seconds: 0, setAt: PLACEHOLDER_DATE_OF_MISSING_EXPIRY_TIMER };
+  return { seconds: 0, setAt: PLACEHOLDER_DATE_OF_GROUP_WITHOUT_MESSAGE_EXPIRY };
 }
 
 export function createGroupTimers({ store, services, now }: Pick<GroupDeps, 'store' | 'services' | 'now'>) {
@@ -48,7 +48,10 @@ export function createGroupTimers({ store, services, now }: Pick<GroupDeps, 'sto
       const mayChoose = canEditGroupInfo(groupRoleOf(by, group.createdBy, group.admins));
       if (mayChoose || isNewHere)
         await groupLogs.learn(groupId, {
-          timer: { seconds, setAt: mayChoose ? Math.min(setAt, now()) : PLACEHOLDER_DATE_OF_UNCONFIRMED_EXPIRY_TIMER },
+          timer: {
+            seconds,
+            setAt: mayChoose ? Math.min(setAt, now()) : PLACEHOLDER_DATE_OF_UNCONFIRMED_MESSAGE_EXPIRY_SETTING,
+          },
         });
     },
 

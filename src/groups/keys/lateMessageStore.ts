@@ -14,11 +14,11 @@ export const GROUP_RETRY_QUEUE_KEY: KvKey = 'halvex_group_sk_retry_v1';
 /** If a member gets a key late, the key can still decrypt this many earlier messages. */
 export const GROUP_RETRY_MAX_PER_SENDER = 200;
 /** Limits the messages of one group that wait for their key. All of them are in one record, which is written again with each change. */
-const MAX_CHARACTERS_OF_WAITING_MESSAGES_PER_GROUP = 8_000_000;
-const MAX_WAITING_MESSAGES_PER_GROUP = 10_000;
+const MAX_CHARACTERS_OF_MESSAGES_AWAITING_KEY_PER_GROUP = 8_000_000;
+const MAX_MESSAGES_AWAITING_KEY_PER_GROUP = 10_000;
 export const GROUP_RETRY_TTL_MS = 14 * 86_400_000;
 /** How long gateways keep the envelopes in a mailbox. */
-export const MAILBOX_LIFETIME_MS = 30 * 86_400_000;
+export const GATEWAY_DELETES_UNDELIVERED_ENVELOPES_AFTER_MS = 30 * 86_400_000;
 const [MIN_WRITE_DELAY_MS, MAX_WRITE_DELAY_MS] = [10, 2_000];
 
 export type GroupRetryEntry = {
@@ -71,14 +71,14 @@ function readEntry(value: unknown): GroupRetryEntry | null {
   };
 }
 const readEntries = (stored: unknown): GroupRetryEntry[] =>
-  readList(stored, MAX_WAITING_MESSAGES_PER_GROUP, readEntry) ?? [];
+  readList(stored, MAX_MESSAGES_AWAITING_KEY_PER_GROUP, readEntry) ?? [];
 
 const shares = {
   ownerOf: ({ senderDid }: GroupRetryEntry) => senderDid,
   // Each entry counts with at least this size, so that there are never more entries than `readEntries` accepts.
   sizeOf: (entry: GroupRetryEntry) =>
     Math.max(
-      MAX_CHARACTERS_OF_WAITING_MESSAGES_PER_GROUP / MAX_WAITING_MESSAGES_PER_GROUP,
+      MAX_CHARACTERS_OF_MESSAGES_AWAITING_KEY_PER_GROUP / MAX_MESSAGES_AWAITING_KEY_PER_GROUP,
       JSON.stringify(entry).length,
     ),
 };
@@ -103,7 +103,7 @@ function withoutSurplus(entries: readonly GroupRetryEntry[]): GroupRetryEntry[] 
     if (count < GROUP_RETRY_MAX_PER_SENDER) return entry;
     return entry.isSignal ? [] : asOlder(entry);
   });
-  return [...trimLargestShares(left.reverse(), MAX_CHARACTERS_OF_WAITING_MESSAGES_PER_GROUP, shares)];
+  return [...trimLargestShares(left.reverse(), MAX_CHARACTERS_OF_MESSAGES_AWAITING_KEY_PER_GROUP, shares)];
 }
 
 export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'isOver'>) {
@@ -146,7 +146,7 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
 
   /** A message that its writer was asked to send again may take longer to arrive: as long as envelopes stay in a mailbox. */
   const isExpired = ({ arrivedAt, isOlder }: GroupRetryEntry): boolean =>
-    isOver(arrivedAt + (isOlder ? MAILBOX_LIFETIME_MS : GROUP_RETRY_TTL_MS));
+    isOver(arrivedAt + (isOlder ? GATEWAY_DELETES_UNDELIVERED_ENVELOPES_AFTER_MS : GROUP_RETRY_TTL_MS));
 
   function namesIn(groupId: GroupId): Promise<Set<string>> {
     const names = present.get(groupId) ?? list(groupId).then((entries) => new Set(entries.flatMap(namesOf)));
@@ -208,7 +208,8 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
     /** Removes messages that no longer wait. Expired ones are only marked as given up, because the gateway may deliver them again. */
     async settle(groupId: GroupId, ids: readonly MessageId[]): Promise<void> {
       const settled = new Set(ids);
-      const isRemembered = ({ receivedAt }: GroupRetryEntry) => !isOver(receivedAt + MAILBOX_LIFETIME_MS);
+      const isRemembered = ({ receivedAt }: GroupRetryEntry) =>
+        !isOver(receivedAt + GATEWAY_DELETES_UNDELIVERED_ENVELOPES_AFTER_MS);
       await change(groupId, (entries) =>
         entries.flatMap((entry) => {
           const isSettled = settled.has(entry.msgLocalId);

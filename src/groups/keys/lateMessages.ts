@@ -36,7 +36,7 @@ type Parts = {
   take(text: string, arrival: Arrival): Promise<void>;
 };
 
-const CHAIN_ID_FOR_MESSAGES_WITHOUT_GROUP_KEY = '-'.repeat(22);
+const PLACEHOLDER_KEY_ID_FOR_RESENT_GROUP_MESSAGES = '-'.repeat(22);
 
 /** Removes the delivery id, so that the message is never confirmed to the gateway, which therefore keeps it. */
 const withoutDelivery = (entry: GroupRetryEntry): GroupRetryEntry => ({ ...entry, deliveryId: undefined });
@@ -313,7 +313,7 @@ export function createLateMessages(
             id: text,
             group_id: groupId,
             sender_did: senderDid,
-            chain_id: CHAIN_ID_FOR_MESSAGES_WITHOUT_GROUP_KEY,
+            chain_id: PLACEHOLDER_KEY_ID_FOR_RESENT_GROUP_MESSAGES,
           };
           await waiting.enqueue(groupId, withoutDelivery({ ...entryOf(sk, arrival), text }));
         } else await take(text, { ...arrival, threadDid: groupId });

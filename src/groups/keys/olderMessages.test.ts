@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage, Did } from '../../foundation/records';
-import { BEA, GROUP, ME, message, messagingStore, person } from '../../messaging/testing/fixtures';
+import { BEA, GROUP_DID, ME, message, messagingStore, person } from '../../messaging/testing/fixtures';
 import { parsePayload } from '../../protocol/groups/parseGroupPayload';
 import type { GroupDeps } from '../groupServices';
 import type { KeySharing } from './keySharing';
@@ -9,7 +9,7 @@ import type { PayloadOutbox } from './payloadOutbox';
 
 /** A user who answers members' requests for old messages. Collects what is sent to each member. */
 function answering(rows: readonly ChatMessage[]) {
-  const store = messagingStore({ conversations: { [GROUP]: rows }, contacts: [person(BEA, 'Bea')] });
+  const store = messagingStore({ conversations: { [GROUP_DID]: rows }, contacts: [person(BEA, 'Bea')] });
   const said = new Map<Did, string[]>();
   async function tell(to: Did, text: string) {
     const payload = parsePayload(text);
@@ -33,7 +33,7 @@ test('a member who keeps asking for old messages is sent each message and each r
     message(3, 'of Bea', { reactions }),
   ];
   const { said, answer } = answering(rows);
-  for (const taken of [[2], [2, 3], [4], [5]]) await answer(GROUP, BEA, taken);
+  for (const taken of [[2], [2, 3], [4], [5]]) await answer(GROUP_DID, BEA, taken);
   const texts = said.get(BEA)!;
   expect(texts.filter((text) => text.includes('mine'))).toHaveLength(1);
   expect(texts.filter((text) => text.includes('👍'))).toHaveLength(2);
@@ -42,8 +42,8 @@ test('a member who keeps asking for old messages is sent each message and each r
 test('hundreds of invented members who ask for old messages get a limited amount, while a friend gets all', async () => {
   const taken = Array.from({ length: 50 }, (_, i) => i + 1);
   const { said, answer } = answering(taken.map((at) => message(at, 'x'.repeat(10_000), { isSelf: true, takenAt: at })));
-  for (let i = 0; i < 200; i++) await answer(GROUP, `did:quor:${`${i}`.padStart(32, '0')}` as Did, taken);
+  for (let i = 0; i < 200; i++) await answer(GROUP_DID, `did:quor:${`${i}`.padStart(32, '0')}` as Did, taken);
   expect([...said.values()].flat().join('').length).toBeLessThan(6_000_000);
-  await answer(GROUP, BEA, taken);
+  await answer(GROUP_DID, BEA, taken);
   expect(said.get(BEA)).toHaveLength(taken.length);
 });

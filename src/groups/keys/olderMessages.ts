@@ -10,7 +10,7 @@ import { messagesOf } from '../../messaging/conversations';
 import { sendingDetailsOf } from '../../messaging/messageOrder';
 import { reactionSignal } from '../../messaging/reactionSignal';
 import { missedPayload, skRequestPayload } from '../../protocol/groups/groupPayloads';
-import { MAX_MISSED_MESSAGES } from '../../protocol/groups/parseGroupPayload';
+import { MAX_MISSED_GROUP_MESSAGES_PER_REQUEST } from '../../protocol/groups/parseGroupPayload';
 import { withSendingDetails } from '../../protocol/messageEnvelope';
 import type { GroupDeps } from '../groupServices';
 import type { KeySharing } from './keySharing';
@@ -18,11 +18,11 @@ import type { GroupRetryEntry, LateMessageStore } from './lateMessageStore';
 import type { PayloadOptions, PayloadOutbox } from './payloadOutbox';
 
 /** Many messages that no key can decrypt may arrive together. The app waits this long, and then requests all of them at once. */
-const MESSAGE_REQUEST_DELAY_MS = 500;
+const COLLECT_UNDECRYPTABLE_MESSAGES_FOR_ONE_REQUEST_MS = 500;
 /** The same message is sent again to the same member at most once in this time. */
-const MIN_MESSAGE_RESEND_INTERVAL_MS = 600_000;
+const MIN_INTERVAL_BETWEEN_RESENDING_SAME_GROUP_MESSAGE_MS = 600_000;
 const [MAX_MESSAGES_PER_ENVELOPE, MAX_CHARACTERS_PER_ENVELOPE] = [50, 100_000];
-const MAX_REACTIONS_RESENT_PER_REQUEST = 200;
+const MAX_EMOJI_REACTIONS_RESENT_PER_MEMBER_REQUEST = 200;
 /** Limits how many characters of old messages are sent again in an hour to all group members together who are not the user's friends. */
 const [MAX_RESENT_CHARACTERS_PER_HOUR, HOUR_MS] = [5_000_000, 3_600_000];
 
@@ -60,8 +60,8 @@ export function createMessageRequests(
     const seq = services.groupLogs.seqOf(groupId);
     for (const writer of new Set(missing.map(({ senderDid }) => senderDid))) {
       const theirs = missing.filter(({ senderDid }) => senderDid === writer);
-      for (let i = 0; i < theirs.length; i += MAX_MISSED_MESSAGES) {
-        const some = theirs.slice(i, i + MAX_MISSED_MESSAGES);
+      for (let i = 0; i < theirs.length; i += MAX_MISSED_GROUP_MESSAGES_PER_REQUEST) {
+        const some = theirs.slice(i, i + MAX_MISSED_GROUP_MESSAGES_PER_REQUEST);
         await payloads.tell(writer, skRequestPayload(groupId, { seq, taken: some.map((one) => one.receivedAt) }));
         for (const entry of some) asked.set(nameOf(entry), groupId);
       }
@@ -71,7 +71,7 @@ export function createMessageRequests(
   function askSoon(groupId: GroupId): void {
     clearTimeout(due.get(groupId));
     const run = () => void ask(groupId).catch((error) => console.warn('[Groups] older texts not asked for yet', error));
-    due.set(groupId, setTimeout(run, MESSAGE_REQUEST_DELAY_MS));
+    due.set(groupId, setTimeout(run, COLLECT_UNDECRYPTABLE_MESSAGES_FOR_ONE_REQUEST_MS));
   }
 
   return {
@@ -118,7 +118,8 @@ export function createMessageAnswers(
 
   /** Whether a message or reaction may be sent again to a member. False if it was sent to the same member a moment ago. */
   function isDue(name: string): boolean {
-    if (Math.abs(now() - (answeredAt.get(name) ?? 0)) < MIN_MESSAGE_RESEND_INTERVAL_MS) return false;
+    if (Math.abs(now() - (answeredAt.get(name) ?? 0)) < MIN_INTERVAL_BETWEEN_RESENDING_SAME_GROUP_MESSAGE_MS)
+      return false;
     answeredAt.set(name, now());
     return true;
   }
@@ -134,7 +135,7 @@ export function createMessageAnswers(
       const emoji = row.reactions?.find(({ dids }) => includesDid(dids, me))?.emoji;
       return emoji && row.id <= time && isForThem(row) ? (reactionSignal(groupId, row, emoji, me) ?? []) : [];
     });
-    return words.slice(-MAX_REACTIONS_RESENT_PER_REQUEST);
+    return words.slice(-MAX_EMOJI_REACTIONS_RESENT_PER_MEMBER_REQUEST);
   }
 
   /** Answers a member who asks for messages of the user. `taken`: when the gateway accepted each of them, by which they are found. */

@@ -7,7 +7,7 @@ import { normalizeDid } from '../../foundation/did';
 import type { Did, Time } from '../../foundation/records';
 
 /** The number of keys that are stored for a group. Receivers also keep this many keys of each sender. */
-export const MAX_STORED_KEYS_PER_GROUP = 100;
+export const MAX_STORED_ENCRYPTION_KEYS_PER_GROUP = 100;
 
 /** "due": the member has yet to get the key. "owed": the member also needs it for a message that was already sent. */
 export type Holder = 'due' | 'owed' | 'has';
@@ -68,7 +68,7 @@ export function withChain(chains: OwnChains, distribution: SenderKeyDistribution
   if (chains.some((chain) => chain.id === id)) return chains;
   const former = chains.filter(({ isUnused }) => !isUnused).map((chain) => replaced(chain, now));
   const added: OwnChain = { id, epoch, holders: {}, answered: [], isUnused: true };
-  return [...former, added].slice(-MAX_STORED_KEYS_PER_GROUP);
+  return [...former, added].slice(-MAX_STORED_ENCRYPTION_KEYS_PER_GROUP);
 }
 
 export const withSealed = (chains: OwnChains, id: string, sealed: string): OwnChains =>

@@ -7,9 +7,9 @@ import { createPersistentQueue, type QueueJob } from '../../messaging/sending/pe
 import type { GroupDeps } from '../groupServices';
 
 /** The storage key of this outbox. It contains "letters", an old word for these signals. */
-export const GROUP_PAYLOADS_KEY = 'halvex_group_letters_v1';
+export const UNSENT_GROUP_SIGNALS_STORAGE_KEY = 'halvex_group_letters_v1';
 /** How long gateways keep the envelopes in a mailbox. */
-const GROUP_SIGNAL_LIFETIME_MS = 30 * 86_400_000;
+const DELETE_UNSENT_GROUP_SIGNAL_AFTER_MS = 30 * 86_400_000;
 
 export type PayloadJob = QueueJob & {
   to: Did[];
@@ -37,7 +37,7 @@ export const asService =
 
 export function createPayloadOutbox({ store, clock, nextMessageId, ...queueDeps }: GroupDeps, postman: BulkSender) {
   const { now } = queueDeps;
-  const queue = createPersistentQueue<PayloadJob>(GROUP_PAYLOADS_KEY, queueDeps, (job, jobs) => {
+  const queue = createPersistentQueue<PayloadJob>(UNSENT_GROUP_SIGNALS_STORAGE_KEY, queueDeps, (job, jobs) => {
     // Replace a waiting signal that is the same: a member who keeps asking while they cannot be reached gets a single answer.
     const same = Object.values(jobs).find(({ text, to }) => text === job.text && to.join() === job.to.join());
     return same ? { ...job, id: same.id } : job;
@@ -67,7 +67,7 @@ export function createPayloadOutbox({ store, clock, nextMessageId, ...queueDeps 
         // If the same signal was queued again meanwhile, it stays here and is sent once more.
         if (stored?.createdAt !== job.createdAt) return;
         stored.to = readersOf(stored).filter((did) => !reached.has(did));
-        if (!stored.to.length || clock.isOver(stored.createdAt + GROUP_SIGNAL_LIFETIME_MS)) delete jobs[id];
+        if (!stored.to.length || clock.isOver(stored.createdAt + DELETE_UNSENT_GROUP_SIGNAL_AFTER_MS)) delete jobs[id];
       });
     } catch (error) {
       // The signal was sent but is still in the outbox. So it is sent again, and its readers recognise the duplicate.

@@ -22,10 +22,10 @@ import type { ReadChange } from './missing';
 import { type ReadCommit, readOn } from './readOn';
 import { beginEntry, forgetEntry } from './standing';
 
-const PEOPLE = [1, 2, 3, 4, 5].map((n): Did => `did:quor:${n.toString(16).padStart(32, '0')}`);
+const TEST_PEOPLE_DIDS = [1, 2, 3, 4, 5].map((n): Did => `did:quor:${n.toString(16).padStart(32, '0')}`);
 /** Only a removed member ever adds this person, so nobody should see them in the group. */
 const GUEST_DID: Did = `did:quor:${'f'.repeat(32)}`;
-const TEST_GROUP_ID = groupIdOf(PEOPLE[0]!, 'r');
+const TEST_GROUP_ID = groupIdOf(TEST_PEOPLE_DIDS[0]!, 'r');
 
 /** A random generator (Mulberry32) that gives the same numbers for the same seed. */
 function dice(seed: number) {
@@ -56,7 +56,7 @@ function play(seed: number, steps: number) {
   const truth = () => copies.at(-1)!;
   const away = new Set<Did>();
   /** For each person: the members of whose removal this person's device has read. */
-  const removed = new Map<Did, Set<Did>>(PEOPLE.map((me) => [me, new Set()]));
+  const removed = new Map<Did, Set<Did>>(TEST_PEOPLE_DIDS.map((me) => [me, new Set()]));
   /** The people who have read the group's log since the gateway was last restored. In this test, only these people make changes. */
   const current = new Set<Did>();
   let isForged = false;
@@ -163,17 +163,17 @@ function play(seed: number, steps: number) {
     if (!before || !now || chance(0.5)) return;
     const roleIn = (record: Group, did: Did) =>
       isIn(record, did) ? ['member', 'admin', 'owner'].indexOf(groupRoleOf(did, record.createdBy, record.admins)) : -1;
-    const former = PEOPLE.find((did) => roleIn(now, did) > Math.max(0, roleIn(before, did)));
+    const former = TEST_PEOPLE_DIDS.find((did) => roleIn(now, did) > Math.max(0, roleIn(before, did)));
     if (!former) return;
     // This person uses a modified app to get the old rights back. From now on, the test leaves out this person's device.
     away.add(former);
-    const witnesses = PEOPLE.filter((did) => {
+    const witnesses = TEST_PEOPLE_DIDS.filter((did) => {
       const seen = devices.get(did) && shownRecord(devices.get(did)!, did);
       return seen?.members.length && roleIn(seen, former) <= Math.max(0, roleIn(before, former));
     });
     const wasOwner = now.createdBy === former;
     for (let i = 0; i < pick([1, 2, 3]); i++) {
-      const did = pick(PEOPLE.filter((one) => one !== former));
+      const did = pick(TEST_PEOPLE_DIDS.filter((one) => one !== former));
       const change = pick<GroupChange>([
         { kind: 'kick', did, name: '', known: [] },
         { kind: 'kick', did, name: '' },
@@ -201,17 +201,17 @@ function play(seed: number, steps: number) {
   const invite = (me: Did) => devices.set(me, beginEntry(devices.get(me), TEST_GROUP_ID, { name: 'Lab' }));
 
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
-  devices.set(PEOPLE[0]!, newEntry(TEST_GROUP_ID, { isWhole: true }));
-  own(PEOPLE[0]!, { kind: 'create', random: 'r', name: 'Lab', dids: PEOPLE.slice(1, 4), link });
+  devices.set(TEST_PEOPLE_DIDS[0]!, newEntry(TEST_GROUP_ID, { isWhole: true }));
+  own(TEST_PEOPLE_DIDS[0]!, { kind: 'create', random: 'r', name: 'Lab', dids: TEST_PEOPLE_DIDS.slice(1, 4), link });
 
   for (let step = 0; step < steps; step++) {
-    const [me, other] = [pick(PEOPLE), pick(PEOPLE)];
+    const [me, other] = [pick(TEST_PEOPLE_DIDS), pick(TEST_PEOPLE_DIDS)];
     const change = pick<GroupChange>([
       { kind: 'rename', name: `n${step}` },
       { kind: 'notice', text: `t${step}` },
       { kind: 'add', dids: [other], names: [''] },
       { kind: 'kick', did: other, name: '' },
-      { kind: 'admins', dids: [pick(PEOPLE), other] },
+      { kind: 'admins', dids: [pick(TEST_PEOPLE_DIDS), other] },
       { kind: 'transfer', did: other, name: '' },
       { kind: 'mute', did: other, name: '', expiresAt: pick([0, -1]) },
       { kind: 'mute_all', muteAll: chance(0.5) },
@@ -236,7 +236,7 @@ function play(seed: number, steps: number) {
   }
   // Everybody comes online and synchronises until nobody has anything left to send.
   for (let i = 0; i < 60; i++)
-    for (const me of PEOPLE.filter((did) => !away.has(did))) {
+    for (const me of TEST_PEOPLE_DIDS.filter((did) => !away.has(did))) {
       // A message that mentions the group arrives, so this device begins to read the group's log.
       if (isIn(truth().record, me)) devices.set(me, beginEntry(devices.get(me), TEST_GROUP_ID));
       sync(me);
@@ -248,7 +248,7 @@ function play(seed: number, steps: number) {
     away,
     isForged,
     /** Whether each removal of a person who added the guest is known to a device that still takes part. */
-    isWitnessed: [...hosts].every((did) => PEOPLE.some((me) => !away.has(me) && removed.get(me)!.has(did))),
+    isWitnessed: [...hosts].every((did) => TEST_PEOPLE_DIDS.some((me) => !away.has(me) && removed.get(me)!.has(did))),
     isBack: robbed.every(
       ({ did, witnesses }) =>
         isForged ||
@@ -256,7 +256,7 @@ function play(seed: number, steps: number) {
         !witnesses.some((one) => !away.has(one) && !gone.has(one)) ||
         isIn(truth().record, did),
     ),
-    shown: PEOPLE.map((me) => devices.get(me) && shownRecord(devices.get(me)!, me)),
+    shown: TEST_PEOPLE_DIDS.map((me) => devices.get(me) && shownRecord(devices.get(me)!, me)),
     devices,
   };
 }
@@ -265,7 +265,7 @@ test('all members see the same group in the end, after random changes and restor
   for (let seed = 1; seed <= (Number(process.env.SCHEDULES) || 400); seed++) {
     const { record, shown, devices, away, isForged, isBack, isWitnessed } = play(seed, 60);
     expect(isBack, `seed ${seed}: whoever was put out by somebody without a say is back`).toBe(true);
-    for (const [i, me] of PEOPLE.entries()) {
+    for (const [i, me] of TEST_PEOPLE_DIDS.entries()) {
       const group = shown[i];
       if (away.has(me)) continue;
       const named = `seed ${seed}, person ${i}`;
@@ -283,7 +283,7 @@ test('all members see the same group in the end, after random changes and restor
 });
 
 test('a member who opens the invite link on a new device is in the group as soon as its log was read', () => {
-  const [ada, me] = [PEOPLE[0]!, PEOPLE[1]!];
+  const [ada, me] = [TEST_PEOPLE_DIDS[0]!, TEST_PEOPLE_DIDS[1]!];
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const made = (seq: number, change: GroupChange): ReadCommit => ({
     ...{ seq, by: { did: ada }, at: seq, number: seq, top: String(seq), change },
@@ -297,7 +297,7 @@ test('a member who opens the invite link on a new device is in the group as soon
 });
 
 test('a user who left a group is a member again only if the group’s log says that they left and were added afterwards', () => {
-  const [ada, me] = [PEOPLE[0]!, PEOPLE[1]!];
+  const [ada, me] = [TEST_PEOPLE_DIDS[0]!, TEST_PEOPLE_DIDS[1]!];
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const founded: GroupChange = { kind: 'create', random: 'r', name: 'Lab', dids: [me], link };
   const notice: GroupChange = { kind: 'notice', text: 'Bring tea' };
@@ -325,7 +325,7 @@ test('a user who left a group is a member again only if the group’s log says t
 });
 
 test('people who left a group stay out even if the gateway and this device have both lost the commits by which they left', () => {
-  const [ada, bea, cal, dan] = PEOPLE as [Did, Did, Did, Did];
+  const [ada, bea, cal, dan] = TEST_PEOPLE_DIDS as [Did, Did, Did, Did];
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const made: ReadCommit[] = [];
   const add = (did: Did, change: GroupChange) => {
@@ -355,7 +355,7 @@ test('people who left a group stay out even if the gateway and this device have 
 });
 
 test('a removed member cannot add people to a group by signing a new commit in the place of one that the gateway lost', () => {
-  const [ada, bea, cal, dan] = PEOPLE as [Did, Did, Did, Did];
+  const [ada, bea, cal, dan] = TEST_PEOPLE_DIDS as [Did, Did, Did, Did];
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const made = (seq: number, did: Did, number: number, change: GroupChange): ReadCommit => {
     const id = JSON.stringify(change);
@@ -372,7 +372,7 @@ test('a removed member cannot add people to a group by signing a new commit in t
 });
 
 test('if an admin repeats an old removal that the gateway lost, the people whom the removed member had added also go', () => {
-  const [ada, bea, cal, dan] = PEOPLE as [Did, Did, Did, Did];
+  const [ada, bea, cal, dan] = TEST_PEOPLE_DIDS as [Did, Did, Did, Did];
   const made: ReadCommit[] = [];
   const add = (did: Did, change: GroupChange) => {
     const [seq, number] = [made.length + 1, made.filter(({ by }) => by.did === did).length + 1];
@@ -405,7 +405,7 @@ test('if an admin repeats an old removal that the gateway lost, the people whom 
 });
 
 test('commits without an effect do not fill the storage of other members', () => {
-  const [ada, bea, cal] = PEOPLE as [Did, Did, Did];
+  const [ada, bea, cal] = TEST_PEOPLE_DIDS as [Did, Did, Did];
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const founded: GroupChange = { kind: 'create', random: 'r', name: 'Lab', dids: [bea, cal], link };
   const dids = Array.from({ length: 200 }, () => bea);
@@ -420,7 +420,7 @@ test('commits without an effect do not fill the storage of other members', () =>
 });
 
 test("the name of a group is shown in one line, even if its owner's app has sent a name with a line break", () => {
-  const [owner] = PEOPLE as [Did];
+  const [owner] = TEST_PEOPLE_DIDS as [Did];
   const founding: GroupChange = {
     ...{ kind: 'create', random: 'r', name: 'Ann\u202e\n(owner)', dids: [] },
     link: { hash: '', expiresAt: 0 },
@@ -434,7 +434,7 @@ test("the name of a group is shown in one line, even if its owner's app has sent
 });
 
 describe('after the gateway was restored from a copy in which a member still had their rights', () => {
-  const [ada, bea, cal, dan] = PEOPLE as [Did, Did, Did, Did];
+  const [ada, bea, cal, dan] = TEST_PEOPLE_DIDS as [Did, Did, Did, Did];
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const known = [ada, bea, cal, dan];
   type Made = [by: Did, number: number, change: GroupChange];

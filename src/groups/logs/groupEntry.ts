@@ -29,7 +29,7 @@ import { emptyLog, type LoggedGroup } from '../../protocol/groups/applyCommit';
 import { type Group, isBanned, toRecord } from '../../protocol/groups/bans';
 import type { GroupChange } from '../../protocol/groups/groupChange';
 import { hashOfToken } from '../../protocol/groups/groupId';
-import { GROUP_NAME_LENGTH } from '../../protocol/groups/groupPayloads';
+import { MAX_GROUP_NAME_LENGTH } from '../../protocol/groups/groupPayloads';
 import { GROUP_PROTOCOL_VERSION } from '../../protocol/groups/groupProtocol';
 import { getEntry } from '../../protocol/groups/immutableMap';
 import { type Actor, foundGroup, reduceGroup, type Verdict } from '../../protocol/groups/reduceGroup';
@@ -124,7 +124,7 @@ export type GroupEntry = {
   leftWith?: number;
 };
 
-const MAX_INVITE_LINKS = 20;
+const MAX_STORED_INVITE_LINKS_PER_GROUP = 20;
 
 export const newEntry = (id: GroupId, more: Partial<GroupEntry> = {}): GroupEntry => ({
   id: normalizeDid(id),
@@ -220,7 +220,7 @@ export function shownRecord(entry: GroupEntry, me: Did): GroupRecord | undefined
   const split = isWhole && entry.split ? { ...entry.split, held: entry.missing.length } : undefined;
   const waiting = entry.due.length ? entry.due.flatMap(({ rowId }) => rowId ?? []) : undefined;
   const told = { standing, timer, inviteLink, split, waiting, needsUpdate: needsUpdate(entry) || undefined };
-  const name = readLine(record.name, GROUP_NAME_LENGTH) ?? '';
+  const name = readLine(record.name, MAX_GROUP_NAME_LENGTH) ?? '';
   return { ...toRecord(record), ...told, name, members, epoch, lastCommitSeq: log.seq || undefined };
 }
 
@@ -311,7 +311,10 @@ export function withLink(entry: GroupEntry, link: InviteLink): GroupEntry {
   const { links } = entry;
   if (links.some(({ token }) => token === link.token)) return entry;
   const named = entry.log.record?.link?.hash;
-  const surplus = links.length < MAX_INVITE_LINKS ? -1 : links.findIndex(({ token }) => hashOfToken(token) !== named);
+  const surplus =
+    links.length < MAX_STORED_INVITE_LINKS_PER_GROUP
+      ? -1
+      : links.findIndex(({ token }) => hashOfToken(token) !== named);
   return { ...entry, links: [...links.filter((_, i) => i !== surplus), link] };
 }
 

@@ -10,7 +10,7 @@ import { ContactAvatar, EmptyState, ListRow, LongList, SearchField } from '../..
 import styles from './GroupMemberPicker.module.css';
 
 /** With more people than this, the list has a search field, because they do not fit on a screen. */
-export const MAX_PEOPLE_WITHOUT_SEARCH = 8;
+export const MAX_PEOPLE_LISTED_WITHOUT_SEARCH_FIELD = 8;
 
 type Props = {
   candidates: readonly Contact[];
@@ -34,7 +34,7 @@ export function Candidates({ candidates, picked, onChange }: Props) {
       <h3 className={styles.count} aria-live="polite">
         {t('group.pickMembers', { n: picked.length })}
       </h3>
-      {candidates.length > MAX_PEOPLE_WITHOUT_SEARCH && (
+      {candidates.length > MAX_PEOPLE_LISTED_WITHOUT_SEARCH_FIELD && (
         <SearchField className={styles.field} label={t('common.search')} value={query} onChange={setQuery} />
       )}
       <LongList items={found}>

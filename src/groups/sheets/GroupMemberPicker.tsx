@@ -7,13 +7,13 @@ import { useT } from '../../foundation/LocaleProvider';
 import type { Contact, Did } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { selectFriends } from '../../messaging/contacts/selectFriends';
-import { GROUP_NAME_LENGTH } from '../../protocol/groups/groupPayloads';
+import { MAX_GROUP_NAME_LENGTH } from '../../protocol/groups/groupPayloads';
 import { Button, EmptyState, isEnter, TextField, useCloseLayer } from '../../ui';
-import { Candidates, MAX_PEOPLE_WITHOUT_SEARCH } from './Candidates';
+import { Candidates, MAX_PEOPLE_LISTED_WITHOUT_SEARCH_FIELD } from './Candidates';
 import styles from './GroupMemberPicker.module.css';
 import { GroupSheet, useChange } from './GroupSheet';
 
-const PICKER_TEXTS = {
+const GROUP_MEMBER_PICKER_TRANSLATION_KEYS = {
   create: {
     title: 'group.createTitle',
     intro: 'group.createIntro',
@@ -33,7 +33,7 @@ const PICKER_TEXTS = {
 } as const;
 
 type Props = {
-  mode: keyof typeof PICKER_TEXTS;
+  mode: keyof typeof GROUP_MEMBER_PICKER_TRANSLATION_KEYS;
   /** People who are in the group already and are not offered. */
   excludeDids?: readonly Did[];
   /**
@@ -64,7 +64,7 @@ export function GroupMemberPicker({ mode, excludeDids = [], removedDids = [], on
   const [name, setName] = useState('');
   const [picked, setPicked] = useState<readonly Did[]>([]);
   const [isBusy, setBusy] = useState(false);
-  const texts = PICKER_TEXTS[mode];
+  const texts = GROUP_MEMBER_PICKER_TRANSLATION_KEYS[mode];
   const given = mode === 'create' ? name.trim() : '';
   const isReady = picked.length > 0 && (mode === 'add' || given !== '');
   const people = useRef<HTMLDivElement>(null);
@@ -87,7 +87,7 @@ export function GroupMemberPicker({ mode, excludeDids = [], removedDids = [], on
   return (
     <GroupSheet
       title={t(texts.title)}
-      tall={candidates.length > MAX_PEOPLE_WITHOUT_SEARCH}
+      tall={candidates.length > MAX_PEOPLE_LISTED_WITHOUT_SEARCH_FIELD}
       flush
       footer={candidates.length > 0 && <PickButton ref={pickButton} mode={mode} isReady={isReady} onPress={pick} />}
       onClose={onClose}
@@ -106,7 +106,7 @@ export function GroupMemberPicker({ mode, excludeDids = [], removedDids = [], on
               onKeyDown={goOn}
               autoFocus
               enterKeyHint={isReady ? 'done' : 'next'}
-              maxLength={GROUP_NAME_LENGTH}
+              maxLength={MAX_GROUP_NAME_LENGTH}
               readOnly={isBusy}
               autoComplete="off"
             />
@@ -133,7 +133,7 @@ type PickButtonProps = {
 function PickButton({ ref, mode, isReady, onPress }: PickButtonProps) {
   const t = useT();
   const close = useCloseLayer();
-  const { action, busy, failed } = PICKER_TEXTS[mode];
+  const { action, busy, failed } = GROUP_MEMBER_PICKER_TRANSLATION_KEYS[mode];
   const [isBusy, change] = useChange(failed);
   return (
     <Button

@@ -3,7 +3,7 @@ import { Haptics } from '../../device/haptics';
 import { useServices, useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import { openSheet } from '../../foundation/sheets';
-import { NOTICE_LENGTH } from '../../protocol/groups/groupPayloads';
+import { MAX_GROUP_ANNOUNCEMENT_LENGTH } from '../../protocol/groups/groupPayloads';
 import { Button, TextArea } from '../../ui';
 import styles from './GroupNoticeBox.module.css';
 import { useChange } from './GroupSheet';
@@ -60,7 +60,7 @@ export function GroupNoticeBox({ info: { groupId, notice, status } }: { info: Gr
             placeholder={t('group.noticePh')}
             value={text}
             onChange={setText}
-            maxLength={NOTICE_LENGTH}
+            maxLength={MAX_GROUP_ANNOUNCEMENT_LENGTH}
             minRows={3}
             onKeyDown={onKeyDown}
             autoFocus

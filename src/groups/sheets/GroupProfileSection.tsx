@@ -4,7 +4,7 @@ import { Haptics } from '../../device/haptics';
 import { useServices } from '../../foundation/app';
 import { chooseFile, PICTURE_FILE_TYPES } from '../../foundation/chooseFile';
 import { useT } from '../../foundation/LocaleProvider';
-import { GROUP_NAME_LENGTH } from '../../protocol/groups/groupPayloads';
+import { MAX_GROUP_NAME_LENGTH } from '../../protocol/groups/groupPayloads';
 import { Button, ContactAvatar, classes, isEnter, SettingsRow, TextField } from '../../ui';
 import { GroupNoticeBox } from './GroupNoticeBox';
 import styles from './GroupProfileSection.module.css';
@@ -123,7 +123,7 @@ function NameRow({ info: { groupId, name } }: { info: OpenGroup }) {
             label={t('group.nameLabel')}
             value={text}
             onChange={setText}
-            maxLength={GROUP_NAME_LENGTH}
+            maxLength={MAX_GROUP_NAME_LENGTH}
             onKeyDown={onKeyDown}
             autoFocus
           />

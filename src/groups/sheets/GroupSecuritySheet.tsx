@@ -8,15 +8,15 @@ import styles from './GroupSecuritySheet.module.css';
 import { useCloseWhen } from './useCloseWhen';
 import { useGroupInfo } from './useGroupInfo';
 
-const CLOSE_SHEET_AFTER_SAVING_MS = 1_000;
-const INVENTED_KEY_VERSION_AT_FIRST = 4;
+const CLOSE_SHEET_DELAY_AFTER_SAVING_MS = 1_000;
+const FAKE_ENCRYPTION_KEY_VERSION_SHOWN_AT_FIRST = 4;
 
 /** Security options that do not work yet. The sheet says so, and forgets what was chosen when it closes. */
 export function GroupSecuritySheet({ groupId, onClose }: { groupId: GroupId; onClose(): void }) {
   const t = useT();
   const info = useGroupInfo(groupId);
   const [options, setOptions] = useState({ thresholdRecall: true, chaffPadding: true });
-  const [version, setVersion] = useState(INVENTED_KEY_VERSION_AT_FIRST);
+  const [version, setVersion] = useState(FAKE_ENCRYPTION_KEY_VERSION_SHOWN_AT_FIRST);
   useCloseWhen(!info, onClose);
   if (!info) return null;
   const option = (name: keyof typeof options) => (
@@ -41,7 +41,12 @@ export function GroupSecuritySheet({ groupId, onClose }: { groupId: GroupId; onC
         </span>
       }
       flush
-      footer={<SaveButton isSaved={version > INVENTED_KEY_VERSION_AT_FIRST} onSave={() => setVersion(version + 1)} />}
+      footer={
+        <SaveButton
+          isSaved={version > FAKE_ENCRYPTION_KEY_VERSION_SHOWN_AT_FIRST}
+          onSave={() => setVersion(version + 1)}
+        />
+      }
       onClose={onClose}
     >
       <div className={styles.card}>
@@ -63,7 +68,7 @@ function SaveButton({ isSaved, onSave }: { isSaved: boolean; onSave(): void }) {
   const close = useCloseLayer();
   useEffect(() => {
     if (!isSaved) return;
-    const timer = setTimeout(close, CLOSE_SHEET_AFTER_SAVING_MS);
+    const timer = setTimeout(close, CLOSE_SHEET_DELAY_AFTER_SAVING_MS);
     return () => clearTimeout(timer);
   }, [isSaved, close]);
   return (

@@ -3,7 +3,7 @@ import { useServices } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Did, GroupId } from '../../foundation/records';
 import { Button, useCloseLayer } from '../../ui';
-import { Candidates, MAX_PEOPLE_WITHOUT_SEARCH } from './Candidates';
+import { Candidates, MAX_PEOPLE_LISTED_WITHOUT_SEARCH_FIELD } from './Candidates';
 import styles from './GroupMemberPicker.module.css';
 import { GroupSheet, useChange } from './GroupSheet';
 import { useCloseWhen } from './useCloseWhen';
@@ -29,7 +29,7 @@ export function RemoveMemberSheet({ groupId, did, onClose }: Props) {
   return (
     <GroupSheet
       title={t('group.kickAria', { name: member.name })}
-      tall={candidates.length > MAX_PEOPLE_WITHOUT_SEARCH}
+      tall={candidates.length > MAX_PEOPLE_LISTED_WITHOUT_SEARCH_FIELD}
       flush
       footer={<RemoveButton groupId={groupId} member={member} picked={picked} />}
       onClose={onClose}

@@ -7,7 +7,7 @@ import type { Did, GroupRecord } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { setLocale } from '../../foundation/translate';
 import { createLiveThread, LiveThreadScreen } from '../../thread/testing/LiveThread';
-import { BEA, CAL, GROUP, ME, message } from '../../thread/testing/ThreadFixture';
+import { BEA, CAL, GROUP_DID, ME, message } from '../../thread/testing/ThreadFixture';
 import { accessibilityFaults } from '../../ui/testing/accessibilityFaults';
 
 let root: Root;
@@ -26,7 +26,7 @@ afterEach(() => {
 const DEE = `did:quor:${'d5'.repeat(16)}`;
 const OTHER_GROUP_ID: Did = `did:quor:group:${'e6'.repeat(8)}`;
 const lab = {
-  id: GROUP,
+  id: GROUP_DID,
   name: 'Lab',
   members: [ME, BEA, CAL, DEE],
   createdBy: ME,
@@ -44,7 +44,7 @@ function start(record: Partial<GroupRecord> = {}) {
     contacts: [
       { did: BEA, name: 'Bea' },
       { did: CAL, name: 'Cal' },
-      { did: GROUP, name: 'Lab', isGroup: true, memberDids: group.members },
+      { did: GROUP_DID, name: 'Lab', isGroup: true, memberDids: group.members },
       { did: OTHER_GROUP_ID, name: 'Club', isGroup: true, memberDids: [ME, BEA] },
       { did: `did:quor:channel:${'f7'.repeat(8)}`, name: 'News', isChannel: true },
       { did: `did:quor:${'a8'.repeat(16)}`, name: 'Stranger', unconfirmed: true },
@@ -67,7 +67,7 @@ function start(record: Partial<GroupRecord> = {}) {
   services.groupLogs.addedBy = (_, did) => (did === BEA ? [CAL, DEE] : []);
   root.render(<LiveThreadScreen thread={live} />);
   const change = (fields: Partial<GroupRecord>) =>
-    store.set('groups', (all) => all.map((one) => (one.id === GROUP ? { ...one, ...fields } : one)));
+    store.set('groups', (all) => all.map((one) => (one.id === GROUP_DID ? { ...one, ...fields } : one)));
   return { store, services, calls, answers, change };
 }
 
@@ -76,7 +76,7 @@ const info = page.getByRole('dialog', { name: 'Group info' });
 
 test('a typed group name stays in its field if others change the group or the name is refused, and Enter in an input method does not save it', async () => {
   const { store, calls, answers, change } = start({ createdBy: BEA });
-  openSheet(store, 'groupInfo', { groupId: GROUP });
+  openSheet(store, 'groupInfo', { groupId: GROUP_DID });
   await info.getByRole('button', { name: /^Group name/ }).click();
   const field = info.getByRole('textbox', { name: 'Group name' });
   await field.fill('Mine');
@@ -95,25 +95,25 @@ test('a typed group name stays in its field if others change the group or the na
   // The Escape key closes only the text field, not the sheet.
   await userEvent.keyboard('{Escape}');
   await expect.element(info.getByRole('button', { name: /^Group name/ })).toHaveFocus();
-  expect(calls).toEqual([['handleRenameGroup', GROUP, 'Mine']]);
+  expect(calls).toEqual([['handleRenameGroup', GROUP_DID, 'Mine']]);
 });
 
 test('a sheet closes with its conversation, and what was typed into it is there when the conversation is opened again', async () => {
   const { store, services, answers } = start();
   const { openThread } = services.threads;
   const nothing = () => expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
-  openThread(GROUP);
-  openSheet(store, 'groupInfo', { groupId: GROUP });
+  openThread(GROUP_DID);
+  openSheet(store, 'groupInfo', { groupId: GROUP_DID });
   await expect.element(info).toBeVisible();
   openThread(OTHER_GROUP_ID);
   await nothing();
-  openThread(GROUP);
+  openThread(GROUP_DID);
   openSheet(store, 'newGroup', {});
   const sheet = page.getByRole('dialog', { name: 'New group' });
   await sheet.getByRole('textbox', { name: 'Group name' }).fill('Trip');
   openThread(OTHER_GROUP_ID);
   await nothing();
-  openThread(GROUP);
+  openThread(GROUP_DID);
   await expect.element(sheet.getByRole('textbox', { name: 'Group name' })).toHaveValue('Trip');
   await sheet.getByRole('checkbox', { name: /^Cal/ }).click();
   // Creating the group leads to another chat, and the sheet does not open again.
@@ -125,7 +125,7 @@ test('a sheet closes with its conversation, and what was typed into it is there 
 test("the sheet with a group's notice closes when the notice is removed, and stays closed when there is a new one", async () => {
   const notice = { text: 'At six', updatedAt: 5, updatedBy: BEA };
   const { store, change } = start({ notice });
-  openSheet(store, 'groupNotice', { groupId: GROUP });
+  openSheet(store, 'groupNotice', { groupId: GROUP_DID });
   await expect.element(page.getByRole('dialog', { name: 'Announcement' })).toBeVisible();
   change({ notice: undefined });
   await expect.poll(() => store.get().openSheets).toEqual([]);
@@ -135,7 +135,7 @@ test("the sheet with a group's notice closes when the notice is removed, and sta
 
 test('the open group sheet always offers exactly the actions that the user may take in the group', async () => {
   const { store, change } = start({ createdBy: BEA });
-  openSheet(store, 'groupInfo', { groupId: GROUP });
+  openSheet(store, 'groupInfo', { groupId: GROUP_DID });
   const manageable = () => info.getByRole('button', { name: /^More: / });
   // Dee is not in the contact list, so her own nickname is shown with a mark.
   await expect.element(info.getByRole('button', { name: /^~Dee/ })).toBeVisible();
@@ -159,7 +159,7 @@ test('the open group sheet always offers exactly the actions that the user may t
   change({ needsUpdate: undefined });
 
   store.set('contacts', (all) =>
-    all.map((contact) => (contact.did === GROUP ? { ...contact, removedFromGroup: true } : contact)),
+    all.map((contact) => (contact.did === GROUP_DID ? { ...contact, removedFromGroup: true } : contact)),
   );
   await expect.element(info.getByText('3 members (you left)')).toBeVisible();
   expect(manageable().elements()).toHaveLength(0);
@@ -210,8 +210,8 @@ test('a group can be created by keyboard: Enter moves from the name to the peopl
 test('a member who has left the group is not counted among the readers of a message', async () => {
   const { store, services } = start();
   const text = message(Date.now(), 'who reads?', { isSelf: true, readByDids: [BEA, `did:quor:${'99'.repeat(16)}`] });
-  store.set('conversations', { [GROUP]: [text] });
-  services.threads.openThread(GROUP);
+  store.set('conversations', { [GROUP_DID]: [text] });
+  services.threads.openThread(GROUP_DID);
   await button('Read by 1').click();
   const sheet = page.getByRole('dialog', { name: 'Message Read Receipts' });
   await expect.element(sheet.getByText('Bea')).toBeVisible();
@@ -222,14 +222,14 @@ test('a member who has left the group is not counted among the readers of a mess
 
 test('a friend who was removed from a group is not offered when people are added, and the sheet says why', async () => {
   const { store } = start({ members: [ME, BEA], bannedDids: [CAL] });
-  openSheet(store, 'addMembers', { groupId: GROUP });
+  openSheet(store, 'addMembers', { groupId: GROUP_DID });
   await expect.element(page.getByRole('dialog').getByText(/cannot be added again: Cal$/)).toBeVisible();
   expect(page.getByRole('checkbox', { name: 'Cal' }).elements()).toEqual([]);
 });
 
 test('the sheet that removes a member also removes the people whom the user picks there, and nobody is picked at first', async () => {
   const { store, calls } = start();
-  openSheet(store, 'groupInfo', { groupId: GROUP });
+  openSheet(store, 'groupInfo', { groupId: GROUP_DID });
   await button('More: Cal').click();
   await info.getByRole('button', { name: 'Remove Cal' }).click();
   await button('More: Bea').click();
@@ -240,8 +240,8 @@ test('the sheet that removes a member also removes the people whom the user pick
   await sheet.getByRole('button', { name: 'Remove Bea' }).click();
   await expect.element(sheet).not.toBeInTheDocument();
   expect(calls).toEqual([
-    ['handleKickMember', GROUP, CAL, 'Cal'],
-    ['handleKickMember', GROUP, BEA, 'Bea', [DEE]],
+    ['handleKickMember', GROUP_DID, CAL, 'Cal'],
+    ['handleKickMember', GROUP_DID, BEA, 'Bea', [DEE]],
   ]);
 });
 
@@ -256,7 +256,7 @@ test.each([
   ['groupNotice', 'Announcement'],
 ] as const)('the sheet %s passes the rules of WCAG in both themes', async (sheet, name) => {
   const { store } = start({ notice: { text: 'At six', updatedAt: 5, updatedBy: BEA }, mutedMembers: { [CAL]: 0 } });
-  openSheet(store, sheet, { groupId: GROUP, did: BEA });
+  openSheet(store, sheet, { groupId: GROUP_DID, did: BEA });
   await expect.element(page.getByRole('dialog', { name })).toBeVisible();
   if (sheet === 'groupInfo') await button('More: Bea').click();
   for (const theme of ['dark', 'light']) {

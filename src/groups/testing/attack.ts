@@ -4,7 +4,7 @@ import type { GroupChange } from '../../protocol/groups/groupChange';
 import { encodeCommit } from '../../protocol/groups/groupCommit';
 import { joinPayload } from '../../protocol/groups/groupPayloads';
 
-const INVENTED_PEOPLE_COUNT = 40;
+const FAKE_MEMBERS_REMOVED_BY_TEST_ATTACKER = 40;
 
 /** Signs a change of a group and sends it to the gateway, without the app's check whether the user may make it. */
 export async function signChange(
@@ -24,7 +24,7 @@ export async function signChange(
  */
 export async function attack(user: TestUser, groupId: GroupId, others: readonly Did[], start: number): Promise<void> {
   const strangers = Array.from(
-    { length: INVENTED_PEOPLE_COUNT },
+    { length: FAKE_MEMBERS_REMOVED_BY_TEST_ATTACKER },
     (_, i) => `did:quor:${(start + i).toString(16).padStart(32, '0')}`,
   );
   const changes: GroupChange[] = [

@@ -9,7 +9,7 @@ import { createContactStore } from '../stored/contactStore';
 import { createHistoryStore } from '../stored/historyStore';
 import { ProfileStore } from '../stored/profileStore';
 import { createStateSaver } from '../stored/stateSaver';
-import { BEA, CAL, GROUP, message, messagingStore, person, T } from '../testing/fixtures';
+import { BEA, CAL, GROUP_DID, message, messagingStore, person, T } from '../testing/fixtures';
 import { createAccountPort } from './accountPort';
 import { areAlike, joinPeople, readPeople } from './people';
 
@@ -148,10 +148,10 @@ test('channels stay on their device and are not synchronised', async () => {
 });
 
 test('a contact deleted on another device becomes a stranger if they have a chat here, and can be added again', async () => {
-  const friends = [person(BEA, 'Bea'), person(CAL, 'Cal'), person(GROUP, 'Trip', { isGroup: true })];
+  const friends = [person(BEA, 'Bea'), person(CAL, 'Cal'), person(GROUP_DID, 'Trip', { isGroup: true })];
   const there = await openDevice([]);
   const here = await openDevice(friends);
-  here.store.set('conversations', { [BEA]: [message(1)], [GROUP]: [message(2, 'hi', { isUnread: true })] });
+  here.store.set('conversations', { [BEA]: [message(1)], [GROUP_DID]: [message(2, 'hi', { isUnread: true })] });
   await there.port.restorePeople(await here.load());
   there.store.set('contacts', []);
   const sync = async () => here.port.restorePeople(await there.load());
@@ -159,7 +159,7 @@ test('a contact deleted on another device becomes a stranger if they have a chat
     await sync();
     const { contacts, conversations } = here.store.get();
     expect(contacts).toMatchObject([{ did: BEA, name: 'Bea', unconfirmed: true }]);
-    expect(conversations[GROUP]).toMatchObject([{ text: 'hi', isUnread: undefined }]);
+    expect(conversations[GROUP_DID]).toMatchObject([{ text: 'hi', isUnread: undefined }]);
   }
   here.change(BEA, { unconfirmed: false });
   const joined = joinPeople(await there.load(), await here.load());

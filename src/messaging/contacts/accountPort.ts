@@ -14,7 +14,7 @@ import { awaitsAnswer, removeFriendRequest, storedRequests } from './friendReque
 import { confirmContact } from './isConfirmedPeer';
 import { areAlike, joinPeople, readPeople } from './people';
 
-const FRIENDSHIP_TIME_TOLERANCE_MS = 60_000;
+const IGNORE_FRIEND_REQUEST_AFTER_BECOMING_FRIENDS_FOR_MS = 60_000;
 
 type Deps = {
   store: Store;
@@ -86,7 +86,7 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
         const friend = contacts.find((one) => one.did === did && !one.isDeleted);
         // An acceptance goes to all devices of the account. A device that did not send the friend request shows it as a new request, so
         // remove that request if the person became a friend on the other device.
-        const isAnswer = friend && sinceOf(friend) > ts - FRIENDSHIP_TIME_TOLERANCE_MS;
+        const isAnswer = friend && sinceOf(friend) > ts - IGNORE_FRIEND_REQUEST_AFTER_BECOMING_FRIENDS_FOR_MS;
         if (!isAnswered && !isAnswer) continue;
         if (friend) {
           const { name, avatarEmoji = '🙂' } = friend;

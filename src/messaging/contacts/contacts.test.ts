@@ -3,7 +3,7 @@ import { writeLocalJson } from '../../device/localStore';
 import { stubPage } from '../../device/testing/stubPage';
 import type { FriendRequest } from '../../foundation/records';
 import { joinContacts } from '../stored/contactStore';
-import { BEA, CAL, GROUP, messagingStore, person, T } from '../testing/fixtures';
+import { BEA, CAL, GROUP_DID, messagingStore, person, T } from '../testing/fixtures';
 import { createAccountPort } from './accountPort';
 import { BLOCKLIST_KEY, blockPeer, isBlocked, loadBlocklist, saveBlocklist, unblockPeer } from './blocklist';
 import {
@@ -26,7 +26,7 @@ describe('blocklist', () => {
     const blocked = blockPeer(blockPeer([], BEA.toUpperCase(), ' Bea '), BEA, ' ');
     expect(blocked).toEqual([{ did: BEA, name: 'Bea' }]);
     expect(blockPeer(blocked, BEA, 'Beatrix')).toEqual([{ did: BEA, name: 'Beatrix' }]);
-    expect(blockPeer(blocked, GROUP, 'Group')).toBe(blocked);
+    expect(blockPeer(blocked, GROUP_DID, 'Group')).toBe(blocked);
     expect([isBlocked(blocked, BEA.toUpperCase()), isBlocked(unblockPeer(blocked, BEA), BEA)]).toEqual([true, false]);
     saveBlocklist(blocked);
     expect(loadBlocklist()).toMatchObject(blocked);
@@ -58,7 +58,7 @@ describe('blocklist', () => {
   test('invalid entries of the stored blocklist are ignored', () => {
     writeLocalJson(BLOCKLIST_KEY, [
       null,
-      { did: GROUP, name: 'Group' },
+      { did: GROUP_DID, name: 'Group' },
       { did: 'did:quor:agent:x' },
       { did: 7 },
       { did: BEA.toUpperCase() },

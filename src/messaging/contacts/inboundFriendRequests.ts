@@ -5,7 +5,7 @@
 
 import type { Services, Store } from '../../foundation/app';
 import { atMostEvery } from '../../foundation/atMostEvery';
-import { bundleMatchesDid, normalizeDid, PERSON_DID, sameDid } from '../../foundation/did';
+import { bundleMatchesDid, normalizeDid, PERSON_DID_PATTERN, sameDid } from '../../foundation/did';
 import { didFallbackName, displayNickname } from '../../foundation/displayNames';
 import type { ChatMessage, Did, FriendRequest, Identity } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
@@ -28,14 +28,14 @@ import { confirmContact, isConfirmedPeer } from './isConfirmedPeer';
 import { changeKeptList } from './keptLists';
 import type { QuorIdService } from './quorIdService';
 
-const FRIEND_REQUEST_TOAST_MS = 6_000;
+const SHOW_FRIEND_REQUEST_TOAST_FOR_MS = 6_000;
 /**
  * Limits how often strangers can disturb the user: the list of friend requests opens at most once in this time, and each stranger causes at
  * most one notification.
  */
-const MIN_INTERVAL_BETWEEN_REQUEST_NOTIFICATIONS_MS = 60_000;
+const MIN_INTERVAL_BETWEEN_FRIEND_REQUEST_NOTIFICATIONS_MS = 60_000;
 /** How long gateways keep envelopes. */
-const ENVELOPE_LIFETIME_AT_GATEWAY_MS = 30 * 86_400_000;
+const GATEWAY_DELETES_UNDELIVERED_ENVELOPES_AFTER_MS = 30 * 86_400_000;
 
 export type InboundFriendRequestsDeps = {
   store: Store;
@@ -61,8 +61,8 @@ export type InboundFriendRequestsDeps = {
 export type TakeFriendRequest = (request: FriendRequestEnvelope) => Promise<void>;
 
 export function createInboundFriendRequests({ store, services, now }: InboundFriendRequestsDeps): TakeFriendRequest {
-  const mayOpen = atMostEvery(MIN_INTERVAL_BETWEEN_REQUEST_NOTIFICATIONS_MS, now);
-  const mayNotify = atMostEvery(MIN_INTERVAL_BETWEEN_REQUEST_NOTIFICATIONS_MS, now);
+  const mayOpen = atMostEvery(MIN_INTERVAL_BETWEEN_FRIEND_REQUEST_NOTIFICATIONS_MS, now);
+  const mayNotify = atMostEvery(MIN_INTERVAL_BETWEEN_FRIEND_REQUEST_NOTIFICATIONS_MS, now);
   const openRequests = () => openSheet(store, 'friendRequests', { hadRequests: true });
   const forgetRequests = (did: Did) => store.set('friendReqs', (list) => removeFriendRequest(list, did));
 
@@ -101,7 +101,7 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
     const view = { label: translate('toast.friendActionView'), onPress: openRequests };
     services.toast(
       translate('toast.friendIncoming', { name: displayNickname(nickname) }),
-      FRIEND_REQUEST_TOAST_MS,
+      SHOW_FRIEND_REQUEST_TOAST_FOR_MS,
       view,
     );
     if (services.mayInterrupt() && mayOpen()) openRequests();
@@ -143,7 +143,7 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
       else await services.conversationActions.purgePeerLocal(did, false);
       services.toast(
         translate('toast.friendWithdrawn', { name: displayNickname(friend.name) }),
-        FRIEND_REQUEST_TOAST_MS,
+        SHOW_FRIEND_REQUEST_TOAST_FOR_MS,
       );
     },
   };
@@ -155,7 +155,10 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
   function hasAnswered(did: Did): boolean {
     const since = friendGraceOf(did) ?? 0;
     const isTheirs = ({ isSelf, isSystem, id }: ChatMessage) => !isSelf && !isSystem && id > since;
-    return now() - since > ENVELOPE_LIFETIME_AT_GATEWAY_MS || messagesOf(store.get().conversations, did).some(isTheirs);
+    return (
+      now() - since > GATEWAY_DELETES_UNDELIVERED_ENVELOPES_AFTER_MS ||
+      messagesOf(store.get().conversations, did).some(isTheirs)
+    );
   }
 
   /**
@@ -173,7 +176,7 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
   return async (request) => {
     const { myIdentity: me } = store.get();
     const { sender_did: sender, recipient_did: recipient, action } = request;
-    if (!me || !sameDid(recipient, me.did) || sameDid(sender, me.did) || !PERSON_DID.test(sender)) return;
+    if (!me || !sameDid(recipient, me.did) || sameDid(sender, me.did) || !PERSON_DID_PATTERN.test(sender)) return;
     const isKnown = isConfirmedPeer(store.get(), sender);
     noteSender(request, isKnown);
     await actions[action](request, me, isKnown);

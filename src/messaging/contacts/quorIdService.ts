@@ -20,9 +20,9 @@ import { bindHandle, loadRegistry, releaseHandle, saveRegistry } from './quorIdR
 
 const TAKEN_HANDLE_KEY: LocalKey = 'halvex_taken_handle_v1';
 const DEFAULT_AVATAR = '⚡';
-const DIRECTORY_TIMEOUT_MS = 8_000;
-const MAX_HANDLE_PUBLISH_RETRIES = 2;
-const HANDLE_PUBLISH_RETRY_DELAY_MS = 1_500;
+const USER_DIRECTORY_REQUEST_TIMEOUT_MS = 8_000;
+const MAX_PUBLISH_USER_HANDLE_RETRIES = 2;
+const PUBLISH_USER_HANDLE_RETRY_DELAY_MS = 1_500;
 
 export type QuorIdAvailability = {
   /**
@@ -78,7 +78,7 @@ export function createQuorIdService({ fetch }: Deps) {
   let publications = 0;
 
   const get = (path: string, name: string) =>
-    fetch(`${resolveHttpBase()}${path}${encodeURIComponent(name)}`, {}, DIRECTORY_TIMEOUT_MS);
+    fetch(`${resolveHttpBase()}${path}${encodeURIComponent(name)}`, {}, USER_DIRECTORY_REQUEST_TIMEOUT_MS);
 
   /**
    * Asks the directory for a person. 'unknown' only if the directory says so; a busy gateway counts as 'unanswered'. Throws if the answer
@@ -193,10 +193,10 @@ export function createQuorIdService({ fetch }: Deps) {
         console.warn('[QuorIdService] QuorID conflict: already taken on gateway:', handle);
         writeLocal(TAKEN_HANDLE_KEY, handle);
         dispatchWindowEvent('quorid:conflict', { quorId: handle });
-      } else if (retries < MAX_HANDLE_PUBLISH_RETRIES) {
+      } else if (retries < MAX_PUBLISH_USER_HANDLE_RETRIES) {
         // Don't retry if the user has published another handle or name since. The retry would replace it in the directory.
         const again = () => own === publications && attempt(retries + 1);
-        setTimeout(again, HANDLE_PUBLISH_RETRY_DELAY_MS * (retries + 1));
+        setTimeout(again, PUBLISH_USER_HANDLE_RETRY_DELAY_MS * (retries + 1));
       }
       return false;
     }

@@ -6,8 +6,8 @@ import { isBlocked } from './blocklist';
 import { isConfirmedPeer } from './isConfirmedPeer';
 
 /** What people can be to the user, from closest to least close. The user's own devices count as friends. */
-export const STANDINGS = ['friend', 'member', 'stranger', 'blocked'] as const;
-export type Standing = (typeof STANDINGS)[number];
+export const RELATIONSHIPS_TO_USER_FROM_CLOSEST = ['friend', 'member', 'stranger', 'blocked'] as const;
+export type Standing = (typeof RELATIONSHIPS_TO_USER_FROM_CLOSEST)[number];
 
 /**
  * A cache of all people with whom the user shares a group, because each delivery needs this list. A group into which strangers brought the
@@ -32,4 +32,5 @@ export function standingOf(state: State, did: Did): Standing {
 }
 
 /** How close a person is to the user: 0 for friends, higher for others. Queues use it to handle friends before strangers. */
-export const rankOf = (state: State, did: Did): number => STANDINGS.indexOf(standingOf(state, did));
+export const rankOf = (state: State, did: Did): number =>
+  RELATIONSHIPS_TO_USER_FROM_CLOSEST.indexOf(standingOf(state, did));

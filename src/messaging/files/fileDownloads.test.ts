@@ -12,12 +12,16 @@ import type { TransferProgress } from './transferProgress';
 import { joinFile } from './wholeFile';
 
 keepQuiet();
-const FILE_CONTENT = 'a film of the wedding';
+const TEST_FILE_CONTENT = 'a film of the wedding';
 
 function offerFrom(senderDid: Did): FileManifest {
-  const fileChecksum = sha256Hex(FILE_CONTENT);
+  const fileChecksum = sha256Hex(TEST_FILE_CONTENT);
   return {
-    ...{ fileId: fileIdOf(FILE_CONTENT.length, fileChecksum), fileName: 'film.mp4', fileSize: FILE_CONTENT.length },
+    ...{
+      fileId: fileIdOf(TEST_FILE_CONTENT.length, fileChecksum),
+      fileName: 'film.mp4',
+      fileSize: TEST_FILE_CONTENT.length,
+    },
     ...{ mimeType: 'video/mp4', chunkSize: 65_536, totalChunks: 1, fileChecksum, encryptionKeyHex: randomHex(32) },
     ...{ senderDid, senderNickname: '', createdAt: T },
   };
@@ -39,7 +43,7 @@ function receiver(offers: readonly FileManifest[]) {
         const offer = offers.find(({ senderDid }) => senderDid === did);
         if (offer && packet.payload.requestedIndices.length) {
           const { fileId, encryptionKeyHex } = offer;
-          const encryptedBase64 = await encryptChunk(utf8(FILE_CONTENT), encryptionKeyHex, fileId, 0);
+          const encryptedBase64 = await encryptChunk(utf8(TEST_FILE_CONTENT), encryptionKeyHex, fileId, 0);
           const payload = { chunkIndex: 0, totalChunks: 1, encryptedBase64, crc32: checksum32(encryptedBase64) };
           void downloads.takeChunk(did, fileId, payload);
         }
@@ -64,7 +68,7 @@ test('a file offered by two people is downloaded once, and opens from either off
   // Forget the downloaded file in memory, as after a reload.
   downloads.leave();
   for (const offer of [cal, bea]) {
-    expect(await (await downloads.wholeFile(offer)).text()).toBe(FILE_CONTENT);
+    expect(await (await downloads.wholeFile(offer)).text()).toBe(TEST_FILE_CONTENT);
     downloads.leave();
   }
   await downloads.start(cal, CAL);

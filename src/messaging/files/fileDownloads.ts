@@ -16,8 +16,8 @@ import type { PacketSender } from './packetSender';
 import { createRate, type TransferProgress } from './transferProgress';
 
 const FILE_CHUNKS_PER_REQUEST = 16;
-const MIN_FILE_CHUNK_TIMEOUT_MS = 4_000;
-const MAX_FILE_CHUNK_TIMEOUT_MS = 30_000;
+const MIN_FILE_CHUNK_REQUEST_TIMEOUT_MS = 4_000;
+const MAX_FILE_CHUNK_REQUEST_TIMEOUT_MS = 30_000;
 const MAX_FILE_CHUNK_REQUEST_RETRIES = 3;
 const DOWNLOAD_PROGRESS_UPDATE_INTERVAL_MS = 200;
 /**
@@ -245,7 +245,7 @@ export function createFileDownloads(deps: Deps) {
     ...{ manifest, peerDid, status, stored: new Set(), firstMissing: 0, inFlight: new Set(), retries: 0 },
     ...{
       lastChunkAt: now(),
-      timeoutMs: MIN_FILE_CHUNK_TIMEOUT_MS,
+      timeoutMs: MIN_FILE_CHUNK_REQUEST_TIMEOUT_MS,
       rate: createRate(now),
       shownAt: 0,
       ending: new AbortController(),
@@ -282,8 +282,8 @@ export function createFileDownloads(deps: Deps) {
     download.inFlight.delete(index);
     download.retries = 0;
     download.timeoutMs = Math.min(
-      Math.max(MIN_FILE_CHUNK_TIMEOUT_MS, 2 * (now() - download.lastChunkAt)),
-      MAX_FILE_CHUNK_TIMEOUT_MS,
+      Math.max(MIN_FILE_CHUNK_REQUEST_TIMEOUT_MS, 2 * (now() - download.lastChunkAt)),
+      MAX_FILE_CHUNK_REQUEST_TIMEOUT_MS,
     );
     download.lastChunkAt = now();
     if (download.status !== 'transferring') return;

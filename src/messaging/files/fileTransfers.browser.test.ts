@@ -108,10 +108,10 @@ function connect() {
 
 const bytesOfSize = (size: number): Bytes => Uint8Array.from({ length: size }, (_, i) => i % 251);
 const film = (size: number) => new File([bytesOfSize(size)], 'film.mp4', { type: 'video/mp4' });
-const CHUNK_BYTES = 65_536;
+const DIRECT_FILE_TRANSFER_CHUNK_BYTES = 65_536;
 
 /** Bea offers the user a file, by default one of 40 chunks. */
-async function offered(size = 40 * CHUNK_BYTES) {
+async function offered(size = 40 * DIRECT_FILE_TRANSFER_CHUNK_BYTES) {
   const { wire, join } = connect();
   const [bea, me, cal] = [join(BEA), join(ME), join(CAL)];
   await bea.transfers.offer(ME, film(size));
@@ -126,27 +126,28 @@ function stopClock() {
 }
 const numbers = (from: number, to: number) => Array.from({ length: to - from }, (_, i) => from + i);
 
-test.each([0, 1, CHUNK_BYTES, CHUNK_BYTES + 1, 16 * CHUNK_BYTES])(
-  'a file of %i bytes arrives unchanged',
-  async (size) => {
-    const { me, bea, manifest, wire } = await offered(size);
-    me.receive(manifest, BEA);
-    me.receive(manifest, BEA);
-    await expect.poll(() => me.progress(manifest)).toMatchObject({ status: 'completed', percent: 100 });
-    // The last request names no chunks. This tells the sender that all have arrived.
-    expect(wire.requests()).toEqual([numbers(0, manifest.totalChunks), []]);
-    await expect.poll(() => bea.store.get().offeredFiles[manifest.fileId]?.fetched[ME]).toBe(1);
-    expect(wire.chunksTo(ME)).toEqual(numbers(0, manifest.totalChunks));
-    const save = vi.spyOn(URL, 'createObjectURL');
-    onTestFinished(() => save.mockRestore());
-    await me.transfers.save(manifest);
-    const file = save.mock.calls[0]![0] as File;
-    expect([file.name, file.type]).toEqual(['film.mp4', 'video/mp4']);
-    expect(await sha256HexAsync(new Uint8Array(await file.arrayBuffer()))).toBe(
-      await sha256HexAsync(bytesOfSize(size)),
-    );
-  },
-);
+test.each([
+  0,
+  1,
+  DIRECT_FILE_TRANSFER_CHUNK_BYTES,
+  DIRECT_FILE_TRANSFER_CHUNK_BYTES + 1,
+  16 * DIRECT_FILE_TRANSFER_CHUNK_BYTES,
+])('a file of %i bytes arrives unchanged', async (size) => {
+  const { me, bea, manifest, wire } = await offered(size);
+  me.receive(manifest, BEA);
+  me.receive(manifest, BEA);
+  await expect.poll(() => me.progress(manifest)).toMatchObject({ status: 'completed', percent: 100 });
+  // The last request names no chunks. This tells the sender that all have arrived.
+  expect(wire.requests()).toEqual([numbers(0, manifest.totalChunks), []]);
+  await expect.poll(() => bea.store.get().offeredFiles[manifest.fileId]?.fetched[ME]).toBe(1);
+  expect(wire.chunksTo(ME)).toEqual(numbers(0, manifest.totalChunks));
+  const save = vi.spyOn(URL, 'createObjectURL');
+  onTestFinished(() => save.mockRestore());
+  await me.transfers.save(manifest);
+  const file = save.mock.calls[0]![0] as File;
+  expect([file.name, file.type]).toEqual(['film.mp4', 'video/mp4']);
+  expect(await sha256HexAsync(new Uint8Array(await file.arrayBuffer()))).toBe(await sha256HexAsync(bytesOfSize(size)));
+});
 
 test('a paused file transfer stays paused, and continues with the missing chunks after both apps were restarted', async () => {
   const { me, bea, manifest, wire } = await offered();
@@ -170,18 +171,18 @@ test('a paused file transfer stays paused, and continues with the missing chunks
   const { wire: newWire, join } = connect();
   const [again, them] = [join(ME), join(BEA)];
   them.store.set('conversations', bea.store.get().conversations);
-  await them.transfers.offer(ME, film(40 * CHUNK_BYTES));
+  await them.transfers.offer(ME, film(40 * DIRECT_FILE_TRANSFER_CHUNK_BYTES));
   again.receive(again.offerFrom(BEA), BEA);
   await expect.poll(() => again.progress(manifest)?.status).toBe('completed');
   expect(newWire.requests()).toEqual([numbers(20, 36), numbers(36, 39), []]);
 });
 
 test('chunks from an earlier offer with another key are deleted and received again', async () => {
-  const first = await offered(3 * CHUNK_BYTES);
+  const first = await offered(3 * DIRECT_FILE_TRANSFER_CHUNK_BYTES);
   first.wire.passes = ({ packet }) => packet.type !== 'CHUNK_PAYLOAD' || packet.payload.chunkIndex < 2;
   first.me.receive(first.manifest, BEA);
   await expect.poll(() => storedOf(first.manifest)).toBe(2);
-  const { me, manifest, wire } = await offered(3 * CHUNK_BYTES);
+  const { me, manifest, wire } = await offered(3 * DIRECT_FILE_TRANSFER_CHUNK_BYTES);
   expect(manifest.encryptionKeyHex).not.toBe(first.manifest.encryptionKeyHex);
   me.receive(manifest, BEA);
   await expect.poll(() => me.progress(manifest)?.status).toBe('completed');

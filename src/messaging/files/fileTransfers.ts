@@ -36,12 +36,12 @@ import type { FileWorker } from './fileWorker';
 import { createPacketSender } from './packetSender';
 import { isInThread, type OfferedFile, type TransferProgress } from './transferProgress';
 
-const FILE_TRANSFERS_CHANNEL = 'halvex-file-transfers-v1';
+const FILE_TRANSFERS_TAB_CHANNEL_NAME = 'halvex-file-transfers-v1';
 /**
  * A person who has requested no chunk of a file for this long is not receiving it any more. Their app may have been closed, and then it
  * cannot tell.
  */
-const FILE_RECEIVER_TIMEOUT_MS = 120_000;
+const FILE_RECEIVER_COUNTS_AS_GONE_AFTER_MS = 120_000;
 
 /** The messages about file transfers that the tabs of one device send each other. */
 type Post =
@@ -84,7 +84,7 @@ const othersOfferOf = (fileId: string) => (message: ChatMessage) =>
   !message.isSelf && offerIn(message)?.fileId === fileId;
 
 export function createFileTransfers({ store, services, fileStore, worker, hasRoomFor, now }: Deps) {
-  const { post, join } = createTabChannel<Post>(FILE_TRANSFERS_CHANNEL);
+  const { post, join } = createTabChannel<Post>(FILE_TRANSFERS_TAB_CHANNEL_NAME);
   const leads = () => store.get().isCryptoLeader;
 
   const sender = createPacketSender({ services, now });
@@ -127,7 +127,7 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
     if (share !== null && share < 1)
       fetchEnds.set(
         key,
-        setTimeout(() => noteFetched(did, fileId, null), FILE_RECEIVER_TIMEOUT_MS),
+        setTimeout(() => noteFetched(did, fileId, null), FILE_RECEIVER_COUNTS_AS_GONE_AFTER_MS),
       );
   }
 

@@ -11,7 +11,7 @@ declare module '../../foundation/texts/catalogs' {
   }
 }
 
-const MAX_DIRECT_CONNECTION_SIGNAL_AGE_MS = 45_000;
+const IGNORE_WEBRTC_SIGNALS_OLDER_THAN_MS = 45_000;
 
 /** Large files that go from device to device. No server stores them. */
 export const files = {
@@ -51,7 +51,7 @@ export const files = {
   controls: ({ services }) => ({
     p2p_direct: (signal, { senderDid, relayedAt }) => {
       // An old signal would close the present direct connection, so signals that waited while this device was offline are ignored.
-      const isFresh = sharedNow() - relayedAt < MAX_DIRECT_CONNECTION_SIGNAL_AGE_MS;
+      const isFresh = sharedNow() - relayedAt < IGNORE_WEBRTC_SIGNALS_OLDER_THAN_MS;
       if (isFresh) services.p2pDirectMesh.handleSignal(senderDid, signal);
     },
   }),

@@ -52,7 +52,7 @@ declare module '../../foundation/app' {
   }
 }
 
-const TRANSFER_SPEED_WINDOW_MS = 5_000;
+const MEASURE_FILE_TRANSFER_SPEED_OVER_LAST_MS = 5_000;
 
 /** Measures the speed of a file transfer over the last seconds. */
 export function createRate(now: () => number) {
@@ -61,7 +61,7 @@ export function createRate(now: () => number) {
     /** Adds the number of chunks received so far. Returns the speed in chunks per second. */
     count(count: number): number {
       marks.push({ at: now(), count });
-      const since = now() - TRANSFER_SPEED_WINDOW_MS;
+      const since = now() - MEASURE_FILE_TRANSFER_SPEED_OVER_LAST_MS;
       // Keep the last measurement from before the measured seconds, because the speed is calculated from there.
       while (marks.length > 2 && marks[1]!.at <= since) marks.shift();
       const { at, count: before } = marks[0]!;

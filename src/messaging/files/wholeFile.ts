@@ -6,8 +6,8 @@ import { safeMimeType } from '../../protocol/media';
 import { decryptChunk } from './chunkCipher';
 import type { P2pFileStore } from './fileStore';
 
-const FILE_BYTES_HASHED_AT_ONCE = 4 * 1_048_576;
-const FILE_CHUNKS_DECRYPTED_AT_ONCE = 16;
+const FILE_BYTES_HASHED_PER_STEP = 4 * 1_048_576;
+const FILE_CHUNKS_DECRYPTED_IN_PARALLEL = 16;
 
 /** Reports the progress of a job on a file, from 0 to 1. */
 export type ReportProgress = (share: number) => void;
@@ -15,14 +15,14 @@ export type ReportProgress = (share: number) => void;
 /** The SHA-256 of a file in lower-case hex. Throws if the file was changed or moved since it was chosen. */
 export async function hashFile(file: Blob, tell: ReportProgress): Promise<string> {
   const hash = sha256.create();
-  const read = (at: number) => file.slice(at, at + FILE_BYTES_HASHED_AT_ONCE).arrayBuffer();
+  const read = (at: number) => file.slice(at, at + FILE_BYTES_HASHED_PER_STEP).arrayBuffer();
   let next = read(0);
-  for (let at = 0; at < file.size; at += FILE_BYTES_HASHED_AT_ONCE) {
+  for (let at = 0; at < file.size; at += FILE_BYTES_HASHED_PER_STEP) {
     const slice = await next;
     // Read the next part of the file while this one is hashed.
-    next = read(at + FILE_BYTES_HASHED_AT_ONCE);
+    next = read(at + FILE_BYTES_HASHED_PER_STEP);
     hash.update(new Uint8Array(slice));
-    tell(Math.min(1, (at + FILE_BYTES_HASHED_AT_ONCE) / file.size));
+    tell(Math.min(1, (at + FILE_BYTES_HASHED_PER_STEP) / file.size));
   }
   return toHex(hash.digest());
 }
@@ -42,7 +42,7 @@ export async function joinFile(
   }
   async function read(first: number): Promise<Bytes[]> {
     const indices = Array.from(
-      { length: Math.min(FILE_CHUNKS_DECRYPTED_AT_ONCE, totalChunks - first) },
+      { length: Math.min(FILE_CHUNKS_DECRYPTED_IN_PARALLEL, totalChunks - first) },
       (_, i) => first + i,
     );
     const texts = await store.getChunks(fileId, indices);
@@ -53,10 +53,10 @@ export async function joinFile(
     );
   }
   let next = read(0);
-  for (let first = 0; first < totalChunks; first += FILE_CHUNKS_DECRYPTED_AT_ONCE) {
+  for (let first = 0; first < totalChunks; first += FILE_CHUNKS_DECRYPTED_IN_PARALLEL) {
     const plain = await next;
     // Read the next chunks while these are hashed.
-    const following = first + FILE_CHUNKS_DECRYPTED_AT_ONCE;
+    const following = first + FILE_CHUNKS_DECRYPTED_IN_PARALLEL;
     if (following < totalChunks) next = read(following);
     next.catch(() => 'met where it is awaited');
     for (const bytes of plain) hash.update(bytes);

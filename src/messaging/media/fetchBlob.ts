@@ -11,12 +11,12 @@ import {
 import { parseFields } from '../../foundation/readers';
 
 /** A download ends if no data arrives for this long. */
-const DOWNLOAD_SILENCE_TIMEOUT_MS = 15_000;
+const ABORT_DOWNLOAD_WITHOUT_NEW_DATA_AFTER_MS = 15_000;
 /** The delays between four attempts to download a file. */
 const DOWNLOAD_RETRY_DELAYS_MS = [280, 560, 840];
 /** The largest encrypted chunk that a gateway may send, with its authentication tag. */
-const MAX_ENCRYPTED_CHUNK_BYTES = 768_016;
-const MAX_ERROR_ANSWER_BYTES = 8_192;
+const MAX_ENCRYPTED_FILE_CHUNK_BYTES = 768_016;
+const MAX_DOWNLOAD_BYTES_CHECKED_FOR_JSON_ERROR = 8_192;
 
 class BlobError extends Error {
   /** The HTTP status of a failed download; 0 if there was no answer. */
@@ -29,7 +29,7 @@ const isTemporaryError = (error: unknown) => !(error instanceof BlobError) || [0
 
 /** Some proxies send an error as a successful answer with JSON. */
 const isRefusal = (bytes: Bytes) =>
-  bytes.length <= MAX_ERROR_ANSWER_BYTES &&
+  bytes.length <= MAX_DOWNLOAD_BYTES_CHECKED_FOR_JSON_ERROR &&
   bytes[0] === 0x7b &&
   typeof parseFields(fromUtf8(bytes) ?? '')?.error === 'string';
 
@@ -38,19 +38,19 @@ async function fetchOnce(url: string): Promise<Bytes> {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const heard = () => {
     clearTimeout(timer);
-    timer = setTimeout(() => silence.abort(), DOWNLOAD_SILENCE_TIMEOUT_MS);
+    timer = setTimeout(() => silence.abort(), ABORT_DOWNLOAD_WITHOUT_NEW_DATA_AFTER_MS);
   };
   try {
     heard();
     const response = await fetch(url, { cache: 'no-store', credentials: 'omit', signal: silence.signal });
     const isJson = response.headers.get('Content-Type')?.includes('application/json');
     if (!response.ok || isJson || !response.body) throw new BlobError(response.ok ? 404 : response.status);
-    const bytes = new Uint8Array(MAX_ENCRYPTED_CHUNK_BYTES);
+    const bytes = new Uint8Array(MAX_ENCRYPTED_FILE_CHUNK_BYTES);
     let length = 0;
     const reader = response.body.getReader();
     for (let part = await reader.read(); !part.done; part = await reader.read()) {
       heard();
-      if (length + part.value.length > MAX_ENCRYPTED_CHUNK_BYTES) throw new BlobError(413);
+      if (length + part.value.length > MAX_ENCRYPTED_FILE_CHUNK_BYTES) throw new BlobError(413);
       bytes.set(part.value, length);
       length += part.value.length;
     }
@@ -67,7 +67,7 @@ async function fetchOnce(url: string): Promise<Bytes> {
 /** Checks that the gateway has a file without loading it. */
 async function lookOnce(url: string): Promise<boolean> {
   const options = { method: 'HEAD', cache: 'no-store', credentials: 'omit' } as const;
-  const { ok, status, headers } = await fetchWithTimeout(url, options, DOWNLOAD_SILENCE_TIMEOUT_MS);
+  const { ok, status, headers } = await fetchWithTimeout(url, options, ABORT_DOWNLOAD_WITHOUT_NEW_DATA_AFTER_MS);
   // Some servers answer every request with a web page. They do not have the file.
   if (!ok || /json|html/.test(headers.get('Content-Type') ?? '')) throw new BlobError(ok ? 404 : status);
   return true;

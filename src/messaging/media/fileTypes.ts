@@ -6,7 +6,7 @@ const UNSAFE_FILE_EXTENSIONS = ['.svg', '.html', '.htm', '.xhtml', '.js', '.mjs'
 const PICTURE_FILE_EXTENSIONS = ['.jpg', '.jpeg', '.png', '.gif', '.webp', '.bmp', '.heic', '.heif', '.avif'];
 
 const OFFICE_MIME_TYPE_PREFIX = 'application/vnd.openxmlformats-officedocument';
-const ALLOWED_MIME_TYPES = [
+const MIME_TYPES_ALLOWED_FOR_SENDING = [
   ...['application/pdf', 'application/zip', 'application/x-zip-compressed', 'application/json'],
   ...['text/plain', 'text/markdown', 'text/csv'],
   ...['application/msword', `${OFFICE_MIME_TYPE_PREFIX}.wordprocessingml.document`],
@@ -14,7 +14,7 @@ const ALLOWED_MIME_TYPES = [
   ...['application/vnd.ms-powerpoint', `${OFFICE_MIME_TYPE_PREFIX}.presentationml.presentation`],
   ...['audio/mpeg', 'audio/mp4', 'audio/ogg', 'audio/webm', 'audio/wav', 'video/mp4', 'video/webm'],
 ];
-const ALLOWED_FILE_EXTENSIONS = [
+const FILE_EXTENSIONS_ALLOWED_FOR_SENDING = [
   ...['.pdf', '.zip', '.txt', '.md', '.csv', '.json', '.doc', '.docx', '.xls', '.xlsx', '.ppt', '.pptx'],
   ...['.mp3', '.m4a', '.ogg', '.wav', '.webm', '.mp4'],
 ];
@@ -23,7 +23,11 @@ const ALLOWED_FILE_EXTENSIONS = [
 const CAMERA_VIDEO_TYPES = ['video/quicktime', 'video/x-matroska', '.mov', '.mkv'];
 
 /** The file types for the `accept` attribute of file inputs. */
-export const ACCEPTED_FILES = [...ALLOWED_MIME_TYPES, ...ALLOWED_FILE_EXTENSIONS, ...CAMERA_VIDEO_TYPES].join(',');
+export const FILE_TYPES_ACCEPTED_BY_FILE_INPUT = [
+  ...MIME_TYPES_ALLOWED_FOR_SENDING,
+  ...FILE_EXTENSIONS_ALLOWED_FOR_SENDING,
+  ...CAMERA_VIDEO_TYPES,
+].join(',');
 
 type Named = Pick<File, 'name' | 'type' | 'size'>;
 
@@ -49,7 +53,10 @@ export const goesDirectly = (file: Named): boolean =>
 /** Throws an error with a text for the user if a file may not be sent. Pictures may have any size, because they are made smaller. */
 export function checkFile(file: Named): void {
   const [type, ending] = [bareMimeType(file.type), endingOf(file.name)];
-  const isKnown = ALLOWED_MIME_TYPES.includes(type) || ALLOWED_FILE_EXTENSIONS.includes(ending) || isPicture(file);
+  const isKnown =
+    MIME_TYPES_ALLOWED_FOR_SENDING.includes(type) ||
+    FILE_EXTENSIONS_ALLOWED_FOR_SENDING.includes(ending) ||
+    isPicture(file);
   if (isUnsafeMimeType(type) || UNSAFE_FILE_EXTENSIONS.includes(ending) || !isKnown)
     throw new ErrorForUser('mediaErr.badType');
   if (isTooLarge(file)) throw tooLarge();

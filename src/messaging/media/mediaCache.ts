@@ -11,20 +11,20 @@ import { sha256Hex } from '../../foundation/bytes';
 import { readFields, readNumber } from '../../foundation/readers';
 import type { MediaDescriptor } from '../../foundation/records';
 
-const MEDIA_CACHE_KEY = 'halvex_media_cache_v1';
+const MEDIA_CACHE_STORAGE_KEY = 'halvex_media_cache_v1';
 const MAX_MEDIA_CACHE_BYTES = 500 * 1_048_576;
-const MAX_CACHED_FILE_BYTES_IN_DATABASE = 1_048_576;
+const MAX_SIZE_OF_FILE_CACHED_IN_DATABASE_BYTES = 1_048_576;
 /** If the app uses more than this share of its storage quota, no files are loaded automatically. */
-const NO_AUTO_DOWNLOAD_ABOVE_QUOTA_SHARE = 0.9;
+const NO_AUTO_DOWNLOAD_ABOVE_USED_STORAGE_SHARE = 0.9;
 /** If the app uses more than the first share of its storage quota, old files are deleted until the app uses only the second share. */
-const DELETE_OLD_FILES_ABOVE_QUOTA_SHARE = 0.6;
-const QUOTA_SHARE_AFTER_DELETING_OLD_FILES = 0.55;
+const DELETE_CACHED_FILES_ABOVE_USED_STORAGE_SHARE = 0.6;
+const USED_STORAGE_SHARE_AFTER_DELETING_CACHED_FILES = 0.55;
 /** The cache notes in memory when each file was last seen, and stores these times together after this delay. */
-const FILE_ACCESS_TIMES_SAVE_DELAY_MS = 2_000;
+const CACHED_FILE_ACCESS_TIMES_SAVE_DELAY_MS = 2_000;
 /** A clean-up asks the gateway about this many files at the same time. */
-const CLEANUP_FILES_CHECKED_AT_ONCE = 4;
+const CACHED_FILES_CHECKED_IN_PARALLEL_DURING_CLEANUP = 4;
 /** If a clean-up of the media cache could not free enough, the next one waits this long. */
-const CACHE_CLEANUP_RETRY_DELAY_MS = 3_600_000;
+const FAILED_MEDIA_CACHE_CLEANUP_RETRY_DELAY_MS = 3_600_000;
 
 /** An entry of the media cache. `stays`: no gateway has this file, so the cache never deletes it automatically. */
 type Entry = { size: number; lastAccess: number; stays?: true };
@@ -77,7 +77,7 @@ const sumUp = (entries: readonly [string, Entry][]): Freed => ({
 
 /** The name under which the media cache stores a file. */
 export const nameOf = ({ cid, key }: Named) => sha256Hex(`${cid.trim().toLowerCase()}\0${key}`);
-const recordOf = (name: string): KvRecordKey => `${MEDIA_CACHE_KEY}:${name}`;
+const recordOf = (name: string): KvRecordKey => `${MEDIA_CACHE_STORAGE_KEY}:${name}`;
 
 export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: Deps) {
   const looked = new Map<string, number>();
@@ -86,7 +86,7 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
   let failedAt = Number.NEGATIVE_INFINITY;
 
   const update = (change: (index: Index) => void) =>
-    kv.update(MEDIA_CACHE_KEY, (stored) => {
+    kv.update(MEDIA_CACHE_STORAGE_KEY, (stored) => {
       const index = readIndex(stored);
       change(index);
       return index;
@@ -102,7 +102,7 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
       void update((index) => {
         for (const [name, lastAccess] of news) if (index[name]) index[name].lastAccess = lastAccess;
       }).catch(() => undefined);
-    }, FILE_ACCESS_TIMES_SAVE_DELAY_MS);
+    }, CACHED_FILE_ACCESS_TIMES_SAVE_DELAY_MS);
   }
 
   /** Update the index of the cache last, because a full disk accepts this write only after files were deleted. */
@@ -116,7 +116,7 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
 
   /** Cached files that were uploaded to a gateway, those that were not seen for longest first. */
   async function uploaded(): Promise<[string, Entry][]> {
-    const entries = Object.entries(readIndex(await kv.get(MEDIA_CACHE_KEY))).filter(([, { stays }]) => !stays);
+    const entries = Object.entries(readIndex(await kv.get(MEDIA_CACHE_STORAGE_KEY))).filter(([, { stays }]) => !stays);
     return entries.sort(([, a], [, b]) => a.lastAccess - b.lastAccess);
   }
   async function uploadedOwnLast(): Promise<[string, Entry][]> {
@@ -132,8 +132,12 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
     const gone: [string, Entry][] = [];
     try {
       const check = entries.length ? await mayGo() : async () => false;
-      for (let i = 0; i < entries.length && sumUp(gone).bytes < enough; i += CLEANUP_FILES_CHECKED_AT_ONCE) {
-        const some = entries.slice(i, i + CLEANUP_FILES_CHECKED_AT_ONCE);
+      for (
+        let i = 0;
+        i < entries.length && sumUp(gone).bytes < enough;
+        i += CACHED_FILES_CHECKED_IN_PARALLEL_DURING_CLEANUP
+      ) {
+        const some = entries.slice(i, i + CACHED_FILES_CHECKED_IN_PARALLEL_DURING_CLEANUP);
         const answers = await Promise.all(some.map(([name, { lastAccess }]) => check(name, lastAccess)));
         const confirmed = some.filter((_, n) => answers[n]);
         const going = upTo(confirmed, enough - sumUp(gone).bytes);
@@ -152,7 +156,7 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
    */
   const excessOf = (entries: readonly [string, Entry][], { usage, quota }: StorageEstimate) =>
     Math.max(
-      quota && usage - QUOTA_SHARE_AFTER_DELETING_OLD_FILES * quota,
+      quota && usage - USED_STORAGE_SHARE_AFTER_DELETING_CACHED_FILES * quota,
       sumUp(entries).bytes - 0.8 * MAX_MEDIA_CACHE_BYTES,
     );
 
@@ -163,7 +167,7 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
 
   async function makeRoom(): Promise<Freed> {
     const [room, all] = await Promise.all([estimate(), uploaded()]);
-    const isCrowded = room.quota > 0 && room.usage >= DELETE_OLD_FILES_ABOVE_QUOTA_SHARE * room.quota;
+    const isCrowded = room.quota > 0 && room.usage >= DELETE_CACHED_FILES_ABOVE_USED_STORAGE_SHARE * room.quota;
     const isNeeded = (entries: typeof all) => isCrowded || sumUp(entries).bytes > MAX_MEDIA_CACHE_BYTES;
     if (!isNeeded(all)) return { count: 0, bytes: 0 };
     const own = ownNames();
@@ -175,7 +179,8 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
   }
 
   async function makeRoomWhenCrowded(): Promise<Freed> {
-    if (!running && Math.abs(now() - failedAt) < CACHE_CLEANUP_RETRY_DELAY_MS) return { count: 0, bytes: 0 };
+    if (!running && Math.abs(now() - failedAt) < FAILED_MEDIA_CACHE_CLEANUP_RETRY_DELAY_MS)
+      return { count: 0, bytes: 0 };
     running ??= makeRoom().finally(() => {
       running = null;
     });
@@ -200,7 +205,7 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
           index[name] = { size: content.size, lastAccess: now(), ...(isOnlyHere(media) && { stays: true }) };
         });
         if (!(await files.write(name, content))) {
-          if (content.size > MAX_CACHED_FILE_BYTES_IN_DATABASE) return await removeNamed([name]);
+          if (content.size > MAX_SIZE_OF_FILE_CACHED_IN_DATABASE_BYTES) return await removeNamed([name]);
           await storeBlob(content, (stored) => kv.put(recordOf(name), stored));
         }
         // The clean-up is not awaited, so that the new file can be shown at once.
@@ -214,11 +219,11 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
 
     /** Whether there is enough storage to load files automatically. */
     async hasRoom(): Promise<boolean> {
-      return (await estimate()).usageRatio < NO_AUTO_DOWNLOAD_ABOVE_QUOTA_SHARE;
+      return (await estimate()).usageRatio < NO_AUTO_DOWNLOAD_ABOVE_USED_STORAGE_SHARE;
     },
 
     /** How much the media cache stores, for the storage panel. */
-    stats: async (): Promise<Freed> => sumUp(Object.entries(readIndex(await kv.get(MEDIA_CACHE_KEY)))),
+    stats: async (): Promise<Freed> => sumUp(Object.entries(readIndex(await kv.get(MEDIA_CACHE_STORAGE_KEY)))),
     makeRoomWhenCrowded,
 
     /** How many bytes the old files take that the storage panel offers to delete. */

@@ -9,7 +9,7 @@ const MAX_SHOWN_PICTURE_PIXELS = 4_096 * 4_096;
  * How much of a file is read to find its dimensions. The first length is enough for pictures from this app. Camera files have long metadata
  * before the dimensions and need the second.
  */
-const PICTURE_HEADER_READ_BYTES = [4_096, 262_144];
+const BYTES_READ_TO_FIND_PICTURE_DIMENSIONS = [4_096, 262_144];
 
 type Picture = { mime: string; width: number; height: number };
 
@@ -53,7 +53,7 @@ function readPicture(bytes: Bytes): Picture | null {
 
 /** The MIME type of a picture. Null if the file is no picture or too large to be shown. */
 export async function pictureType(content: Blob): Promise<string | null> {
-  for (const length of PICTURE_HEADER_READ_BYTES) {
+  for (const length of BYTES_READ_TO_FIND_PICTURE_DIMENSIONS) {
     const picture = readPicture(new Uint8Array(await content.slice(0, length).arrayBuffer()));
     if (picture) return picture.width * picture.height <= MAX_SHOWN_PICTURE_PIXELS ? picture.mime : null;
     if (content.size <= length) break;

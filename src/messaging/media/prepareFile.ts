@@ -7,7 +7,7 @@ import { checkFile, isPicture } from './fileTypes';
 
 export type PreparedFile = { content: Blob; mime: string; name: string; w?: number; h?: number };
 
-const MAX_PHOTO_EDGE_PX = 1280;
+const MAX_SENT_PHOTO_EDGE_LENGTH_PX = 1280;
 const PHOTO_JPEG_QUALITY = 0.74;
 const PROFILE_PHOTO_EDGE_PX = 256;
 const PROFILE_PHOTO_JPEG_QUALITY = 0.84;
@@ -50,7 +50,7 @@ async function redraw(file: File, frameOf: (w: number, h: number) => Frame, qual
 }
 
 function wholePicture(width: number, height: number): Frame {
-  const scale = Math.min(1, MAX_PHOTO_EDGE_PX / Math.max(width, height));
+  const scale = Math.min(1, MAX_SENT_PHOTO_EDGE_LENGTH_PX / Math.max(width, height));
   const [w, h] = [width, height].map((edge) => Math.max(1, Math.round(edge * scale))) as [number, number];
   return { x: 0, y: 0, width, height, w, h };
 }

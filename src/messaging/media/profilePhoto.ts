@@ -19,7 +19,7 @@ import { isRefused } from './mediaOutbox';
 import type { PreparedFile } from './prepareFile';
 import { uploadAvatar } from './uploadPicture';
 
-const WAITING_PROFILE_PHOTO_KEY = 'halvex_pending_profile_avatar_v1';
+const PROFILE_PHOTO_TO_UPLOAD_STORAGE_KEY = 'halvex_pending_profile_avatar_v1';
 
 /** A chosen profile photo. `id` is different for each choice. */
 type Choice = { id: string; mime: string; content: Blob };
@@ -60,7 +60,7 @@ export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
 
   /** Removes the stored profile photo after its upload. Returns false if the user has chosen another one since. */
   async function settle({ id }: Choice): Promise<boolean> {
-    const left = await kv.update(WAITING_PROFILE_PHOTO_KEY, (stored) =>
+    const left = await kv.update(PROFILE_PHOTO_TO_UPLOAD_STORAGE_KEY, (stored) =>
       readChoice(stored)?.id === id ? null : undefined,
     );
     return left === null;
@@ -82,7 +82,7 @@ export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
 
   async function flush(): Promise<void> {
     for (;;) {
-      const choice = readChoice(await kv.get(WAITING_PROFILE_PHOTO_KEY));
+      const choice = readChoice(await kv.get(PROFILE_PHOTO_TO_UPLOAD_STORAGE_KEY));
       if (!choice) return store.set('myWaitingPhoto', null);
       if (store.get().myWaitingPhoto?.key !== choice.id) {
         await services.mediaCache.put(waitingPhoto(choice), choice.content);
@@ -125,7 +125,7 @@ export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
       // The user has chosen another photo while this one was being prepared.
       if (choice !== choices) return;
       const id = randomHex();
-      await storeBlob(content, (stored) => kv.put(WAITING_PROFILE_PHOTO_KEY, { id, mime, content: stored }));
+      await storeBlob(content, (stored) => kv.put(PROFILE_PHOTO_TO_UPLOAD_STORAGE_KEY, { id, mime, content: stored }));
       void sendWaiting();
     },
 

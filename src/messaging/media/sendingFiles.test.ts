@@ -6,7 +6,7 @@ import { translate } from '../../foundation/translate';
 import { messageContent } from '../../protocol/messageContent';
 import { createMessageActions } from '../../thread/row/messageActions';
 import { eventually } from '../testing/eventually';
-import { BEA, GROUP, person } from '../testing/fixtures';
+import { BEA, GROUP_DID, person } from '../testing/fixtures';
 import { testPeople } from '../testing/testPeople';
 import type { TestUser } from '../testing/testUser';
 
@@ -20,7 +20,7 @@ async function twoFriends(): Promise<[TestUser, TestUser]> {
   return [ann, bob];
 }
 
-const CHUNK_BYTES = 768_000;
+const FILE_UPLOAD_CHUNK_BYTES = 768_000;
 const bytesOfSize = (size: number) => randomBytes(size);
 const pdf = (bytes: Uint8Array<ArrayBuffer>, name = 'contract.pdf') =>
   new File([bytes], name, { type: 'application/pdf' });
@@ -115,7 +115,7 @@ test('files and voice notes sent before all messages have loaded are sent afterw
 test('an upload is completed although the connection was lost ten times', async () => {
   const [ann, bob] = await twoFriends();
   gateway().switches.blobAnswers = Array.from({ length: 10 }, () => ({ delayMs: 600_000 }));
-  void ann.services.attachments.send(bob.did, [pdf(bytesOfSize(2 * CHUNK_BYTES))]);
+  void ann.services.attachments.send(bob.did, [pdf(bytesOfSize(2 * FILE_UPLOAD_CHUNK_BYTES))]);
   for (let i = 1; i <= 10; i++) {
     await eventually(() => expect(uploads()).toBe(i));
     gateway().cut(ann.did);
@@ -132,7 +132,7 @@ test('the upload of a file stops when its message is unsent or deleted, and its 
   for (const stop of ways) {
     const before = uploads();
     gateway().switches.blobAnswers = [{}, { delayMs: 200 }];
-    void ann.services.attachments.send(bob.did, [pdf(bytesOfSize(10 * CHUNK_BYTES))]);
+    void ann.services.attachments.send(bob.did, [pdf(bytesOfSize(10 * FILE_UPLOAD_CHUNK_BYTES))]);
     await eventually(() => expect(uploads()).toBe(before + 2));
     await stop(rowOf(ann, bob)!.id);
     // Files are sent in order. So when the next file has arrived, the one whose upload was stopped will never arrive.
@@ -148,8 +148,8 @@ test('if the gateway refuses a file, the reason is shown and the user can send i
   const [ann, bob] = await twoFriends();
   ann.store.set('contacts', [person(bob.did, 'Bob', { expireAfterSec: 30 })]);
   ann.store.set('activeContactDid', bob.did);
-  gateway().settings.blobQuotaBytes = CHUNK_BYTES;
-  await ann.services.attachments.send(bob.did, [pdf(bytesOfSize(2 * CHUNK_BYTES))]);
+  gateway().settings.blobQuotaBytes = FILE_UPLOAD_CHUNK_BYTES;
+  await ann.services.attachments.send(bob.did, [pdf(bytesOfSize(2 * FILE_UPLOAD_CHUNK_BYTES))]);
   await eventually(() => expect(rowOf(ann, bob)?.status).toBe('failed'));
   const failed = rowOf(ann, bob)!;
   const error = translate('gatewayErr.ownFilesFull');
@@ -157,10 +157,10 @@ test('if the gateway refuses a file, the reason is shown and the user can send i
   // The timer of a disappearing message begins when it is sent.
   expect(failed.expireAt).toBeUndefined();
 
-  gateway().settings.blobQuotaBytes = 10 * CHUNK_BYTES;
+  gateway().settings.blobQuotaBytes = 10 * FILE_UPLOAD_CHUNK_BYTES;
   const sentAt = Date.now();
   await ann.services.messageSender.handleResend(failed);
-  await eventually(() => expect(messageContent(rowOf(bob, ann)!).media?.size).toBe(2 * CHUNK_BYTES));
+  await eventually(() => expect(messageContent(rowOf(bob, ann)!).media?.size).toBe(2 * FILE_UPLOAD_CHUNK_BYTES));
   expect(rowOf(ann, bob)).toMatchObject({ id: failed.id, expireAt: expect.any(Number) });
   expect(rowOf(ann, bob)!.expireAt).toBeGreaterThan(sentAt + 29_000);
 });
@@ -184,8 +184,8 @@ test('files reach the chat in which they were chosen, in order, and one that can
 
 test('a file for a group is encrypted for its members after the upload', async () => {
   const [ann] = await twoFriends();
-  ann.store.set('contacts', (all) => [...all, person(GROUP, 'Us', { isGroup: true })]);
-  ann.store.set('groups', [{ id: GROUP, name: 'Us', members: [ann.did, BEA], createdBy: ann.did } as GroupRecord]);
+  ann.store.set('contacts', (all) => [...all, person(GROUP_DID, 'Us', { isGroup: true })]);
+  ann.store.set('groups', [{ id: GROUP_DID, name: 'Us', members: [ann.did, BEA], createdBy: ann.did } as GroupRecord]);
   const built: string[] = [];
   ann.services.features.outbound.groups = {
     buildGroupFanout: async (_id, text) => {
@@ -197,7 +197,7 @@ test('a file for a group is encrypted for its members after the upload', async (
     askAgain: async () => {},
     drainDecryptRetries: async () => {},
   };
-  await ann.services.attachments.send(GROUP, [pdf(bytesOfSize(10))]);
+  await ann.services.attachments.send(GROUP_DID, [pdf(bytesOfSize(10))]);
   await eventually(() => expect(built.map((text) => messageContent({ text }).media?.name)).toEqual(['contract.pdf']));
 });
 

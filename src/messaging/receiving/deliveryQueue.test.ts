@@ -3,7 +3,7 @@ import { stubPage } from '../../device/testing/stubPage';
 import type { Did, GroupRecord } from '../../foundation/records';
 import { keepQuiet } from '../../gateway/testing/quiet';
 import { encodeReactionControl, encodeRecallControl, parsePeerControl } from '../../protocol/controlMessage';
-import { BEA, CAL, GROUP, ME, messagingStore, person } from '../testing/fixtures';
+import { BEA, CAL, GROUP_DID, ME, messagingStore, person } from '../testing/fixtures';
 import { createDeliveryQueue } from './deliveryQueue';
 
 keepQuiet();
@@ -22,7 +22,7 @@ const [DAN, EVE, MAX] = ['d', 'e', 'f'].map((digit) => `did:quor:${digit.repeat(
 function openPage() {
   const store = messagingStore({
     contacts: [person(BEA, 'Bea')],
-    groups: [{ id: GROUP, members: [ME, CAL, MAX] } as GroupRecord],
+    groups: [{ id: GROUP_DID, members: [ME, CAL, MAX] } as GroupRecord],
     blockedPeers: [{ did: MAX, name: 'Max' }],
   });
   const lanes = createDeliveryQueue({ store, services: { session: null } });

@@ -9,7 +9,7 @@ import { normalizeDid, sameDid } from '../../foundation/did';
 import type { Did } from '../../foundation/records';
 import type { parsePeerControl } from '../../protocol/controlMessage';
 import type { Arrival } from '../arrival';
-import { rankOf, STANDINGS } from '../contacts/standing';
+import { RELATIONSHIPS_TO_USER_FROM_CLOSEST, rankOf } from '../contacts/standing';
 import { findTarget } from '../controlKinds';
 import type { Session } from '../session';
 import { deliveryIdOf } from './deliveryDedup';
@@ -19,42 +19,42 @@ import { createFailingDeliveries } from './failingDeliveries';
  * Limits how many deliveries are processed at the same time: enough for the crypto worker to store many of them in one step, but not so
  * many that one of them waits for the worker until its timeout.
  */
-const MAX_DELIVERIES_IN_PROGRESS = 200;
+const MAX_PARALLEL_INCOMING_DELIVERIES = 200;
 /**
  * Limits how many deliveries of one sender are processed at the same time. People who are not friends begin with one, and their limit
  * doubles with each delivery that was processed, until it reaches this number.
  */
-const MAX_DELIVERIES_IN_PROGRESS_PER_SENDER = 50;
+const MAX_PARALLEL_INCOMING_DELIVERIES_PER_SENDER = 50;
 /**
  * A delivery that is still being processed after this time must be waiting for something, such as a connection. It then no longer counts as
  * in progress, so that other deliveries can begin.
  */
-const DELIVERY_COUNTS_AS_WAITING_AFTER_MS = 5_000;
+const STUCK_INCOMING_DELIVERY_STOPS_BLOCKING_OTHERS_AFTER_MS = 5_000;
 /**
  * If the page froze, the next page processes deliveries one at a time, to find the one that caused it. Each begins this long after the one
  * before it at the latest, because a delivery that freezes the page does so at once.
  */
-const NEXT_DELIVERY_DELAY_AFTER_FREEZE_MS = 300;
+const MAX_TIME_BETWEEN_DELIVERIES_AFTER_PAGE_FREEZE_MS = 300;
 /**
  * Only decryption that takes longer than this delays the sender's next deliveries. Even an old phone decrypts a normal envelope in less
  * time.
  */
-const SLOW_DECRYPTION_MS = 20;
+const DECRYPTION_COUNTS_AS_SLOW_AFTER_MS = 20;
 /**
  * Deliveries that keep failing are retried after a pause, which grows by this time with each retry. The first pause is long enough for
  * all other deliveries to arrive.
  */
-const FAILING_DELIVERY_RETRY_STEP_MS = 3_000;
+const FAILED_INCOMING_DELIVERY_RETRY_DELAY_INCREASE_MS = 3_000;
 
 /**
  * When more than this many deliveries arrive in a burst, those of strangers wait until no more arrive for a moment, because a friend's
  * delivery may come last.
  */
-const MIN_DELIVERIES_IN_BURST = 100;
-const DELIVERY_BURST_ENDS_AFTER_PAUSE_MS = 200;
-const MAX_DELAY_OF_STRANGERS_DELIVERIES_MS = 5_000;
+const INCOMING_DELIVERIES_IN_BURST_UNTIL_STRANGERS_WAIT = 100;
+const PROCESS_DELIVERIES_FROM_STRANGERS_AFTER_PAUSE_OF_MS = 200;
+const MAX_DELAY_OF_DELIVERIES_FROM_STRANGERS_MS = 5_000;
 /** If no delivery has arrived for this long, the next one begins a new burst. */
-const NEW_DELIVERY_BURST_AFTER_PAUSE_MS = 10_000;
+const NEW_BURST_OF_INCOMING_DELIVERIES_AFTER_PAUSE_MS = 10_000;
 
 type Control = ReturnType<typeof parsePeerControl>;
 /** The author of the message to which a signal refers. Undefined for other signals, and if the signal does not name the author. */
@@ -92,7 +92,9 @@ export function createDeliveryQueue({ store, services }: Deps) {
   const senders = new Map<Did, Sender>();
   /** Deliveries that keep failing, of all senders together. They are queued as if they had one common sender. */
   const failing = newSender('', 1);
-  const lanes = [...STANDINGS, 'hard'].map((): Lane => ({ senders: new Set(), inProgress: 0 }));
+  const lanes = [...RELATIONSHIPS_TO_USER_FROM_CLOSEST, 'hard'].map(
+    (): Lane => ({ senders: new Set(), inProgress: 0 }),
+  );
   const lastLane = lanes.at(-1)!;
   /** Deliveries that wait or are being processed, by id. */
   const open = new Map<string, QueuedDelivery>();
@@ -104,16 +106,17 @@ export function createDeliveryQueue({ store, services }: Deps) {
 
   function noteArrival() {
     const now = performance.now();
-    if (now - burst.last > NEW_DELIVERY_BURST_AFTER_PAUSE_MS) burst = { since: now, last: now, deliveries: 0 };
+    if (now - burst.last > NEW_BURST_OF_INCOMING_DELIVERIES_AFTER_PAUSE_MS)
+      burst = { since: now, last: now, deliveries: 0 };
     burst.last = now;
     burst.deliveries++;
   }
   function isInBurst(): boolean {
     const now = performance.now();
     return (
-      burst.deliveries > MIN_DELIVERIES_IN_BURST &&
-      now - burst.last < DELIVERY_BURST_ENDS_AFTER_PAUSE_MS &&
-      now - burst.since < MAX_DELAY_OF_STRANGERS_DELIVERIES_MS
+      burst.deliveries > INCOMING_DELIVERIES_IN_BURST_UNTIL_STRANGERS_WAIT &&
+      now - burst.last < PROCESS_DELIVERIES_FROM_STRANGERS_AFTER_PAUSE_OF_MS &&
+      now - burst.since < MAX_DELAY_OF_DELIVERIES_FROM_STRANGERS_MS
     );
   }
 
@@ -123,7 +126,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
 
   function senderOf(did: Did): Sender {
     const sender =
-      senders.get(did) ?? newSender(did, rankOf(store.get(), did) ? 1 : MAX_DELIVERIES_IN_PROGRESS_PER_SENDER);
+      senders.get(did) ?? newSender(did, rankOf(store.get(), did) ? 1 : MAX_PARALLEL_INCOMING_DELIVERIES_PER_SENDER);
     senders.set(did, sender);
     return sender;
   }
@@ -161,7 +164,9 @@ export function createDeliveryQueue({ store, services }: Deps) {
     }
     const timeout = setTimeout(
       release,
-      failingDeliveries.mustIsolate() ? NEXT_DELIVERY_DELAY_AFTER_FREEZE_MS : DELIVERY_COUNTS_AS_WAITING_AFTER_MS,
+      failingDeliveries.mustIsolate()
+        ? MAX_TIME_BETWEEN_DELIVERIES_AFTER_PAGE_FREEZE_MS
+        : STUCK_INCOMING_DELIVERY_STOPS_BLOCKING_OTHERS_AFTER_MS,
     );
     const report = (error: unknown) => console.warn('[MailLanes] a letter failed', error);
     void delivery
@@ -172,7 +177,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
         if (open.get(delivery.id) === delivery) open.delete(delivery.id);
         delivery.settle();
         if (sender !== failing && !isPaused(sender))
-          sender.maxInProgress = Math.min(2 * sender.maxInProgress, MAX_DELIVERIES_IN_PROGRESS_PER_SENDER);
+          sender.maxInProgress = Math.min(2 * sender.maxInProgress, MAX_PARALLEL_INCOMING_DELIVERIES_PER_SENDER);
         release();
       });
   }
@@ -180,9 +185,9 @@ export function createDeliveryQueue({ store, services }: Deps) {
   function next() {
     clearTimeout(timer);
     let pauseMs = Number.POSITIVE_INFINITY;
-    let maxInProgress = MAX_DELIVERIES_IN_PROGRESS;
-    const firstWaiting = isInBurst() ? STANDINGS.indexOf('stranger') : lanes.length;
-    if (firstWaiting < lanes.length) pauseMs = DELIVERY_BURST_ENDS_AFTER_PAUSE_MS;
+    let maxInProgress = MAX_PARALLEL_INCOMING_DELIVERIES;
+    const firstWaiting = isInBurst() ? RELATIONSHIPS_TO_USER_FROM_CLOSEST.indexOf('stranger') : lanes.length;
+    if (firstWaiting < lanes.length) pauseMs = PROCESS_DELIVERIES_FROM_STRANGERS_AFTER_PAUSE_OF_MS;
     for (const lane of lanes.slice(0, firstWaiting)) {
       let isWaiting = false;
       for (const sender of [...lane.senders]) {
@@ -239,7 +244,10 @@ export function createDeliveryQueue({ store, services }: Deps) {
       const delivery = { id, from: did, number: count++, isWaiting: true, take: takeIfSignedIn, isTaken, settle };
       const isFailing = failingDeliveries.has(id);
       if (isFailing)
-        failing.pausedUntil = Math.max(failing.pausedUntil, performance.now() + FAILING_DELIVERY_RETRY_STEP_MS);
+        failing.pausedUntil = Math.max(
+          failing.pausedUntil,
+          performance.now() + FAILED_INCOMING_DELIVERY_RETRY_DELAY_INCREASE_MS,
+        );
       enqueue(isFailing ? failing : senderOf(did), delivery);
       return isTaken;
     },
@@ -277,7 +285,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
      * friends, only the latest delivery counts and not the sum, because on a busy device many harmless deliveries take long.
      */
     charge(from: Did, tookMs: number): void {
-      if (tookMs <= SLOW_DECRYPTION_MS) return;
+      if (tookMs <= DECRYPTION_COUNTS_AS_SLOW_AFTER_MS) return;
       const sender = senderOf(normalizeDid(from));
       if (!rankOf(store.get(), sender.did)) sender.costMs = 0;
       pause(sender, tookMs);
@@ -291,7 +299,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
      */
     setAside(id: string): void {
       failingDeliveries.add(id);
-      pause(failing, FAILING_DELIVERY_RETRY_STEP_MS);
+      pause(failing, FAILED_INCOMING_DELIVERY_RETRY_DELAY_INCREASE_MS);
     },
     /** Removes the mark of a failing delivery, because it was processed successfully after all. */
     worked(id: string): void {

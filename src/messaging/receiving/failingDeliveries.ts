@@ -14,21 +14,21 @@ import {
 import { readFilledText, readList } from '../../foundation/readers';
 
 /** The name in local storage of the list of failing deliveries. It contains "hard", an old word for them. */
-const FAILING_DELIVERIES_KEY = 'halvex_delivery_dedup_v2:hard' satisfies LocalName;
+const FAILING_INCOMING_DELIVERIES_STORAGE_KEY = 'halvex_delivery_dedup_v2:hard' satisfies LocalName;
 /** The name in local storage of the id of the delivery that is being processed. If the page freezes, the next page finds the id there. */
-const DELIVERY_IN_PROGRESS_KEY = 'halvex_delivery_dedup_v2:in-hand' satisfies LocalName;
+const INCOMING_DELIVERY_IN_PROGRESS_STORAGE_KEY = 'halvex_delivery_dedup_v2:in-hand' satisfies LocalName;
 /**
  * Only the newest failing deliveries are remembered, up to this number, because gateways do not keep more envelopes for one person for
  * long.
  */
-const MAX_FAILING_DELIVERIES = 1_000;
+const MAX_REMEMBERED_FAILING_INCOMING_DELIVERIES = 1_000;
 /** Stored in place of a delivery's id while several deliveries are being processed. */
-const SEVERAL_DELIVERIES_IN_PROGRESS = '*';
+const PLACEHOLDER_ID_OF_SEVERAL_DELIVERIES_IN_PROGRESS = '*';
 /** After the page froze, the next page processes this many deliveries one at a time, to find out which one causes the freeze. */
-const DELIVERIES_PROCESSED_SINGLY_AFTER_FREEZE = 100;
+const DELIVERIES_PROCESSED_SEQUENTIALLY_AFTER_PAGE_FREEZE = 100;
 
 const loadIds = (key: LocalName) =>
-  readList(readLocalJson(key), MAX_FAILING_DELIVERIES, (id) => readFilledText(id)) ?? [];
+  readList(readLocalJson(key), MAX_REMEMBERED_FAILING_INCOMING_DELIVERIES, (id) => readFilledText(id)) ?? [];
 
 export function createFailingDeliveries() {
   let failing: Set<string> | undefined;
@@ -43,30 +43,36 @@ export function createFailingDeliveries() {
    */
   function load(): Set<string> {
     if (failing) return failing;
-    failing = new Set(loadIds(FAILING_DELIVERIES_KEY));
-    const last = readLocal(DELIVERY_IN_PROGRESS_KEY);
+    failing = new Set(loadIds(FAILING_INCOMING_DELIVERIES_STORAGE_KEY));
+    const last = readLocal(INCOMING_DELIVERY_IN_PROGRESS_STORAGE_KEY);
     if (!last) return failing;
-    removeLocal(DELIVERY_IN_PROGRESS_KEY);
-    isolatedLeft = DELIVERIES_PROCESSED_SINGLY_AFTER_FREEZE;
-    const suspects = loadIds(`${FAILING_DELIVERIES_KEY}:once`);
+    removeLocal(INCOMING_DELIVERY_IN_PROGRESS_STORAGE_KEY);
+    isolatedLeft = DELIVERIES_PROCESSED_SEQUENTIALLY_AFTER_PAGE_FREEZE;
+    const suspects = loadIds(`${FAILING_INCOMING_DELIVERIES_STORAGE_KEY}:once`);
     if (suspects.includes(last)) add(last);
-    else if (last !== SEVERAL_DELIVERIES_IN_PROGRESS)
-      writeLocalJson(`${FAILING_DELIVERIES_KEY}:once`, [...suspects, last].slice(-MAX_FAILING_DELIVERIES));
+    else if (last !== PLACEHOLDER_ID_OF_SEVERAL_DELIVERIES_IN_PROGRESS)
+      writeLocalJson(
+        `${FAILING_INCOMING_DELIVERIES_STORAGE_KEY}:once`,
+        [...suspects, last].slice(-MAX_REMEMBERED_FAILING_INCOMING_DELIVERIES),
+      );
     return failing;
   }
 
   function add(id: string) {
     load().add(id);
-    writeLocalJson(FAILING_DELIVERIES_KEY, [...load()].slice(-MAX_FAILING_DELIVERIES));
+    writeLocalJson(
+      FAILING_INCOMING_DELIVERIES_STORAGE_KEY,
+      [...load()].slice(-MAX_REMEMBERED_FAILING_INCOMING_DELIVERIES),
+    );
   }
 
   function note() {
     const [first = ''] = inProgress;
-    const now = inProgress.size > 1 ? SEVERAL_DELIVERIES_IN_PROGRESS : first;
+    const now = inProgress.size > 1 ? PLACEHOLDER_ID_OF_SEVERAL_DELIVERIES_IN_PROGRESS : first;
     if (now === noted) return;
     noted = now;
-    if (now) writeLocal(DELIVERY_IN_PROGRESS_KEY, now);
-    else removeLocal(DELIVERY_IN_PROGRESS_KEY);
+    if (now) writeLocal(INCOMING_DELIVERY_IN_PROGRESS_STORAGE_KEY, now);
+    else removeLocal(INCOMING_DELIVERY_IN_PROGRESS_STORAGE_KEY);
   }
 
   return {
@@ -74,7 +80,7 @@ export function createFailingDeliveries() {
     add,
     delete(id: string): boolean {
       if (!load().delete(id)) return false;
-      writeLocalJson(FAILING_DELIVERIES_KEY, [...load()]);
+      writeLocalJson(FAILING_INCOMING_DELIVERIES_STORAGE_KEY, [...load()]);
       return true;
     },
 

@@ -6,17 +6,24 @@
 import { type LocalName, readLocalJson, removeLocal, writeLocalJson } from '../../device/localStore';
 import { readList, readText } from '../../foundation/readers';
 
-const HANDLED_SESSION_RESETS_KEY = 'halvex_other_device_v1:resets' satisfies LocalName;
-const MAX_REMEMBERED_SESSION_RESETS = 100;
+const HANDLED_ENCRYPTION_SESSION_RESETS_STORAGE_KEY = 'halvex_other_device_v1:resets' satisfies LocalName;
+const MAX_REMEMBERED_ENCRYPTION_SESSION_RESETS = 100;
 
 const load = () =>
-  readList(readLocalJson(HANDLED_SESSION_RESETS_KEY), MAX_REMEMBERED_SESSION_RESETS, (id) => readText(id)) ?? [];
+  readList(
+    readLocalJson(HANDLED_ENCRYPTION_SESSION_RESETS_STORAGE_KEY),
+    MAX_REMEMBERED_ENCRYPTION_SESSION_RESETS,
+    (id) => readText(id),
+  ) ?? [];
 
 export const isHandledReset = (deliveryId: string): boolean => load().includes(deliveryId);
 export const noteHandledReset = (deliveryId: string): void =>
-  void writeLocalJson(HANDLED_SESSION_RESETS_KEY, [...load(), deliveryId].slice(-MAX_REMEMBERED_SESSION_RESETS));
+  void writeLocalJson(
+    HANDLED_ENCRYPTION_SESSION_RESETS_STORAGE_KEY,
+    [...load(), deliveryId].slice(-MAX_REMEMBERED_ENCRYPTION_SESSION_RESETS),
+  );
 /**
  * To be called after chats were restored from a backup. These chats may contain messages that a friend's new phone lacks, so the session
  * resets are handled again after the next login.
  */
-export const forgetHandledResets = (): void => removeLocal(HANDLED_SESSION_RESETS_KEY);
+export const forgetHandledResets = (): void => removeLocal(HANDLED_ENCRYPTION_SESSION_RESETS_STORAGE_KEY);

@@ -22,7 +22,7 @@ import {
 import { encodeRichMessage, type SendingDetails, withSendingDetails } from '../../protocol/messageEnvelope';
 import { markFriendGrace } from '../contacts/friendRequests';
 import { shownAt } from '../messageOrder';
-import { BEA, CAL, GROUP, ME, message, person, T } from '../testing/fixtures';
+import { BEA, CAL, GROUP_DID, ME, message, person, T } from '../testing/fixtures';
 import { createInboundHarness, type InboundHarness, keyOf, ownerOf } from '../testing/inboundHarness';
 
 keepQuiet();
@@ -94,18 +94,18 @@ describe('arriving envelopes', () => {
     ['a stranger’s offer of a direct connection', CAL, link, {}],
     ['a call', BEA, call, { took: 'call' }],
     ['a notice that only the user’s own app may write', BEA, encodeSessionNoticeControl('manual'), {}],
-    ['a receipt for a group that does not exist', BEA, encodeReceiptControl(T, GROUP), {}],
+    ['a receipt for a group that does not exist', BEA, encodeReceiptControl(T, GROUP_DID), {}],
     ['group keys', BEA, JSON.stringify({ kind: 'group_sk_dist' }), { took: 'groupPayload' }],
     [
       'a message to a group',
       BEA,
-      { type: 'GROUP_FANOUT', group_id: GROUP, sk: { group_id: GROUP } },
+      { type: 'GROUP_FANOUT', group_id: GROUP_DID, sk: { group_id: GROUP_DID } },
       { took: 'groupFanout' },
     ],
     [
       'a message to a group whose ciphertext names another group',
       BEA,
-      { type: 'GROUP_FANOUT', group_id: GROUP, sk: { group_id: BEA } },
+      { type: 'GROUP_FANOUT', group_id: GROUP_DID, sk: { group_id: BEA } },
       {},
     ],
     ['data that another person sends as if they were a device of the user', BEA, '__hv:self_sync:v1:{}', {}],
@@ -646,7 +646,7 @@ test.each([
   expect(sent).toEqual([[BEA, answer]]);
 });
 
-test.each([BEA, GROUP])(
+test.each([BEA, GROUP_DID])(
   'a message that was read but not stored before the page closed does not count as unread when it arrives again',
   async (did) => {
     const add = async ({ services, settle }: InboundHarness, id: number) => {

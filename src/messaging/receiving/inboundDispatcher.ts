@@ -14,7 +14,7 @@ import { numberInRange, parseFields, readDid, readFields, readText } from '../..
 import type { CipherEnvelope, Did } from '../../foundation/records';
 import type { InboundDelivery, RelayEnvelope } from '../../gateway/wire';
 import { parsePeerControl } from '../../protocol/controlMessage';
-import { GROUP_KEY_TAGS, GROUP_SIGNAL_TAGS } from '../../protocol/groups/groupPayloads';
+import { GROUP_ENCRYPTION_KEY_SIGNALS, SIGNALS_BETWEEN_GROUP_MEMBERS } from '../../protocol/groups/groupPayloads';
 import { ENVELOPE_PREFIX } from '../../protocol/messageEnvelope';
 import type { Arrival } from '../arrival';
 import { findContact } from '../contactList';
@@ -39,7 +39,7 @@ import type { OtherDevice } from './otherDevice';
 import type { OwnKeys } from './ownKeys';
 import type { Receipts } from './receipts';
 import {
-  DEVICE_TRANSFER_REASON,
+  ENCRYPTION_SESSION_RESET_REASON_DEVICE_CHANGE,
   isDuplicateCryptoError,
   isUnreadableError,
   type SessionRecovery,
@@ -51,8 +51,12 @@ import type { UndecryptedEnvelopes } from './undecryptedEnvelopes';
  * The kinds of payloads by which members of a group send each other keys, and messages that a gateway has lost. The protocol also defines
  * `group_sk_response`, which this app never sends.
  */
-const GROUP_MEMBER_PAYLOADS: readonly unknown[] = [...GROUP_KEY_TAGS, 'group_missed', 'group_sk_response'];
-const GROUP_PAYLOADS: readonly unknown[] = [...GROUP_SIGNAL_TAGS, 'group_sk_response', 'group_unsupported'];
+const GROUP_MEMBER_PAYLOADS: readonly unknown[] = [
+  ...GROUP_ENCRYPTION_KEY_SIGNALS,
+  'group_missed',
+  'group_sk_response',
+];
+const GROUP_PAYLOADS: readonly unknown[] = [...SIGNALS_BETWEEN_GROUP_MEMBERS, 'group_sk_response', 'group_unsupported'];
 const payloadKind = (text: string) => (text.startsWith('{') ? readText(parseFields(text)?.kind) : undefined);
 
 /**
@@ -66,7 +70,7 @@ function isAcceptedFromBlocked(text: string): boolean {
 }
 
 /** Part of the name of the queue in which one sender's group payloads wait. */
-const GROUP_PAYLOAD_QUEUE_NAME = 'groups';
+const INCOMING_GROUP_SIGNALS_QUEUE_NAME = 'groups';
 
 type Deps = InboundFriendRequestsDeps &
   DeliveryLedgerDeps &
@@ -174,7 +178,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     const id = deliveryIdOf(delivery);
     if (isHandledReset(id)) return;
     await retries.withRetries(arrival, () =>
-      services.sessionRecovery.peerRenewedSession(senderDid, DEVICE_TRANSFER_REASON),
+      services.sessionRecovery.peerRenewedSession(senderDid, ENCRYPTION_SESSION_RESET_REASON_DEVICE_CHANGE),
     );
     noteHandledReset(id);
   }
@@ -213,7 +217,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
    * everything else of their sender.
    */
   function ownQueueOf(text: string, arrival: Arrival): { name: string; isReady?: Promise<unknown> } | undefined {
-    if (GROUP_PAYLOADS.includes(payloadKind(text))) return { name: GROUP_PAYLOAD_QUEUE_NAME };
+    if (GROUP_PAYLOADS.includes(payloadKind(text))) return { name: INCOMING_GROUP_SIGNALS_QUEUE_NAME };
     const control = parsePeerControl(text);
     const behind = services.deliveryQueue.behindAuthor(control, arrival);
     // Each Moments signal gets a queue of its own. So they are processed in parallel and stored together, which is possible because each
@@ -292,7 +296,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
         warn('rejecting GROUP_FANOUT group mismatch:', arrival.senderDid);
       else if (groupFanout) {
         // The message to the group has to wait for its sender's earlier deliveries, because one of them may contain its key.
-        const aboutGroups = () => inTurnOf(`${arrival.senderDid} ${GROUP_PAYLOAD_QUEUE_NAME}`, async () => {});
+        const aboutGroups = () => inTurnOf(`${arrival.senderDid} ${INCOMING_GROUP_SIGNALS_QUEUE_NAME}`, async () => {});
         const earlier = inTurnOf(arrival.senderDid, async () => ({ all: aboutGroups() })).then(({ all }) => all);
         return retries.withRetries(arrival, async () => groupFanout(envelope, arrival, earlier));
       }

@@ -14,31 +14,31 @@ import { readFields, readTime } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 
 const OTHER_DEVICE_KEY: LocalKey = 'halvex_other_device_v1';
-const TOUCH_CHANNEL_NAME = 'halvex-touch-v1';
-const TOUCH_BROADCAST_INTERVAL_MS = 1_000;
+const USER_INPUT_TAB_CHANNEL_NAME = 'halvex-touch-v1';
+const TELL_OTHER_TABS_OF_USER_INPUT_EVERY_MS = 1_000;
 /**
  * If this device has not heard of another one for this long, it assumes that there is none. Gateways keep envelopes for 30 days, so
  * nothing can be waiting for the other device any more.
  */
-const FORGET_OTHER_DEVICE_AFTER_MS = 30 * 86_400_000;
+const FORGET_UNSEEN_OTHER_DEVICE_OF_USER_AFTER_MS = 30 * 86_400_000;
 /**
  * When the user's other device disconnects while messages wait for this one to be used, this device counts as in use if the user touched it
  * at most this long before the gateway reported that. The user may have put the other device away just before the touch.
  */
-const MAX_TOUCH_AGE_AT_DISCONNECT_WITH_MESSAGES_MS = 3_000;
+const DEVICE_TAKES_WAITING_MESSAGES_IF_INPUT_WITHIN_MS = 3_000;
 /**
  * When the user's other device disconnects while no messages wait for this one to be used, this device counts as in use only if the user
  * touched it at most this long before the gateway reported that. The gateway's report may be this late, and no user changes devices more
  * quickly.
  */
-const MAX_TOUCH_AGE_AT_DISCONNECT_MS = 500;
+const DEVICE_REPLACES_DISCONNECTED_ONE_IF_INPUT_WITHIN_MS = 500;
 /** If the user has not touched this device for this long, they may have changed something on their other device meanwhile. */
-const USER_COUNTS_AS_AWAY_AFTER_MS = 60_000;
+const USER_COUNTS_AS_AWAY_WITHOUT_INPUT_FOR_MS = 60_000;
 /**
  * After the first login, this device counts as in use if the user touched it at most this long before. The limit is that high because a
  * slow connection can delay the login.
  */
-const MAX_TOUCH_AGE_AT_FIRST_LOGIN_MS = 60_000;
+const DEVICE_IN_USE_AT_LOGIN_IF_INPUT_WITHIN_MS = 60_000;
 
 /** Stores when this device last heard of another one, and with whom it has begun a new session since then. */
 export type OtherDeviceRecord = { read(): unknown; write(value: Heard): void };
@@ -67,7 +67,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
   const followers = new Set<() => void>();
   const returns = new Set<() => void>();
   let awaitingOther: (() => void)[] = [];
-  const isRecent = (at: unknown) => now() - (readTime(at) ?? 0) < FORGET_OTHER_DEVICE_AFTER_MS;
+  const isRecent = (at: unknown) => now() - (readTime(at) ?? 0) < FORGET_UNSEEN_OTHER_DEVICE_OF_USER_AFTER_MS;
 
   /**
    * A cache of the stored record, which is read once for each login: every arriving message needs it, and for users with many friends it
@@ -113,7 +113,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
   }
 
   function touched() {
-    const isBack = Math.abs(now() - touchedAt) > USER_COUNTS_AS_AWAY_AFTER_MS;
+    const isBack = Math.abs(now() - touchedAt) > USER_COUNTS_AS_AWAY_WITHOUT_INPUT_FOR_MS;
     touchedAt = now();
     if (!isInUse) {
       isInUse = true;
@@ -142,7 +142,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
      */
     loggedIn({ hasArrived }: { hasArrived: boolean }): void {
       stored = undefined;
-      isInUse = hasArrived || (!wasLoggedIn && now() - touchedAt < MAX_TOUCH_AGE_AT_FIRST_LOGIN_MS);
+      isInUse = hasArrived || (!wasLoggedIn && now() - touchedAt < DEVICE_IN_USE_AT_LOGIN_IF_INPUT_WITHIN_MS);
       wasLoggedIn = true;
       isConnected = false;
       store.set('devicesOnline', 1);
@@ -167,7 +167,12 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
       const isAwaited = [...waiting.values()].some(({ since }) => since < touchedAt);
       if (
         touchedMs <
-        Math.max(silentMs, isAwaited ? MAX_TOUCH_AGE_AT_DISCONNECT_WITH_MESSAGES_MS : MAX_TOUCH_AGE_AT_DISCONNECT_MS)
+        Math.max(
+          silentMs,
+          isAwaited
+            ? DEVICE_TAKES_WAITING_MESSAGES_IF_INPUT_WITHIN_MS
+            : DEVICE_REPLACES_DISCONNECTED_ONE_IF_INPUT_WITHIN_MS,
+        )
       )
         touched();
     },
@@ -221,8 +226,8 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
 
     /** Listens for touches and keystrokes, also in tabs without a connection. Returns a function that ends this. */
     start(): () => void {
-      const tabs = createTabChannel<null>(TOUCH_CHANNEL_NAME);
-      const isDue = atMostEvery(TOUCH_BROADCAST_INTERVAL_MS, now);
+      const tabs = createTabChannel<null>(USER_INPUT_TAB_CHANNEL_NAME);
+      const isDue = atMostEvery(TELL_OTHER_TABS_OF_USER_INPUT_EVERY_MS, now);
       const leave = tabs.join(() => store.get().isCryptoLeader && touched());
       const whenTouched = () => {
         touched();

@@ -5,7 +5,7 @@ import type { AppState } from '../../foundation/app';
 import { encodeTypingControl } from '../../protocol/controlMessage';
 import { BLOCKLIST_KEY, blockPeer, saveBlocklist } from '../contacts/blocklist';
 import { systemRow } from '../systemRow';
-import { BEA, CAL, GROUP, message, messagingStore, T } from '../testing/fixtures';
+import { BEA, CAL, GROUP_DID, message, messagingStore, T } from '../testing/fixtures';
 import { createOtherTabs } from './otherTabs';
 
 afterEach(() => vi.unstubAllGlobals());
@@ -29,11 +29,11 @@ test('people who write to the user become contacts in every tab, but group membe
 });
 
 test('in every tab, a group message that can finally be decrypted replaces its placeholder', async () => {
-  const waiting = message(T, '', { canSyncGroup: true, groupId: GROUP });
-  const [leading, other] = [open(true), open(false, { conversations: { [GROUP]: [waiting] } })];
-  const opened = message(T, 'Hello', { claimedId: T - 3_600_000, groupId: GROUP });
-  leading.tabs.post(GROUP, opened);
-  await expect.poll(() => other.store.get().conversations[GROUP]).toEqual([opened]);
+  const waiting = message(T, '', { canSyncGroup: true, groupId: GROUP_DID });
+  const [leading, other] = [open(true), open(false, { conversations: { [GROUP_DID]: [waiting] } })];
+  const opened = message(T, 'Hello', { claimedId: T - 3_600_000, groupId: GROUP_DID });
+  leading.tabs.post(GROUP_DID, opened);
+  await expect.poll(() => other.store.get().conversations[GROUP_DID]).toEqual([opened]);
 });
 
 test('two people who are blocked in two tabs at the same moment are blocked in both tabs', async () => {

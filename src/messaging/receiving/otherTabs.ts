@@ -21,7 +21,7 @@ import { perFrame } from '../perFrame';
 import { placeRows, type ThreadRow } from '../placeMessages';
 import { PROFILE_KEY, ProfileStore } from '../stored/profileStore';
 import type { Receipts } from './receipts';
-import { DUE_RECEIPTS_KEY } from './storedReceipts';
+import { MESSAGE_RECEIPTS_STORAGE_KEY_PREFIX } from './storedReceipts';
 import { type UnreadOptions, unreadOptions } from './unread';
 
 export const INBOX_CHANNEL_NAME = 'halvex-inbox-v1';
@@ -141,7 +141,7 @@ export function createOtherTabs({ store, services, now }: Deps) {
         // Read the blocklist and the friend requests a moment later: if the other tab has overwritten entries of this one, this tab first
         // stores them again.
         setTimeout(takeLists, 0, key);
-        if (key?.startsWith(DUE_RECEIPTS_KEY)) void services.receipts.send();
+        if (key?.startsWith(MESSAGE_RECEIPTS_STORAGE_KEY_PREFIX)) void services.receipts.send();
         if (key !== PROFILE_KEY) return;
         const { nickname, avatarRef } = ProfileStore.load();
         if (nickname) store.set('myIdentity', (me) => me && { ...me, nickname });

@@ -11,21 +11,21 @@ import { readFields } from '../../foundation/readers';
 import type { PrekeyBundle } from '../../foundation/records';
 import type { Session } from '../session';
 import type { OtherDevice } from './otherDevice';
-import { ANONYMOUS_PERSON, type PresenceGuard } from './presenceGuard';
+import { PLACEHOLDER_DID_OF_ANONYMOUS_KEY_REQUESTER, type PresenceGuard } from './presenceGuard';
 
 /**
  * When a prekey was used up, new keys are published after this time. By then, more prekeys may have been used up, so one new bundle is
  * enough for all.
  */
-const PREKEY_RENEWAL_DELAY_MS = 1_000;
+const REPLACE_USED_PREKEYS_AFTER_MS = 1_000;
 /**
  * Limits how long this device asks whose keys are at the gateway. A new account has to publish its own soon, even over a slow connection.
  */
-const OWN_KEY_LOOKUP_TIMEOUT_MS = 4_000;
+const CHECK_OWN_PUBLIC_KEYS_AT_GATEWAY_TIMEOUT_MS = 4_000;
 
 const PUBLISHED_BUNDLES_KEY: LocalKey = 'halvex_published_keys_v1';
 /** How many published bundles are remembered. One is not enough, because the gateway may never have received the latest ones. */
-const MAX_REMEMBERED_KEY_BUNDLES = 8;
+const MAX_REMEMBERED_OWN_PUBLISHED_KEY_BUNDLES = 8;
 
 /**
  * Stores the hashes of the bundles that this device has published. They are kept when the user signs out, although the keys are deleted.
@@ -68,7 +68,7 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
     const hash = hashOf(bundle);
     if (published()[0] === hash) return;
     const others = published().filter((one) => typeof one === 'string' && one !== hash);
-    publishedRecord.write([hash, ...(others as string[])].slice(0, MAX_REMEMBERED_KEY_BUNDLES));
+    publishedRecord.write([hash, ...(others as string[])].slice(0, MAX_REMEMBERED_OWN_PUBLISHED_KEY_BUNDLES));
   }
 
   /** Whether this device has checked on this connection whose keys are at the gateway. */
@@ -85,7 +85,7 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
     const { session, otherDevice } = services;
     const { httpBase, myIdentity } = store.get();
     const url = `${httpBase}/prekeys/${encodeURIComponent(myIdentity?.did ?? '')}`;
-    const answer = await fetch(url, { cache: 'no-store' }, OWN_KEY_LOOKUP_TIMEOUT_MS);
+    const answer = await fetch(url, { cache: 'no-store' }, CHECK_OWN_PUBLIC_KEYS_AT_GATEWAY_TIMEOUT_MS);
     if (!session || (!answer.ok && answer.status !== 404)) return;
     const bundle = answer.ok ? readFields(await answer.json()) : undefined;
     const isHeld = bundle && (await session.crypto.ownsBundle(bundle as PrekeyBundle).catch(() => undefined));
@@ -102,7 +102,7 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
     if (!isLookedUp) await lookUp().catch((error) => console.warn('[OwnKeys] not looked up', error));
     if (!otherDevice.isInUse() && (otherDevice.isKnown() || !isLookedUp)) return isLookedUp ? 'elsewhere' : 'unknown';
     // Anybody can look up these keys. New keys would reveal that the user is online, so they may have to wait if the user hides that.
-    const mayChange = presenceGuard.mayAnswer(ANONYMOUS_PERSON);
+    const mayChange = presenceGuard.mayAnswer(PLACEHOLDER_DID_OF_ANONYMOUS_KEY_REQUESTER);
     if (!mayChange && !isLookedUp) return 'unknown';
     const own = await session?.crypto.publicBundle().catch((error) => console.warn('[OwnKeys] none to publish', error));
     // If the connection was lost meanwhile, the keys are published after the next login.
@@ -118,11 +118,11 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
   function renew(): void {
     if (isRenewing) return;
     isRenewing = true;
-    void services.presenceGuard.whenMayAnswer(ANONYMOUS_PERSON).then(() =>
+    void services.presenceGuard.whenMayAnswer(PLACEHOLDER_DID_OF_ANONYMOUS_KEY_REQUESTER).then(() =>
       setTimeout(() => {
         isRenewing = false;
         void publish();
-      }, PREKEY_RENEWAL_DELAY_MS),
+      }, REPLACE_USED_PREKEYS_AFTER_MS),
     );
   }
 

@@ -7,7 +7,18 @@ import { changeRows } from '../changeRows';
 import { setOutgoingStatus } from '../conversations';
 import { createMessageClock } from '../messageClock';
 import { ProfileStore } from '../stored/profileStore';
-import { BEA, CAL, GROUP, ME, message, messagingStore, notHiding, onlyDevice, person, T } from '../testing/fixtures';
+import {
+  BEA,
+  CAL,
+  GROUP_DID,
+  ME,
+  message,
+  messagingStore,
+  notHiding,
+  onlyDevice,
+  person,
+  T,
+} from '../testing/fixtures';
 import { createPeerSignals } from './peerSignals';
 import { forgetProfileSent } from './sentProfiles';
 
@@ -26,7 +37,7 @@ function open(state: Partial<AppState> = {}) {
   const contacts = [
     person(BEA, 'Bea'),
     person(CAL, 'Cal', { unconfirmed: true }),
-    person(GROUP, 'Us', { isGroup: true }),
+    person(GROUP_DID, 'Us', { isGroup: true }),
   ];
   const store = messagingStore({ contacts, activeContactDid: BEA, ...state });
   const world = { isOnline: true, keyless: '', tries: 0, sent: [] as [Did, string][] };
@@ -63,16 +74,16 @@ function open(state: Partial<AppState> = {}) {
 
 test('a photo that arrives after later messages were read counts as read only when its reader has seen it', () => {
   const [photo, text] = [1, 2].map((id) => message(T + id, '', { isSelf: true, status: 'sent' }));
-  const { store, signals } = open({ conversations: { [BEA]: [photo!, text!], [GROUP]: [photo!, text!] } });
-  const said = () => [BEA, GROUP].map((did) => store.get().conversations[did]!.map(({ status }) => status));
-  for (const group of [undefined, GROUP]) signals.applyPeerReceipt(BEA, T + 2, group);
+  const { store, signals } = open({ conversations: { [BEA]: [photo!, text!], [GROUP_DID]: [photo!, text!] } });
+  const said = () => [BEA, GROUP_DID].map((did) => store.get().conversations[did]!.map(({ status }) => status));
+  for (const group of [undefined, GROUP_DID]) signals.applyPeerReceipt(BEA, T + 2, group);
   const unseen = { stretches: [[T, T + 1] as const] };
-  for (const group of [undefined, GROUP]) signals.applyPeerReceipt(BEA, T + 2, group, unseen);
+  for (const group of [undefined, GROUP_DID]) signals.applyPeerReceipt(BEA, T + 2, group, unseen);
   expect(said()).toEqual([
     ['delivered', 'read'],
     ['sent', 'read'],
   ]);
-  for (const group of [undefined, GROUP]) signals.applyPeerReceipt(BEA, T + 2, group);
+  for (const group of [undefined, GROUP_DID]) signals.applyPeerReceipt(BEA, T + 2, group);
   expect(said()).toEqual([
     ['read', 'read'],
     ['read', 'read'],
@@ -119,15 +130,17 @@ test('a message that was read before the gateway confirmed it is marked as read 
 });
 
 test('a group message lists the members who have read it', () => {
-  const { store, signals } = open({ conversations: { [GROUP]: [message(T, '', { isSelf: true, status: 'sent' })] } });
-  for (const reader of [BEA, CAL, BEA]) signals.applyPeerReceipt(reader, T, GROUP);
-  expect(store.get().conversations[GROUP]).toMatchObject([{ status: 'read', readByDids: [BEA, CAL] }]);
+  const { store, signals } = open({
+    conversations: { [GROUP_DID]: [message(T, '', { isSelf: true, status: 'sent' })] },
+  });
+  for (const reader of [BEA, CAL, BEA]) signals.applyPeerReceipt(reader, T, GROUP_DID);
+  expect(store.get().conversations[GROUP_DID]).toMatchObject([{ status: 'read', readByDids: [BEA, CAL] }]);
 });
 
 test('group members do not count as readers of messages that were written while they were not in the group', () => {
   const own = (id: number) => message(T + id, '', { isSelf: true, status: 'sent' });
   const notice = (id: number, fields: object) =>
-    message(T + id, JSON.stringify({ groupId: GROUP, ...fields }), { isSystem: true });
+    message(T + id, JSON.stringify({ groupId: GROUP_DID, ...fields }), { isSystem: true });
   const thread = [
     own(1),
     notice(2, { kind: 'group_leave', leaverDid: CAL, leaverName: 'Cal' }),
@@ -135,20 +148,20 @@ test('group members do not count as readers of messages that were written while 
     notice(4, { kind: 'group_add', added: [BEA, CAL], addedNames: ['Bea', 'Cal'], byName: 'Me' }),
     own(5),
   ];
-  const { store, signals } = open({ conversations: { [GROUP]: thread } });
-  const readers = () => store.get().conversations[GROUP]!.flatMap((row) => (row.isSystem ? [] : [row.readByDids]));
-  signals.applyPeerReceipt(BEA, T + 5, GROUP);
-  signals.applyPeerReceipt(CAL, T + 5, GROUP);
+  const { store, signals } = open({ conversations: { [GROUP_DID]: thread } });
+  const readers = () => store.get().conversations[GROUP_DID]!.flatMap((row) => (row.isSystem ? [] : [row.readByDids]));
+  signals.applyPeerReceipt(BEA, T + 5, GROUP_DID);
+  signals.applyPeerReceipt(CAL, T + 5, GROUP_DID);
   expect(readers()).toEqual([[CAL], undefined, [BEA, CAL]]);
   // This message was written before Bea joined the group, but waited for a connection and was sent afterwards. The receipt names it, so
   // she has read it.
-  signals.applyPeerReceipt(BEA, T + 3, GROUP);
+  signals.applyPeerReceipt(BEA, T + 3, GROUP_DID);
   expect(readers()).toEqual([[CAL], [BEA], [BEA, CAL]]);
 });
 
 test('the user’s typing is not shown to strangers, groups or the assistant', async () => {
-  const { signals, sentKinds } = open({ activeContactDid: GROUP });
-  for (const did of [GROUP, ASSISTANT_DID, CAL, '']) await signals.sendTypingSignal(did, true);
+  const { signals, sentKinds } = open({ activeContactDid: GROUP_DID });
+  for (const did of [GROUP_DID, ASSISTANT_DID, CAL, '']) await signals.sendTypingSignal(did, true);
   signals.notifyTypingActivity();
   expect(sentKinds()).toEqual([]);
 });
@@ -282,20 +295,20 @@ test('a new timer for disappearing messages is stored, noted in the conversation
   const { store, signals, world } = open({
     contacts: [
       person(BEA, 'Bea'),
-      person(GROUP, 'Us', { isGroup: true, memberDids: [BEA, ME] }),
+      person(GROUP_DID, 'Us', { isGroup: true, memberDids: [BEA, ME] }),
       person(CAL, 'Gone', { isGroup: true, groupClosed: true }),
     ],
   });
-  for (const did of [BEA, GROUP, CAL, ASSISTANT_DID]) await signals.sendExpireSetting(did, 300);
+  for (const did of [BEA, GROUP_DID, CAL, ASSISTANT_DID]) await signals.sendExpireSetting(did, 300);
   const text = encodeExpireControl(300);
   expect(world.sent).toEqual([
     [BEA, encodeExpireControl(300, T)],
-    [GROUP, encodeExpireControl(300, T + 1)],
+    [GROUP_DID, encodeExpireControl(300, T + 1)],
   ]);
   expect(store.get().contacts.map(({ expireAfterSec }) => expireAfterSec)).toEqual([300, 300, undefined]);
   expect(store.get().conversations).toMatchObject({
     [BEA]: [{ text, isSelf: true, isSystem: true }],
-    [GROUP]: [{ text }],
+    [GROUP_DID]: [{ text }],
   });
 });
 

@@ -38,21 +38,21 @@ import { isPresenceHidden, type PresenceGuard } from './presenceGuard';
 import type { Receipts } from './receipts';
 import { hasProfileVersion, noteProfileSent, profileVersionOf } from './sentProfiles';
 
-const TYPING_REPEAT_INTERVAL_MS = 2_500;
-const TYPING_ENDS_AFTER_LAST_KEY_MS = 3_000;
+const TYPING_SIGNAL_REPEAT_INTERVAL_MS = 2_500;
+const TYPING_ENDS_AFTER_LAST_KEYSTROKE_MS = 3_000;
 /** A person is shown as typing for this long after each typing signal. That is longer than the pause between two such signals. */
-const TYPING_DISPLAY_TIMEOUT_MS = 3_600;
-const MIN_PROFILE_ANSWER_INTERVAL_MS = 8_000;
-const MIN_PROFILE_BROADCAST_INTERVAL_MS = 600_000;
+const SHOW_PERSON_AS_TYPING_FOR_MS = 3_600;
+const MIN_INTERVAL_BETWEEN_PROFILES_TO_SAME_FRIEND_MS = 8_000;
+const MIN_INTERVAL_BETWEEN_PROFILES_TO_ALL_FRIENDS_MS = 600_000;
 /** The longest pause between attempts to send the profile to a friend who cannot be reached. */
-const MAX_PROFILE_RETRY_DELAY_MS = 86_400_000;
+const MAX_SEND_PROFILE_TO_FRIENDS_RETRY_DELAY_MS = 86_400_000;
 /**
  * The account's copy at the gateway may have a newer name of the user. Sending the profile to friends waits for that copy, but at most
  * this long, because the gateway may never send it.
  */
-const MAX_PROFILE_WAIT_FOR_ACCOUNT_COPY_MS = 60_000;
+const MAX_PROFILE_SENDING_DELAY_FOR_ACCOUNT_COPY_MS = 60_000;
 /** The pauses before the second and third attempt to send the profile. */
-const PROFILE_RETRY_DELAYS_MS = [450, 900];
+const SEND_PROFILE_TO_FRIEND_RETRY_DELAYS_MS = [450, 900];
 
 type Deps = {
   store: Store;
@@ -103,16 +103,16 @@ function changeEach(
 }
 
 export function createPeerSignals({ store, services, now, nextMessageId }: Deps) {
-  const isExchangeDue = atMostEvery(MIN_PROFILE_ANSWER_INTERVAL_MS, now);
+  const isExchangeDue = atMostEvery(MIN_INTERVAL_BETWEEN_PROFILES_TO_SAME_FRIEND_MS, now);
   let lastBroadcastAt = Number.NEGATIVE_INFINITY;
-  let retryMs = MIN_PROFILE_BROADCAST_INTERVAL_MS;
+  let retryMs = MIN_INTERVAL_BETWEEN_PROFILES_TO_ALL_FRIENDS_MS;
   let nextBroadcast: ReturnType<typeof setTimeout> | undefined;
   const next = createQueue();
   let awaitedSince: number | undefined;
   /** Whether the profile still has to wait for the account's copy at the gateway, which may have a newer name of the user. */
   function awaitsName(): boolean {
     awaitedSince = isContactListDue() ? (awaitedSince ?? now()) : undefined;
-    return awaitedSince !== undefined && Math.abs(now() - awaitedSince) < MAX_PROFILE_WAIT_FOR_ACCOUNT_COPY_MS;
+    return awaitedSince !== undefined && Math.abs(now() - awaitedSince) < MAX_PROFILE_SENDING_DELAY_FOR_ACCOUNT_COPY_MS;
   }
   /** The person who was last told that the user is typing, and when. */
   let typing: { did: Did; at: number } | null = null;
@@ -156,7 +156,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     if (!store.get().myIdentity || !mayKnowProfile(peerDid)) return { outcome: 'sent' };
     if (awaitsName()) return { outcome: 'failed' };
     const { text, version } = profile();
-    for (const delayMs of [0, ...PROFILE_RETRY_DELAYS_MS]) {
+    for (const delayMs of [0, ...SEND_PROFILE_TO_FRIEND_RETRY_DELAYS_MS]) {
       if (delayMs) await new Promise((done) => setTimeout(done, delayMs));
       const delivery = await services.sendControl(peerDid, text);
       if (delivery.outcome === 'sent') noteProfileSent(peerDid, version);
@@ -173,7 +173,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     next(async () => {
       clearTimeout(nextBroadcast);
       if (awaitsName()) {
-        nextBroadcast = setTimeout(broadcastDue, MAX_PROFILE_WAIT_FOR_ACCOUNT_COPY_MS);
+        nextBroadcast = setTimeout(broadcastDue, MAX_PROFILE_SENDING_DELAY_FOR_ACCOUNT_COPY_MS);
         return;
       }
       const { version } = profile();
@@ -181,9 +181,9 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
         .get()
         .contacts.filter(({ did }) => mayKnowProfile(did) && !hasProfileVersion(did, version));
       if (!outdated.length) return;
-      const waitMs = lastBroadcastAt + MIN_PROFILE_BROADCAST_INTERVAL_MS - now();
+      const waitMs = lastBroadcastAt + MIN_INTERVAL_BETWEEN_PROFILES_TO_ALL_FRIENDS_MS - now();
       // If the time until the next broadcast of the profile seems longer than the whole interval, the clock was set back. Then don't wait.
-      if (waitMs > 0 && waitMs <= MIN_PROFILE_BROADCAST_INTERVAL_MS) {
+      if (waitMs > 0 && waitMs <= MIN_INTERVAL_BETWEEN_PROFILES_TO_ALL_FRIENDS_MS) {
         nextBroadcast = setTimeout(broadcastDue, waitMs);
         return;
       }
@@ -197,7 +197,9 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       }
       lastBroadcastAt = now();
       if (!isComplete) nextBroadcast = setTimeout(broadcastDue, retryMs);
-      retryMs = isComplete ? MIN_PROFILE_BROADCAST_INTERVAL_MS : Math.min(2 * retryMs, MAX_PROFILE_RETRY_DELAY_MS);
+      retryMs = isComplete
+        ? MIN_INTERVAL_BETWEEN_PROFILES_TO_ALL_FRIENDS_MS
+        : Math.min(2 * retryMs, MAX_SEND_PROFILE_TO_FRIENDS_RETRY_DELAY_MS);
     });
 
   /** Called by the timer. Forgets the last broadcast, because the ten minutes are over even if the clock was set back meanwhile. */
@@ -346,7 +348,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       if (isTyping)
         typingPeers.set(
           key,
-          setTimeout(() => setTyping(key, false), TYPING_DISPLAY_TIMEOUT_MS),
+          setTimeout(() => setTyping(key, false), SHOW_PERSON_AS_TYPING_FOR_MS),
         );
     },
 
@@ -392,12 +394,12 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       const did = normalizeDid(store.get().activeContactDid);
       if (!mayWatch(did)) return;
       if (typing && typing.did !== did) stopTypingSignal();
-      if (!typing || now() - typing.at >= TYPING_REPEAT_INTERVAL_MS) {
+      if (!typing || now() - typing.at >= TYPING_SIGNAL_REPEAT_INTERVAL_MS) {
         typing = { did, at: now() };
         void sendTypingSignal(did, true);
       }
       clearTimeout(typingTimer);
-      typingTimer = setTimeout(stopTypingSignal, TYPING_ENDS_AFTER_LAST_KEY_MS);
+      typingTimer = setTimeout(stopTypingSignal, TYPING_ENDS_AFTER_LAST_KEYSTROKE_MS);
     },
   };
 }

@@ -3,8 +3,8 @@ import { deviceSettings } from '../../device/deviceSettings';
 import { stubPage } from '../../device/testing/stubPage';
 import type { AppState } from '../../foundation/app';
 import type { GroupRecord } from '../../foundation/records';
-import { BEA, CAL, GROUP, ME, messagingStore, person, T } from '../testing/fixtures';
-import { ANONYMOUS_PERSON, createPresenceGuard } from './presenceGuard';
+import { BEA, CAL, GROUP_DID, ME, messagingStore, person, T } from '../testing/fixtures';
+import { createPresenceGuard, PLACEHOLDER_DID_OF_ANONYMOUS_KEY_REQUESTER } from './presenceGuard';
 
 const [HOUR_MS, MINUTE_MS] = [3_600_000, 60_000];
 
@@ -18,7 +18,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-const group = { id: GROUP, members: [ME, CAL] } as unknown as GroupRecord;
+const group = { id: GROUP_DID, members: [ME, CAL] } as unknown as GroupRecord;
 
 /** Bea is a friend, and Cal a stranger. */
 function openPage(state: Partial<AppState> = {}) {
@@ -39,11 +39,11 @@ const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
 test('while the user hides, friends and members of shared groups are answered at once, and strangers hours later', async () => {
   const { store, answered, answer } = openPage();
-  for (const did of [BEA, CAL, ANONYMOUS_PERSON]) answer(did);
+  for (const did of [BEA, CAL, PLACEHOLDER_DID_OF_ANONYMOUS_KEY_REQUESTER]) answer(did);
   await pass(HOUR_MS);
   expect(answered).toEqual([BEA]);
   await pass(11 * HOUR_MS);
-  expect(answered).toEqual([BEA, CAL, ANONYMOUS_PERSON]);
+  expect(answered).toEqual([BEA, CAL, PLACEHOLDER_DID_OF_ANONYMOUS_KEY_REQUESTER]);
   answer(CAL);
   await pass(HOUR_MS);
   expect(answered).toHaveLength(3);

@@ -20,19 +20,19 @@ import type { Session } from '../session';
 const STRANGER_ANSWER_TIME_KEY: LocalKey = 'halvex_discreet_moment_v1';
 const [MIN_STRANGER_ANSWER_DELAY_MS, MAX_STRANGER_ANSWER_DELAY_MS] = [3_600_000, 12 * 3_600_000];
 /** If the moment to answer strangers passed while the app was closed, they are answered at most this long after the next login. */
-const MAX_STRANGER_ANSWER_DELAY_AFTER_LOGIN_MS = 600_000;
+const AUTOMATIC_ANSWERS_TO_STRANGERS_AFTER_LOGIN_WITHIN_MS = 600_000;
 /** If a timer fires more than this much too late, the device was asleep. */
-const SLEEP_DETECTION_THRESHOLD_MS = 5_000;
+const DEVICE_WAS_ASLEEP_IF_TIMER_LATE_BY_MS = 5_000;
 /** When the moment to answer strangers has come, answers may be sent to them for this long. */
-const STRANGER_ANSWER_WINDOW_MS = 10_000;
+const ALLOW_AUTOMATIC_ANSWERS_TO_STRANGERS_FOR_MS = 10_000;
 /**
  * After a change of the contacts, friend requests or groups, the app waits this long before it checks who no longer has to wait. So
  * several changes cause one check.
  */
-const CONTACTS_RECHECK_DEBOUNCE_MS = 100;
+const COLLECT_CONTACT_CHANGES_BEFORE_CHECKING_STRANGERS_MS = 100;
 
 /** Used in place of a DID for people who look up the user's keys at the gateway, because they can do that without giving their name. */
-export const ANONYMOUS_PERSON = '';
+export const PLACEHOLDER_DID_OF_ANONYMOUS_KEY_REQUESTER = '';
 
 type Deps = {
   store: Store;
@@ -49,7 +49,8 @@ export function createPresenceGuard({ store, services, now, random = Math.random
   let moment: { at: number; timer: ReturnType<typeof setTimeout> } | undefined;
   let undo: (() => void)[] = [];
 
-  const standing = (did: Did) => (did === ANONYMOUS_PERSON ? 'stranger' : standingOf(store.get(), did));
+  const standing = (did: Did) =>
+    did === PLACEHOLDER_DID_OF_ANONYMOUS_KEY_REQUESTER ? 'stranger' : standingOf(store.get(), did);
 
   /** Whether this person may notice right now that the app is open. */
   const mayAnswer = (did: Did): boolean =>
@@ -82,7 +83,7 @@ export function createPresenceGuard({ store, services, now, random = Math.random
       timer ??= setTimeout(() => {
         timer = undefined;
         settle();
-      }, CONTACTS_RECHECK_DEBOUNCE_MS);
+      }, COLLECT_CONTACT_CHANGES_BEFORE_CHECKING_STRANGERS_MS);
     };
     undo = [
       () => clearTimeout(timer),
@@ -95,19 +96,19 @@ export function createPresenceGuard({ store, services, now, random = Math.random
     clearTimeout(moment?.timer);
     moment = { at, timer: setTimeout(answer, at - now()) };
   }
-  const soon = () => now() + random() * MAX_STRANGER_ANSWER_DELAY_AFTER_LOGIN_MS;
+  const soon = () => now() + random() * AUTOMATIC_ANSWERS_TO_STRANGERS_AFTER_LOGIN_WITHIN_MS;
 
   function answer() {
     // If the device was asleep at the random moment, choose another one. An answer right after the device wakes up would reveal that the
     // user is online.
-    const isLate = Math.abs(now() - (moment?.at ?? 0)) > SLEEP_DETECTION_THRESHOLD_MS;
+    const isLate = Math.abs(now() - (moment?.at ?? 0)) > DEVICE_WAS_ASLEEP_IF_TIMER_LATE_BY_MS;
     if (isLate || !services.session?.gateway.isReady()) return waitUntil(soon());
     forgetMoment();
     answered = new Set([...waiting.keys()].filter((did) => standing(did) !== 'blocked'));
     settle();
     setTimeout(() => {
       answered = new Set();
-    }, STRANGER_ANSWER_WINDOW_MS);
+    }, ALLOW_AUTOMATIC_ANSWERS_TO_STRANGERS_FOR_MS);
   }
 
   /** Chooses the random moment at which strangers are answered, unless there is one already. */

@@ -3,7 +3,7 @@ import { writeLocalJson } from '../../device/localStore';
 import { stubPage } from '../../device/testing/stubPage';
 import type { BlockedPeer, Did } from '../../foundation/records';
 import { encodeDeliveredControl, encodeReceiptControl } from '../../protocol/controlMessage';
-import { BEA, CAL, GROUP, messagingStore, notHiding, onlyDevice, person, T } from '../testing/fixtures';
+import { BEA, CAL, GROUP_DID, messagingStore, notHiding, onlyDevice, person, T } from '../testing/fixtures';
 import { createReceipts } from './receipts';
 import { LAST_RECEIPT_KEY } from './storedReceipts';
 
@@ -31,7 +31,7 @@ function start(
   blockedPeers: readonly BlockedPeer[] = [],
   onSaved: (then: () => void) => void = (then) => then(),
 ) {
-  const contacts = [person(BEA, 'Bea'), person(CAL, 'Cal'), person(GROUP, 'Us', { isGroup: true })];
+  const contacts = [person(BEA, 'Bea'), person(CAL, 'Cal'), person(GROUP_DID, 'Us', { isGroup: true })];
   const sendControl = async (did: Did, text: string) => {
     if (gateway.takes) gateway.got.push([did, text]);
     if (gateway.confirmsAfterMs) await new Promise((then) => setTimeout(then, gateway.confirmsAfterMs));
@@ -55,8 +55,8 @@ test('one receipt covers several messages of a person, and is not sent again aft
   writeLocalJson(LAST_RECEIPT_KEY, { [BEA.toUpperCase()]: T + 0.7, [BEA]: T - 5, [CAL]: 'x' });
   const receipts = start();
   for (const id of [T, T + 1, T + 1, T - 1]) receipts.read(BEA, id);
-  receipts.read(BEA, T + 1, GROUP);
-  receipts.read(GROUP, T + 1);
+  receipts.read(BEA, T + 1, GROUP_DID);
+  receipts.read(GROUP_DID, T + 1);
   receipts.arrived(BEA, T + 1);
   receipts.arrived(CAL, T + 2);
   receipts.arrived(CAL, T + 3);
@@ -64,7 +64,7 @@ test('one receipt covers several messages of a person, and is not sent again aft
   await start().send();
   expect(gateway.got).toEqual([
     [BEA, read(T + 1)],
-    [BEA, read(T + 1, GROUP)],
+    [BEA, read(T + 1, GROUP_DID)],
     [CAL, delivered(T + 3)],
   ]);
 });
@@ -99,13 +99,13 @@ test('a person who was blocked meanwhile gets no receipts, except in groups that
   gateway.takes = false;
   const receipts = start();
   receipts.read(BEA, T);
-  receipts.read(BEA, T + 1, GROUP);
+  receipts.read(BEA, T + 1, GROUP_DID);
   receipts.arrived(CAL, T + 1);
   await settle();
   gateway.takes = true;
   const blocked = [BEA, CAL].map((did) => ({ did, name: '' }));
   await start(true, blocked).send();
-  expect(gateway.got.splice(0)).toEqual([[BEA, read(T + 1, GROUP)]]);
+  expect(gateway.got.splice(0)).toEqual([[BEA, read(T + 1, GROUP_DID)]]);
   await start().send();
   expect(gateway.got).toEqual([
     [BEA, read(T)],
@@ -210,13 +210,13 @@ test('a message that arrives after later ones were read does not count as read',
   receipts.read(BEA, T + 1);
   expect(await said()).toEqual([read(T + 2)]);
 
-  for (let time = 0; time < 2; time++) receipts.follow(CAL, T, T - 1, GROUP);
-  receipts.read(CAL, T, GROUP);
-  expect(await said()).toEqual([read(T, GROUP, { missing: [[0, T - 1]] })]);
-  receipts.follow(CAL, T - 1, 0, GROUP);
+  for (let time = 0; time < 2; time++) receipts.follow(CAL, T, T - 1, GROUP_DID);
+  receipts.read(CAL, T, GROUP_DID);
+  expect(await said()).toEqual([read(T, GROUP_DID, { missing: [[0, T - 1]] })]);
+  receipts.follow(CAL, T - 1, 0, GROUP_DID);
 
   // A photo's id is the time at which it was chosen, but it is sent after messages with later ids.
-  for (const group of [undefined, GROUP]) {
+  for (const group of [undefined, GROUP_DID]) {
     receipts.follow(CAL, T + 2, undefined, group);
     receipts.read(CAL, T + 2, group);
     await said();
@@ -276,7 +276,7 @@ test('when one of several missing messages arrives, the receipt asks for the oth
 test('a message that arrived before a missing one is never requested again, however many messages follow', async () => {
   const receipts = start();
   for (const [group, later] of [
-    [GROUP, 12],
+    [GROUP_DID, 12],
     [undefined, 120],
   ] as const) {
     receipts.follow(BEA, T, undefined, group);
@@ -313,7 +313,7 @@ test('a message that arrived but was not stored is requested again only after a 
   receipts.follow(BEA, T, T - 1, undefined, () => []);
   for (const id of [T + 1, T + 2]) receipts.follow(BEA, id, id - 1);
   receipts.arrived(BEA, T + 2);
-  for (const group of [undefined, GROUP]) receipts.follow(CAL, T, 0, group);
+  for (const group of [undefined, GROUP_DID]) receipts.follow(CAL, T, 0, group);
   for (const save of saves.slice(0, -2)) save();
   await settle();
   expect(gateway.got).toEqual([[BEA, delivered(T + 2)]]);
@@ -322,11 +322,11 @@ test('a message that arrived but was not stored is requested again only after a 
   next.follow(CAL, T + 1, T);
   next.arrived(CAL, T + 1);
   // The gateway has lost another message of the group since then.
-  next.follow(CAL, T + 2, T + 1, GROUP);
-  next.read(CAL, T + 2, GROUP);
+  next.follow(CAL, T + 2, T + 1, GROUP_DID);
+  next.read(CAL, T + 2, GROUP_DID);
   await settle();
   expect(gateway.got.slice(-2)).toEqual([
-    [CAL, read(T + 2, GROUP, { missing: [[0, T + 1]] })],
+    [CAL, read(T + 2, GROUP_DID, { missing: [[0, T + 1]] })],
     [CAL, delivered(T + 1, [[0, T]])],
   ]);
 });

@@ -48,12 +48,12 @@ const [MIN_RECEIPT_RETRY_MS, MAX_RECEIPT_RETRY_MS] = [2_000, 300_000];
  */
 const ID_BEFORE_ALL_MESSAGES: MessageId = 1;
 /** This long after a login, the gateway has delivered everything that it has kept for the user. */
-const MAILBOX_DELIVERY_TIMEOUT_MS = 30_000;
+const MAX_MAILBOX_DELIVERY_TIME_AFTER_LOGIN_MS = 30_000;
 /**
  * If a friend's message arrived here less than this long ago, the friend's app writes to this device anyway. So a receipt can be sent
  * without making that app change the device to which it writes.
  */
-const SAFE_RECEIPT_TIME_AFTER_MESSAGE_MS = 2_000;
+const UNUSED_DEVICE_MAY_CONFIRM_MESSAGE_WITHIN_MS = 2_000;
 
 type Deps = {
   store: Store;
@@ -113,7 +113,7 @@ export function createReceipts({ store, services, now }: Deps) {
   const maySendTo = (did: Did, upTo: MessageId): boolean =>
     services.otherDevice.mayTell() ||
     (upTo === ID_BEFORE_ALL_MESSAGES && services.otherDevice.mayActForAccount()) ||
-    Math.abs(now() - (newest.get(did) ?? 0)) < SAFE_RECEIPT_TIME_AFTER_MESSAGE_MS;
+    Math.abs(now() - (newest.get(did) ?? 0)) < UNUSED_DEVICE_MAY_CONFIRM_MESSAGE_WITHIN_MS;
   const pause = (ms: number) => (services.otherDevice.mayTell() ? ms : 0);
 
   /** People whose receipts wait, because they must not notice that the user is online. */
@@ -374,7 +374,7 @@ export function createReceipts({ store, services, now }: Deps) {
         // earliest.
         if (!isConnected(store.get(), services.session)) return;
         for (const [id, did] of awaited) if (!services.deliveryQueue.isOpen(id)) this.settle(did, id);
-      }, MAILBOX_DELIVERY_TIMEOUT_MS);
+      }, MAX_MAILBOX_DELIVERY_TIME_AFTER_LOGIN_MS);
     },
 
     /**

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { stubPage } from '../../device/testing/stubPage';
 import { isDeviceTransferPending, markPendingDeviceTransfer } from '../../foundation/pendingDeviceTransfer';
 import type { Did } from '../../foundation/records';
-import { BEA, CAL, GROUP, messagingStore, notHiding, person } from '../testing/fixtures';
+import { BEA, CAL, GROUP_DID, messagingStore, notHiding, person } from '../testing/fixtures';
 import { hasProfileVersion, noteProfileSent } from './sentProfiles';
 import { createSessionRecovery } from './sessionRecovery';
 
@@ -24,7 +24,12 @@ afterEach(() => {
 function openPage({ envelopes = Number.POSITIVE_INFINITY, unknown = [] as Did[] } = {}) {
   const told: Did[] = [];
   const reasons: string[] = [];
-  const people = [person(BEA, 'Bea'), person(GROUP, 'Trip', { isGroup: true }), person(CAL, 'Cal'), person(DAN, 'Dan')];
+  const people = [
+    person(BEA, 'Bea'),
+    person(GROUP_DID, 'Trip', { isGroup: true }),
+    person(CAL, 'Cal'),
+    person(DAN, 'Dan'),
+  ];
   const store = messagingStore({ contacts: people });
   const recovery = createSessionRecovery({
     store,

@@ -30,14 +30,14 @@ import type { PresenceGuard } from './presenceGuard';
 import type { Receipts } from './receipts';
 import { forgetProfileSent } from './sentProfiles';
 
-export const MIN_AUTO_RESET_INTERVAL_MS = 60_000;
-const MAX_REPORTED_SESSION_RECOVERY_ATTEMPTS = 3;
+export const MIN_INTERVAL_BETWEEN_AUTOMATIC_ENCRYPTION_SESSION_RESETS_MS = 60_000;
+const ENCRYPTION_SESSION_RECOVERY_ATTEMPTS_BEFORE_FATAL_ERROR = 3;
 /** The reason for a new session when nothing is wrong: the account is in use on another device than before. */
-export const DEVICE_TRANSFER_REASON = 'DEVICE_TRANSFER';
+export const ENCRYPTION_SESSION_RESET_REASON_DEVICE_CHANGE = 'DEVICE_TRANSFER';
 /** After the first message that a person's app sends again, all others arrive within this time. */
-const MISSING_MESSAGES_ARRIVE_WITHIN_MS = 3_000;
+const STOP_WAITING_FOR_MORE_RESENT_MESSAGES_AFTER_MS = 3_000;
 /** The pause between two new sessions, because the gateway limits how many envelopes a device may send in a short time. */
-const PAUSE_BETWEEN_NEW_SESSIONS_MS = 450;
+const PAUSE_BETWEEN_NEW_ENCRYPTION_SESSIONS_MS = 450;
 
 type Deps = {
   store: Store;
@@ -56,7 +56,7 @@ type Deps = {
   nextMessageId(): MessageId;
 };
 
-const rest = () => new Promise((rested) => setTimeout(rested, PAUSE_BETWEEN_NEW_SESSIONS_MS));
+const rest = () => new Promise((rested) => setTimeout(rested, PAUSE_BETWEEN_NEW_ENCRYPTION_SESSIONS_MS));
 const hasSession = ({ did, isAi, isGroup }: Contact): boolean => !isAi && !isGroup && isPersonDid(did);
 const digitsOf = (number: string) => number.replace(/\D/g, '');
 
@@ -138,7 +138,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     services.otherDevice.noteRenewed(peerDid);
     // The person may have a new device, which lacks the user's profile, so send the profile again. That is not necessary if the session
     // is only new because the user's own account has moved.
-    if (reason !== DEVICE_TRANSFER_REASON) forgetProfileSent(peerDid);
+    if (reason !== ENCRYPTION_SESSION_RESET_REASON_DEVICE_CHANGE) forgetProfileSent(peerDid);
     await messageOutbox.forgetEnvelopes(peerDid);
   }
 
@@ -148,7 +148,10 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     // If the user has two devices, new sessions are normal. They are also normal after the account has moved to this device, as long as
     // friends still write to the former one.
     const isExpected = variant === 'auto' && (services.otherDevice.isKnown() || isDeviceTransferPending());
-    await beginSession(peerDid, isExpected ? DEVICE_TRANSFER_REASON : variant === 'auto' ? 'BROKEN_STATE' : 'MANUAL');
+    await beginSession(
+      peerDid,
+      isExpected ? ENCRYPTION_SESSION_RESET_REASON_DEVICE_CHANGE : variant === 'auto' ? 'BROKEN_STATE' : 'MANUAL',
+    );
     await appendSessionNotice(peerDid, variant, { isExpected });
   }
 
@@ -167,7 +170,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
       // so try to begin a new session again after a minute.
       setTimeout(() => {
         if (attempts.get(peerDid) === attempt) void attemptFor(peerDid);
-      }, MIN_AUTO_RESET_INTERVAL_MS);
+      }, MIN_INTERVAL_BETWEEN_AUTOMATIC_ENCRYPTION_SESSION_RESETS_MS);
     }
     // If there is no connection, forget this attempt to begin a new session. The next login brings the undecrypted message again, and a new
     // attempt must then not have to wait.
@@ -182,7 +185,10 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
 
   function attemptFor(peerDid: Did): Promise<boolean> {
     const last = attempts.get(peerDid);
-    if (last && (last.at === undefined || Math.abs(now() - last.at) < MIN_AUTO_RESET_INTERVAL_MS))
+    if (
+      last &&
+      (last.at === undefined || Math.abs(now() - last.at) < MIN_INTERVAL_BETWEEN_AUTOMATIC_ENCRYPTION_SESSION_RESETS_MS)
+    )
       return last.isRenewed;
     const attempt: { at?: number; isRenewed: Promise<boolean> } = {
       isRenewed: services.presenceGuard
@@ -206,7 +212,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
 
   function announce(peerDid: Did, failures: number) {
     const attempt = failures - 1;
-    if (attempt > MAX_REPORTED_SESSION_RECOVERY_ATTEMPTS) {
+    if (attempt > ENCRYPTION_SESSION_RECOVERY_ATTEMPTS_BEFORE_FATAL_ERROR) {
       const message = 'Session state damaged beyond automatic recovery. Manual prekey reset recommended.';
       appEventBus.emit('crypto:session_error', { peerDid, fatal: true, message });
     } else if (attempt > 0) appEventBus.emit('crypto:session_recovery_started', { peerDid, attempt });
@@ -226,7 +232,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
       if (i) await rest();
       if (!services.session?.gateway.isReady()) return false;
       try {
-        await beginSession(did, soft ? DEVICE_TRANSFER_REASON : 'REINSTALLED');
+        await beginSession(did, soft ? ENCRYPTION_SESSION_RESET_REASON_DEVICE_CHANGE : 'REINSTALLED');
         told(did);
         await services.historyStore.clearAutoReset(did);
       } catch (error) {
@@ -275,7 +281,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
       // The person's app now sends the missing messages again. After the first one, all others arrive within seconds, so the chat then
       // stops waiting for them.
       if (findContact(store.get().contacts, peerDid)?.owesTexts)
-        setTimeout(() => setAwaitingMessages(peerDid, undefined), MISSING_MESSAGES_ARRIVE_WITHIN_MS);
+        setTimeout(() => setAwaitingMessages(peerDid, undefined), STOP_WAITING_FOR_MORE_RESENT_MESSAGES_AFTER_MS);
       services.otherDevice.writesHere(normalizeDid(peerDid));
     },
 
@@ -309,7 +315,9 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
       session?.crypto.evictBundle(peerDid).catch(() => undefined);
       await messageOutbox.sendAgain(peerDid);
       services.receipts.sayAgain(peerDid);
-      await appendSessionNotice(peerDid, 'peer', { isExpected: reason === DEVICE_TRANSFER_REASON });
+      await appendSessionNotice(peerDid, 'peer', {
+        isExpected: reason === ENCRYPTION_SESSION_RESET_REASON_DEVICE_CHANGE,
+      });
     },
   };
 }

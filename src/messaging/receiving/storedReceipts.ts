@@ -18,17 +18,17 @@ import type { Did, MessageId } from '../../foundation/records';
 import { byNormalDid } from '../stored/storedMap';
 
 export const LAST_RECEIPT_KEY: LocalKey = 'halvex_last_receipt_v1';
-export const DUE_RECEIPTS_KEY = 'halvex_due_receipts_v1' satisfies LocalKey;
+export const MESSAGE_RECEIPTS_STORAGE_KEY_PREFIX = 'halvex_due_receipts_v1' satisfies LocalKey;
 
 /**
  * The names under which receipts are kept in local storage. Each is written by one tab only, so that no tab overwrites another's changes:
  * `read` by the tab in which the user reads, `told` and `arrived` by the leading tab.
  */
-const RECEIPT_STORAGE_NAMES = {
+const MESSAGE_RECEIPT_STORAGE_KEYS = {
   /** For each person, the latest message that is covered by a "read" receipt which the gateway has accepted. */
   told: LAST_RECEIPT_KEY,
-  read: `${DUE_RECEIPTS_KEY}:read`,
-  arrived: `${DUE_RECEIPTS_KEY}:arrived`,
+  read: `${MESSAGE_RECEIPTS_STORAGE_KEY_PREFIX}:read`,
+  arrived: `${MESSAGE_RECEIPTS_STORAGE_KEY_PREFIX}:arrived`,
 } as const satisfies Record<string, LocalName>;
 
 /**
@@ -36,7 +36,10 @@ const RECEIPT_STORAGE_NAMES = {
  * there are more, those that changed longest ago are dropped. More entries are kept for receipts that were sent (`told`), because a
  * receipt whose entry is missing would be sent again.
  */
-const MAX_RECEIPT_ENTRIES: Partial<Record<keyof typeof RECEIPT_STORAGE_NAMES, number>> = { read: 1_000, told: 2_000 };
+const MAX_RECEIPT_ENTRIES: Partial<Record<keyof typeof MESSAGE_RECEIPT_STORAGE_KEYS, number>> = {
+  read: 1_000,
+  told: 2_000,
+};
 
 export type ReceiptMap = Readonly<Record<string, MessageId>>;
 
@@ -48,25 +51,26 @@ const normalize = (map: unknown): ReceiptMap =>
 
 export function createStoredReceipts() {
   /** Lists of receipts that could not be written, because local storage is full. They are kept in memory. */
-  const unwritten: Partial<Record<keyof typeof RECEIPT_STORAGE_NAMES, ReceiptMap>> = {};
+  const unwritten: Partial<Record<keyof typeof MESSAGE_RECEIPT_STORAGE_KEYS, ReceiptMap>> = {};
   /** A cache of the stored lists of receipts, because every arriving message needs them. */
-  const known: Partial<Record<keyof typeof RECEIPT_STORAGE_NAMES, { text: string | null; map: ReceiptMap }>> = {};
+  const known: Partial<Record<keyof typeof MESSAGE_RECEIPT_STORAGE_KEYS, { text: string | null; map: ReceiptMap }>> =
+    {};
 
-  function load(name: keyof typeof RECEIPT_STORAGE_NAMES): ReceiptMap {
-    const text = readLocal(RECEIPT_STORAGE_NAMES[name]);
+  function load(name: keyof typeof MESSAGE_RECEIPT_STORAGE_KEYS): ReceiptMap {
+    const text = readLocal(MESSAGE_RECEIPT_STORAGE_KEYS[name]);
     if (known[name]?.text !== text) known[name] = { text, map: normalize(parseFields(text ?? '')) };
     return unwritten[name] ?? known[name]!.map;
   }
 
-  function save(name: keyof typeof RECEIPT_STORAGE_NAMES, map: ReceiptMap) {
+  function save(name: keyof typeof MESSAGE_RECEIPT_STORAGE_KEYS, map: ReceiptMap) {
     const text = JSON.stringify(map);
-    const isWritten = writeLocal(RECEIPT_STORAGE_NAMES[name], text);
+    const isWritten = writeLocal(MESSAGE_RECEIPT_STORAGE_KEYS[name], text);
     unwritten[name] = isWritten ? undefined : map;
     if (isWritten) known[name] = { text, map };
   }
 
   /** Stores receipts. An entry is only replaced by one with a higher id, because a receipt covers all earlier messages. */
-  function raiseAll(name: keyof typeof RECEIPT_STORAGE_NAMES, receipts: ReceiptMap): void {
+  function raiseAll(name: keyof typeof MESSAGE_RECEIPT_STORAGE_KEYS, receipts: ReceiptMap): void {
     const map = load(name);
     const news = Object.entries(receipts).filter(([key, upTo]) => upTo > (map[key] ?? 0));
     if (!news.length) return;
@@ -81,11 +85,11 @@ export function createStoredReceipts() {
   return {
     load,
     raiseAll,
-    raise: (name: keyof typeof RECEIPT_STORAGE_NAMES, key: string, upTo: MessageId): void =>
+    raise: (name: keyof typeof MESSAGE_RECEIPT_STORAGE_KEYS, key: string, upTo: MessageId): void =>
       raiseAll(name, { [key]: upTo }),
 
     /** Removes the entry of a receipt that was sent, unless a receipt for a later message has to be sent by now. */
-    settle(name: keyof typeof RECEIPT_STORAGE_NAMES, key: string, upTo: MessageId): void {
+    settle(name: keyof typeof MESSAGE_RECEIPT_STORAGE_KEYS, key: string, upTo: MessageId): void {
       const { [key]: due, ...others } = load(name);
       if (due !== undefined && due <= upTo) save(name, others);
     },
@@ -93,9 +97,10 @@ export function createStoredReceipts() {
 }
 
 /** Limits the ids that are read from storage. A conversation never has this many unread messages. */
-const MAX_STORED_READ_MESSAGE_IDS = 10_000;
-const seenName = (did: Did) => `${DUE_RECEIPTS_KEY}:seen:${did}` as const;
-const seenIn = (name: LocalName) => readList(readLocalJson(name), MAX_STORED_READ_MESSAGE_IDS, readTime) ?? [];
+const MAX_STORED_IDS_OF_MESSAGES_ALREADY_READ = 10_000;
+const seenName = (did: Did) => `${MESSAGE_RECEIPTS_STORAGE_KEY_PREFIX}:seen:${did}` as const;
+const seenIn = (name: LocalName) =>
+  readList(readLocalJson(name), MAX_STORED_IDS_OF_MESSAGES_ALREADY_READ, readTime) ?? [];
 
 /**
  * For each conversation, the messages that the user has read but that may still be stored as unread. Lists the ids of all of them,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { memoryStorage, stubDevices } from '../../device/testing/stubPage';
 import type { CipherEnvelope } from '../../foundation/records';
-import { decodeEnvelope, MAX_TEXT_LENGTH } from '../../protocol/messageEnvelope';
+import { decodeEnvelope, MAX_MESSAGE_TEXT_LENGTH } from '../../protocol/messageEnvelope';
 import { createMessageActions } from '../../thread/row/messageActions';
 import { eventually } from '../testing/eventually';
 import { person } from '../testing/fixtures';
@@ -67,7 +67,7 @@ test('a device that was off gets all messages, although another device could not
   goOffline(laptop);
   await eventually(() => expect(phone.services.otherDevice.isOnline()).toBe(false));
   await createMessageActions({ ...ann, now: Date.now }).sendRecall(laptop.did, ann.thread(laptop.did)[0]!);
-  const written = Array.from({ length: 110 }, (_, i) => `text ${i} `.padEnd(MAX_TEXT_LENGTH, 'x'));
+  const written = Array.from({ length: 110 }, (_, i) => `text ${i} `.padEnd(MAX_MESSAGE_TEXT_LENGTH, 'x'));
   for (const body of written) await ann.services.messageSender.send(laptop.did, { body });
   const isSent = () => ann.thread(laptop.did).every(({ isSelf, status }) => !isSelf || status !== 'sending');
   await eventually(() => expect(isSent()).toBe(true));

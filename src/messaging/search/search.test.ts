@@ -4,7 +4,7 @@ import type { ChatMessage, Conversations } from '../../foundation/records';
 import { setLocale } from '../../foundation/translate';
 import { encodeTypingControl } from '../../protocol/controlMessage';
 import { encodeRichMessage } from '../../protocol/messageEnvelope';
-import { BEA, CAL, GROUP, message, person, T } from '../testing/fixtures';
+import { BEA, CAL, GROUP_DID, message, person, T } from '../testing/fixtures';
 import { GlobalSearch, type GlobalSearchResult, type SearchQuery } from './GlobalSearch';
 import { searchCategoryOf } from './searchText';
 
@@ -18,7 +18,7 @@ const media = (mime: string, name: string) =>
 const contacts = [
   person(BEA, 'Beatrix', { remark: 'Bee' }),
   person(CAL, 'Cal'),
-  person(GROUP, 'Bee keepers', { isGroup: true }),
+  person(GROUP_DID, 'Bee keepers', { isGroup: true }),
 ];
 
 test.each([

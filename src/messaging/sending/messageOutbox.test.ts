@@ -24,7 +24,7 @@ import { canEdit, canRecall } from '../messageRules';
 import { createContactStore } from '../stored/contactStore';
 import { createHistoryStore } from '../stored/historyStore';
 import { createStateSaver } from '../stored/stateSaver';
-import { BEA, CAL, GROUP, ME, message, person, T } from '../testing/fixtures';
+import { BEA, CAL, GROUP_DID, ME, message, person, T } from '../testing/fixtures';
 import { outboxHarness } from '../testing/outboxHarness';
 import { MESSAGE_OUTBOX_KEY } from './messageOutbox';
 
@@ -360,14 +360,14 @@ test('a message to a person without keys fails at once, but a group message or a
   const mentioning = encodeRichMessage({ body: 'hi @Cal', id: T + 1, mentions: [CAL] });
   const group = {
     id: T + 1,
-    conversationId: GROUP,
+    conversationId: GROUP_DID,
     isGroup: true,
     text: mentioning,
   };
   expect((await outbox.deliver(group)).outcome).toBe('parked');
   vi.setSystemTime(T + 2_000);
   expect(await outbox.flush()).toEqual({ sent: 1, failed: 0 });
-  expect(buildGroupFanout).toHaveBeenLastCalledWith(GROUP, mentioning, { notify: true, mentionedDids: [CAL] });
+  expect(buildGroupFanout).toHaveBeenLastCalledWith(GROUP_DID, mentioning, { notify: true, mentionedDids: [CAL] });
 });
 
 test('an unsent message that waits is never sent, even if it is just being encrypted', async () => {

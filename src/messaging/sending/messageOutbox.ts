@@ -24,7 +24,7 @@ import { createLeavingRows } from './leavingRows';
 import { createOwnEffects } from './ownEffects';
 import { createPersistentQueue, type NewJob, type QueueDeps } from './persistentQueue';
 import { removeReplaced } from './removeReplaced';
-import { RESEND_BATCH_SIZE } from './resendBatches';
+import { MAX_MESSAGES_PER_RESEND_BATCH } from './resendBatches';
 import { createResending } from './resending';
 import { createSealing } from './sealing';
 import { createSettling } from './settling';
@@ -177,7 +177,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       // Set the timer for the next attempt, even if something above has failed.
       await wakeWhenDue();
     }
-    if (result.sent < RESEND_BATCH_SIZE) return result;
+    if (result.sent < MAX_MESSAGES_PER_RESEND_BATCH) return result;
     // If a full batch of messages was sent again, the next batch may be waiting, so look at the outbox once more.
     const rest = await flush();
     return { sent: result.sent + rest.sent, failed: result.failed + rest.failed };

@@ -7,7 +7,7 @@ import { encodeReactionControl } from '../../protocol/controlMessage';
 import { decodeEnvelope, encodeRichMessage } from '../../protocol/messageEnvelope';
 import { confirmContact, isConfirmedPeer, isKnownTo } from '../contacts/isConfirmedPeer';
 import { emptyComposer } from '../state';
-import { BEA, CAL, GROUP, ME, message, messagingStore, noUploads, person, T } from '../testing/fixtures';
+import { BEA, CAL, GROUP_DID, ME, message, messagingStore, noUploads, person, T } from '../testing/fixtures';
 import { clockTimeLabel } from '../wording/timeLabels';
 import type { SendResult } from './leave';
 import { createMessageSender } from './messageSender';
@@ -16,15 +16,15 @@ import { createSendRateLimiter } from './sendRateLimiter';
 beforeEach(() => setLocale('en'));
 
 const group = (more: Partial<GroupRecord> = {}) =>
-  ({ id: GROUP, createdBy: BEA, members: [BEA, CAL], ...more }) as GroupRecord;
+  ({ id: GROUP_DID, createdBy: BEA, members: [BEA, CAL], ...more }) as GroupRecord;
 
-const QUOTE = { id: T, senderDid: BEA, senderName: 'Bea', text: 'tea?' };
+const QUOTED_MESSAGE_FROM_BEA = { id: T, senderDid: BEA, senderName: 'Bea', text: 'tea?' };
 
 function harness(state: Partial<AppState> = {}) {
   const store = messagingStore({
     contacts: [
       person(BEA, 'Bea'),
-      person(GROUP, 'Hikers', { isGroup: true, memberDids: [ME, BEA, CAL] }),
+      person(GROUP_DID, 'Hikers', { isGroup: true, memberDids: [ME, BEA, CAL] }),
       person(CAL, 'Ann'),
     ],
     activeContactDid: BEA,
@@ -41,7 +41,7 @@ function harness(state: Partial<AppState> = {}) {
     nextMessageId: () => ++world.time,
     stopTyping,
     sendEdit,
-    quote: (_did, { msgId: id, author: senderDid }) => ({ ...QUOTE, id, senderDid }),
+    quote: (_did, { msgId: id, author: senderDid }) => ({ ...QUOTED_MESSAGE_FROM_BEA, id, senderDid }),
     services: {
       session: { gateway: { isReady: () => world.isReady } } as never,
       messageOutbox: { deliver, deliverUploaded: deliver, deliverScheduled: deliver },
@@ -75,7 +75,12 @@ test('a typed message is shown at once and sent, and the composer and its draft 
   await sending;
   const [row] = rows();
   expect(deliver).toHaveBeenCalledWith({ id: row?.id, conversationId: BEA, isGroup: false, text: row?.text });
-  expect(decodeEnvelope(row!.text)).toEqual({ body: 'hi', id: row?.id, reply: QUOTE, expireAt: row?.expireAt });
+  expect(decodeEnvelope(row!.text)).toEqual({
+    body: 'hi',
+    id: row?.id,
+    reply: QUOTED_MESSAGE_FROM_BEA,
+    expireAt: row?.expireAt,
+  });
   expect(row!.expireAt! - row!.id).toBeCloseTo(30_000, -2);
 });
 
@@ -151,8 +156,8 @@ test('only members who are not muted can write to a group that still exists', as
   ];
   for (const [contact, record, refusal] of cases) {
     const { handleSend, write, deliver, store } = harness({
-      activeContactDid: GROUP,
-      contacts: [person(GROUP, 'Hikers', { isGroup: true, ...contact })],
+      activeContactDid: GROUP_DID,
+      contacts: [person(GROUP_DID, 'Hikers', { isGroup: true, ...contact })],
       groups: record ? [group(record)] : [],
     });
     write('hi');
@@ -167,7 +172,7 @@ test('only members who are not muted can write to a group that still exists', as
 });
 
 test('a group message lists the members whom it mentions', async () => {
-  const { handleSend, deliver } = harness({ activeContactDid: GROUP, groups: [group()] });
+  const { handleSend, deliver } = harness({ activeContactDid: GROUP_DID, groups: [group()] });
   const mentions = async (text: string) => {
     await handleSend(text);
     return decodeEnvelope(deliver.mock.lastCall![0].text).mentions;
@@ -175,7 +180,7 @@ test('a group message lists the members whom it mentions', async () => {
   expect(await mentions('@Anna, look')).toEqual([CAL]);
   expect(await mentions('look, @ALL!')).toEqual([BEA, CAL]);
   expect(await mentions('@allegedly')).toBeUndefined();
-  expect(deliver).toHaveBeenLastCalledWith(expect.objectContaining({ isGroup: true, conversationId: GROUP }));
+  expect(deliver).toHaveBeenLastCalledWith(expect.objectContaining({ isGroup: true, conversationId: GROUP_DID }));
 });
 
 test('sending too fast or the same text twice is refused, and the text stays in the composer', async () => {
@@ -271,7 +276,7 @@ test('a forwarded message is sent like a typed one, and can fail at once instead
   expect(await send(CAL, { body: 'hi', waits: false })).toBe('failed');
   expect(rows(CAL)[1]?.status).toBe('failed');
   expect(deliver).toHaveBeenCalledTimes(1);
-  expect(await send(GROUP, { body: 'hi' })).toBe('refused');
+  expect(await send(GROUP_DID, { body: 'hi' })).toBe('refused');
   // The reason is shown as a toast, because the error line below the composer is only for the open conversation.
   expect(toast).toHaveBeenCalledWith(translate('sendErr.groupDissolved'));
   expect(store.get().composer.text).toBe('typing');
@@ -285,7 +290,7 @@ test('a shared place goes to the chosen chat, replies to the message chosen in t
   await share(BEA, 'a place');
   await share(BEA, 'a place');
   expect([BEA, CAL].map((did) => rows(did).map(({ text }) => decodeEnvelope(text)))).toMatchObject([
-    [{ body: 'a place', reply: QUOTE }],
+    [{ body: 'a place', reply: QUOTED_MESSAGE_FROM_BEA }],
     [{ body: 'a place', reply: undefined }],
   ]);
   expect(store.get().composer).toMatchObject({ text: 'on my way', replyTo: null });

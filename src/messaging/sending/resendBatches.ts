@@ -11,17 +11,18 @@ import { messagesOf } from '../conversations';
 import { sharedIdOf } from '../messageReducers';
 import type { MessageOutboxEntry } from './entryState';
 
-export const RESEND_BATCH_SIZE = 30;
+export const MAX_MESSAGES_PER_RESEND_BATCH = 30;
 const HOUR_MS = 3_600_000;
 /** After this time, the next batch is sent even without receipts: the reader may have closed the app, or may send strangers no receipts. */
-const BATCH_RECEIPT_TIMEOUT_MS = 60_000;
+const MAX_WAIT_FOR_RESEND_BATCH_RECEIPTS_MS = 60_000;
 
 export function createResendBatches({ store, now }: { store: Store; now(): number }) {
   const sessions = new Map<Did, readonly number[]>();
   const batches = new Map<Did, { ids: Set<MessageId>; at: number }>();
 
   function isConfirmed(did: Did, { ids, at }: { ids: ReadonlySet<MessageId>; at: number }): boolean {
-    if ((sessions.get(did)?.length ?? 0) < 2 || Math.abs(now() - at) >= BATCH_RECEIPT_TIMEOUT_MS) return true;
+    if ((sessions.get(did)?.length ?? 0) < 2 || Math.abs(now() - at) >= MAX_WAIT_FOR_RESEND_BATCH_RECEIPTS_MS)
+      return true;
     const rows = messagesOf(store.get().conversations, did);
     return !rows.some((row) => row.status === 'sent' && [row.id, sharedIdOf(row)].some((id) => ids.has(id)));
   }
@@ -40,10 +41,10 @@ export function createResendBatches({ store, now }: { store: Store; now(): numbe
       const did = normalizeDid(conversationId);
       let batch = batches.get(did);
       const isOver = () => !waiting.some((entry) => batch!.ids.has(entry.id)) && isConfirmed(did, batch!);
-      if (!batch || (batch.ids.size >= RESEND_BATCH_SIZE && !batch.ids.has(id) && isOver()))
+      if (!batch || (batch.ids.size >= MAX_MESSAGES_PER_RESEND_BATCH && !batch.ids.has(id) && isOver()))
         batch = { ids: new Set(), at: now() };
       batches.set(did, batch);
-      if (batch.ids.size < RESEND_BATCH_SIZE) batch.ids.add(id);
+      if (batch.ids.size < MAX_MESSAGES_PER_RESEND_BATCH) batch.ids.add(id);
       return batch.ids.has(id);
     },
   };

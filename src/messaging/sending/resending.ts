@@ -19,10 +19,10 @@ import type { StateSaver } from '../stored/stateSaver';
 import { changesOf, envelopeIdOf, type MessageOutboxEntry, next } from './entryState';
 import type { Jobs } from './persistentQueue';
 
-const MIN_MESSAGE_RESEND_INTERVAL_MS = 10_000;
-const RESENDS_BEFORE_BACKOFF = 3;
+const MIN_RESEND_INTERVAL_OF_SAME_MESSAGE_MS = 10_000;
+const RESENDS_OF_SAME_MESSAGE_BEFORE_BACKOFF = 3;
 /** How many missing messages are sent again at once. When these have arrived, the reader's app asks for the next ones. */
-const MAX_MESSAGES_RESENT_AT_ONCE = 30;
+const MAX_MESSAGES_RESENT_TOGETHER = 30;
 
 type Entries = Jobs<MessageOutboxEntry>;
 type Deps = {
@@ -141,7 +141,7 @@ export function createResending({ store, services, now, update }: Deps) {
     const theirs = messagesOf(store.get().conversations, did).filter(
       (row) => !row.isSystem && !isAgentDid(row.senderDid) && !lost.includes(row),
     );
-    for (const row of theirs.slice(-MAX_MESSAGES_RESENT_AT_ONCE)) {
+    for (const row of theirs.slice(-MAX_MESSAGES_RESENT_TOGETHER)) {
       const reaction = ownReaction(did, row);
       if (reaction) add(row.id + 0.5, reaction);
       const said = withoutWaitingChanges(entries, row);
@@ -162,7 +162,10 @@ export function createResending({ store, services, now, update }: Deps) {
    */
   function wasJustResent(row: ChatMessage, to?: Did): boolean {
     const { at = 0, times = 0 } = resends.get(resendKey(row, to)) ?? {};
-    return Math.abs(now() - at) < MIN_MESSAGE_RESEND_INTERVAL_MS * 2 ** Math.max(0, times - RESENDS_BEFORE_BACKOFF);
+    return (
+      Math.abs(now() - at) <
+      MIN_RESEND_INTERVAL_OF_SAME_MESSAGE_MS * 2 ** Math.max(0, times - RESENDS_OF_SAME_MESSAGE_BEFORE_BACKOFF)
+    );
   }
 
   return {
@@ -171,7 +174,7 @@ export function createResending({ store, services, now, update }: Deps) {
       const did = normalizeDid(peerDid);
       const rows = messagesToResend(rowsOf(did), gaps)
         .filter((row) => !wasJustResent(row))
-        .slice(0, MAX_MESSAGES_RESENT_AT_ONCE);
+        .slice(0, MAX_MESSAGES_RESENT_TOGETHER);
       for (const row of rows) noteResend(row);
       if (rows.length) await update((entries) => putInFront(entries, did, rows));
     },
@@ -181,7 +184,7 @@ export function createResending({ store, services, now, update }: Deps) {
       const thread = messagesOf(store.get().conversations, groupId);
       const rows = messagesToResend(thread, gaps, peerDid)
         .filter((row) => !wasJustResent(row, peerDid))
-        .slice(0, MAX_MESSAGES_RESENT_AT_ONCE);
+        .slice(0, MAX_MESSAGES_RESENT_TOGETHER);
       for (const row of rows) noteResend(row, peerDid);
       return rows;
     },

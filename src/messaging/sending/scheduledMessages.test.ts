@@ -9,7 +9,7 @@ import { updateMessages } from '../conversations';
 import { applyMessageEdit, sharedIdOf } from '../messageReducers';
 import { draftFor } from '../stored/drafts';
 import { eventually } from '../testing/eventually';
-import { GROUP, person } from '../testing/fixtures';
+import { GROUP_DID, person } from '../testing/fixtures';
 import { testPeople } from '../testing/testPeople';
 import { createTestDisk, type TestUser } from '../testing/testUser';
 import { MESSAGE_OUTBOX_KEY } from './messageOutbox';
@@ -138,10 +138,10 @@ test('a scheduled reply quotes the message with the text that it has when the re
 test('a scheduled message that may not be sent stays in the list with the reason, until its writer sends it again', async () => {
   const ann = await start('Ann');
   const { scheduledMessages } = ann.services;
-  const group = { id: GROUP, createdBy: 'did:quor:0', members: [], muteAll: true } as unknown as GroupRecord;
-  ann.store.set('contacts', [person(GROUP, 'Hikers', { isGroup: true, memberDids: [] })]);
+  const group = { id: GROUP_DID, createdBy: 'did:quor:0', members: [], muteAll: true } as unknown as GroupRecord;
+  ann.store.set('contacts', [person(GROUP_DID, 'Hikers', { isGroup: true, memberDids: [] })]);
   ann.store.set('groups', [group]);
-  await scheduledMessages.schedule(GROUP, 'good morning', Date.now() - 1);
+  await scheduledMessages.schedule(GROUP_DID, 'good morning', Date.now() - 1);
   // Simulate that the app was closed until now, so that it does not know the group's present rules. The message waits.
   const { outbound } = ann.services.features;
   const { knowsGroup } = outbound;
@@ -153,14 +153,14 @@ test('a scheduled message that may not be sent stays in the list with the reason
   ann.store.set('groups', [group]);
   await scheduledMessages.checkAndDispatch();
   expect(listed(ann)).toEqual([['good morning', 'group.muteAllActiveToast']]);
-  expect(ann.thread(GROUP)).toEqual([]);
+  expect(ann.thread(GROUP_DID)).toEqual([]);
 
   ann.store.set('groups', [{ ...group, muteAll: false }]);
   await scheduledMessages.checkAndDispatch();
   expect(listed(ann)).toHaveLength(1);
   await scheduledMessages.sendNow(ann.store.get().scheduledMessages[0]!.id);
   expect(listed(ann)).toEqual([]);
-  expect(ann.thread(GROUP)).toHaveLength(1);
+  expect(ann.thread(GROUP_DID)).toHaveLength(1);
 });
 
 test('a scheduled message that could not be stored in the outbox is sent later with its latest text, or not at all if it was unsent', async () => {

@@ -13,7 +13,7 @@ import { readDid, readFields, readList, readText, readTime } from '../../foundat
 import type { Conversations, Did, MessageId, Refusal, ScheduledMessageRecord } from '../../foundation/records';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 import { messageContent } from '../../protocol/messageContent';
-import { MAX_TEXT_LENGTH } from '../../protocol/messageEnvelope';
+import { MAX_MESSAGE_TEXT_LENGTH } from '../../protocol/messageEnvelope';
 import { findContact } from '../contactList';
 import { isBlocked } from '../contacts/blocklist';
 import { messagesOf } from '../conversations';
@@ -33,7 +33,7 @@ import { createPersistentQueue, type NewJob, type QueueDeps, type QueueJob } fro
  */
 type Job = QueueJob & ScheduledMessageRecord & { isLeaving?: true; aheadMs: number };
 
-const MAX_SCHEDULED_MESSAGES_FROM_OTHER_DEVICE = 1_000;
+const MAX_SCHEDULED_MESSAGES_MOVED_FROM_OLD_DEVICE = 1_000;
 
 function readReply(value: unknown): Job['reply'] {
   const fields = readFields(value);
@@ -49,7 +49,7 @@ function readMovedMessage(value: unknown): NewJob<Job> | undefined {
   return {
     id,
     conversationId,
-    text: text.slice(0, MAX_TEXT_LENGTH),
+    text: text.slice(0, MAX_MESSAGE_TEXT_LENGTH),
     scheduledForMs,
     refusedFor: readRefusal(fields?.refusedFor),
     reply: readReply(fields?.reply),
@@ -63,7 +63,7 @@ function readMovedMessage(value: unknown): NewJob<Job> | undefined {
  */
 export async function takeOverScheduled(moved: unknown, deps: QueueDeps): Promise<void> {
   const queue = createPersistentQueue<Job>(SCHEDULED_MESSAGES_KEY, deps);
-  for (const job of readList(moved, MAX_SCHEDULED_MESSAGES_FROM_OTHER_DEVICE, readMovedMessage) ?? [])
+  for (const job of readList(moved, MAX_SCHEDULED_MESSAGES_MOVED_FROM_OLD_DEVICE, readMovedMessage) ?? [])
     await queue.enqueue(job).catch((error) => console.warn('[ScheduledMessages] not taken over', error));
 }
 

@@ -23,7 +23,7 @@ export type HandedOver = { envelopeId?: string; arrivedBefore?: Time; leftAt?: T
  * Used as the time at which an unsending or edit was accepted, if the gateway names none. Readers then accept the change, even if the
  * message is old.
  */
-const UNKNOWN_TIME = 1;
+const UNKNOWN_GATEWAY_ACCEPTANCE_TIME = 1;
 export type Outcome = 'sent' | 'parked' | 'failed';
 
 type Deps = {
@@ -56,7 +56,11 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
    */
   const timeOf = (entry: MessageOutboxEntry, accepted: Exclude<Accepted, false>): Time =>
     // `accepted` is true if the gateway named no time, because it doubts its own clock. Readers then accept every unsending and edit.
-    accepted === true ? (changesOf(entry) ? UNKNOWN_TIME : entry.createdAt) : Math.min(accepted, latestTime(now()));
+    accepted === true
+      ? changesOf(entry)
+        ? UNKNOWN_GATEWAY_ACCEPTANCE_TIME
+        : entry.createdAt
+      : Math.min(accepted, latestTime(now()));
 
   function report(entry: Pick<NewEntry, 'id' | 'conversationId' | 'notify'>, status: MessageStatus) {
     const { conversationId, id, notify } = entry;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Contact } from '../../foundation/records';
-import { BEA, CAL, GROUP, message, person, T } from '../testing/fixtures';
+import { BEA, CAL, GROUP_DID, message, person, T } from '../testing/fixtures';
 import { toBackupContact } from './backupContact';
 import { readBackupPayload } from './backupStore';
 
@@ -15,11 +15,17 @@ test('contacts can be read from a backup, whether their fields have the names of
     pinnedAt: 5,
     remark: '',
   };
-  const trip: Contact = { ...person(GROUP, 'Trip'), isGroup: true, memberDids: [BEA], expireAfterSec: 30, tags: ['x'] };
+  const trip: Contact = {
+    ...person(GROUP_DID, 'Trip'),
+    isGroup: true,
+    memberDids: [BEA],
+    expireAfterSec: 30,
+    tags: ['x'],
+  };
   const written = [bea, trip].map(toBackupContact);
   expect(written).toEqual([
     { did: BEA, name: 'Bea', avatar_emoji: '🦊', avatar_ref: photo, pinned_at: 5 },
-    { did: GROUP, name: 'Trip', is_group: true, member_dids: [BEA], expire_after_sec: 30 },
+    { did: GROUP_DID, name: 'Trip', is_group: true, member_dids: [BEA], expire_after_sec: 30 },
   ]);
   const contacts = readBackupPayload({ contacts: written })?.contacts;
   expect(contacts).toEqual(readBackupPayload({ contacts: [bea, trip] })?.contacts);
@@ -49,12 +55,12 @@ test('invalid contacts, groups and messages in a backup are left out, and the re
       { did: CAL, name: 7, avatar_ref: 'photo', member_dids: 'all' },
     ],
     conversations: { [BEA]: rows, [CAL]: 'none', 'did:quor:agent:ruby': [good], constructor: [good] },
-    groups: [7, { id: BEA }, { id: GROUP, members: [BEA, 7] }],
+    groups: [7, { id: BEA }, { id: GROUP_DID, members: [BEA, 7] }],
   });
   expect(history).toMatchObject({
     did: '',
     contacts: [{ did: CAL, name: '' }],
-    groups: [{ id: GROUP, members: [BEA] }],
+    groups: [{ id: GROUP_DID, members: [BEA] }],
   });
   expect(history?.contacts).toHaveLength(1);
   expect(Object.keys(history!.conversations)).toEqual([BEA]);

@@ -13,11 +13,11 @@ export const DELETED_MOMENTS_KEY = 'halvex_moments_deleted_v1';
  * Limits of the remembered deletions, so that no friend can displace those of others. Comments in the user's own album have a limit apart
  * from posts, because a forgotten post could be published again by a backup.
  */
-const MAX_REMEMBERED_DELETIONS_OF_OWN_POSTS = 600;
-const MAX_REMEMBERED_DELETIONS_UNDER_OWN_POSTS = 300;
-const MAX_REMEMBERED_DELETIONS_PER_FRIEND = 100;
-const MAX_REMEMBERED_DELETIONS_PER_COMMENTER = 20;
-const MAX_REMEMBERED_DELETIONS_OF_ALL_FRIENDS = 2_000;
+const MAX_REMEMBERED_DELETED_OWN_POSTS = 600;
+const MAX_REMEMBERED_DELETED_COMMENTS_ON_OWN_POSTS = 300;
+const MAX_REMEMBERED_FEED_DELETIONS_PER_FRIEND = 100;
+const MAX_REMEMBERED_DELETED_COMMENTS_PER_COMMENTER = 20;
+const MAX_REMEMBERED_FEED_DELETIONS_OF_ALL_FRIENDS = 2_000;
 
 type Ref = { id: string; authorDid: Did };
 
@@ -79,15 +79,15 @@ function newest(names: readonly string[]): string[] {
     const { owner, writer } = peopleOf(name);
     const shares: [string, number][] = owner
       ? [
-          ['friends', MAX_REMEMBERED_DELETIONS_OF_ALL_FRIENDS],
-          [owner, MAX_REMEMBERED_DELETIONS_PER_FRIEND],
+          ['friends', MAX_REMEMBERED_FEED_DELETIONS_OF_ALL_FRIENDS],
+          [owner, MAX_REMEMBERED_FEED_DELETIONS_PER_FRIEND],
         ]
       : [
           writer
-            ? ['under own', MAX_REMEMBERED_DELETIONS_UNDER_OWN_POSTS]
-            : ['own', MAX_REMEMBERED_DELETIONS_OF_OWN_POSTS],
+            ? ['under own', MAX_REMEMBERED_DELETED_COMMENTS_ON_OWN_POSTS]
+            : ['own', MAX_REMEMBERED_DELETED_OWN_POSTS],
         ];
-    if (writer) shares.push([`${owner ?? 'own'} ${writer}`, MAX_REMEMBERED_DELETIONS_PER_COMMENTER]);
+    if (writer) shares.push([`${owner ?? 'own'} ${writer}`, MAX_REMEMBERED_DELETED_COMMENTS_PER_COMMENTER]);
     // A deleted like includes all earlier ones of the same person under this post.
     if (DELETED_LIKE_PATTERN.test(name)) shares.push([name.replace(DELETED_LIKE_PATTERN, ''), 1]);
     if (shares.some(([share, most]) => (counts.get(share) ?? 0) >= most)) return false;

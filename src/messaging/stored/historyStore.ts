@@ -12,7 +12,7 @@ import { createDeletedMessages } from './deletedMessages';
 import { normalizeDrafts } from './drafts';
 import { isStoredAlike, joinThread, normalizeConversations, toStoredThread } from './storedConversations';
 import { byNormalDid, storedMap } from './storedMap';
-import { endKey, endOf, LAST_MESSAGES_KEY, readEnds } from './threadEnds';
+import { endKey, endOf, LAST_MESSAGES_OF_CHATS_STORAGE_KEY, readEnds } from './threadEnds';
 import {
   findGone,
   type IsGone,
@@ -23,12 +23,12 @@ import {
 
 export const HISTORY_KEY = 'halvex_history_v1';
 export const DRAFTS_KEY = 'halvex_drafts_v1';
-export const SESSION_RESETS_KEY = 'halvex_auto_reset_v1';
+export const ENCRYPTION_SESSION_RESETS_STORAGE_KEY = 'halvex_auto_reset_v1';
 
 /** How many conversations are read at once. The page can draw in between. */
-const CONVERSATIONS_READ_AT_ONCE = 16;
-const SESSION_RESETS_WINDOW_MS = 600_000;
-const MAX_SESSION_RESETS_PER_WINDOW = 10;
+const CONVERSATIONS_LOADED_FROM_DISK_PER_BATCH = 16;
+const ENCRYPTION_SESSION_RESET_LIMIT_PERIOD_MS = 600_000;
+const MAX_ENCRYPTION_SESSION_RESETS_PER_PERIOD = 10;
 const DAY_MS = 86_400_000;
 
 export type UnreadCounts = Readonly<Record<Did, number>>;
@@ -67,7 +67,8 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
   const quoteListeners = new Set<(did: Did, isGone: IsGone) => void>();
   const drafts = storedMap(kv, DRAFTS_KEY, normalizeDrafts);
   const deleted = createDeletedMessages();
-  const isOver = (counter: AutoResetCounter) => Math.abs(now() - counter.windowStart) > SESSION_RESETS_WINDOW_MS;
+  const isOver = (counter: AutoResetCounter) =>
+    Math.abs(now() - counter.windowStart) > ENCRYPTION_SESSION_RESET_LIMIT_PERIOD_MS;
 
   /** Reads records in batches. The next batch is already being read while the caller handles the present one. */
   async function* readInPieces(keys: readonly KvRecordKey[], first: () => Did | null): AsyncGenerator<KvRecords> {
@@ -75,7 +76,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
     function read() {
       if (!left.size) return null;
       const wanted = threadKey(normalizeDid(first() ?? ''));
-      const some = left.has(wanted) ? [wanted] : [...left].slice(0, CONVERSATIONS_READ_AT_ONCE);
+      const some = left.has(wanted) ? [wanted] : [...left].slice(0, CONVERSATIONS_LOADED_FROM_DISK_PER_BATCH);
       for (const key of some) left.delete(key);
       const piece = kv.getMany(some);
       // The generator awaits this promise later and reports its error. Without a handler until then, the error would count as unhandled.
@@ -118,7 +119,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
 
     /** Loads only the last messages of each conversation, for the list of chats until everything has loaded. */
     async loadEnds(): Promise<Conversations> {
-      const threads = Object.entries(readEnds(await kv.getSmall(LAST_MESSAGES_KEY)));
+      const threads = Object.entries(readEnds(await kv.getSmall(LAST_MESSAGES_OF_CHATS_STORAGE_KEY)));
       deleted.load();
       return Object.fromEntries(threads.map(([did, thread]) => [did, deleted.omit(did, thread)]));
     },
@@ -211,14 +212,14 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
     saveDrafts: drafts.save,
 
     async canAutoReset(did: Did): Promise<boolean> {
-      const counter = mergeAutoResetCounters(await kv.get(SESSION_RESETS_KEY))[normalizeDid(did)];
-      return !counter || isOver(counter) || counter.count < MAX_SESSION_RESETS_PER_WINDOW;
+      const counter = mergeAutoResetCounters(await kv.get(ENCRYPTION_SESSION_RESETS_STORAGE_KEY))[normalizeDid(did)];
+      return !counter || isOver(counter) || counter.count < MAX_ENCRYPTION_SESSION_RESETS_PER_PERIOD;
     },
 
     async recordAutoReset(did: Did): Promise<void> {
       const key = normalizeDid(did);
       if (!key) return;
-      await kv.update(SESSION_RESETS_KEY, (stored) => {
+      await kv.update(ENCRYPTION_SESSION_RESETS_STORAGE_KEY, (stored) => {
         const counters = mergeAutoResetCounters(stored);
         const old = counters[key];
         counters[key] = old && !isOver(old) ? { ...old, count: old.count + 1 } : { count: 1, windowStart: now() };
@@ -227,7 +228,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
     },
 
     async clearAutoReset(did: Did): Promise<void> {
-      await kv.update(SESSION_RESETS_KEY, (stored) => {
+      await kv.update(ENCRYPTION_SESSION_RESETS_STORAGE_KEY, (stored) => {
         const { [normalizeDid(did)]: counter, ...others } = mergeAutoResetCounters(stored);
         return counter ? others : undefined;
       });
@@ -236,8 +237,14 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
     /** Deletes all conversations and contacts when the user signs out. Later saves write nothing. */
     async clearAll(): Promise<void> {
       forget();
-      const owned = [CONTACTS_KEY, VERIFIED_KEY, 'halvex_backup_meta_v1', SESSION_RESETS_KEY, DRAFTS_KEY] as const;
-      const perThread = [HISTORY_KEY, LAST_MESSAGES_KEY, REMOVED_MESSAGE_IDS_KEY] as const;
+      const owned = [
+        CONTACTS_KEY,
+        VERIFIED_KEY,
+        'halvex_backup_meta_v1',
+        ENCRYPTION_SESSION_RESETS_STORAGE_KEY,
+        DRAFTS_KEY,
+      ] as const;
+      const perThread = [HISTORY_KEY, LAST_MESSAGES_OF_CHATS_STORAGE_KEY, REMOVED_MESSAGE_IDS_KEY] as const;
       await Promise.allSettled([...perThread.map((prefix) => kv.delete({ prefix })), kv.delete(owned)]);
     },
   };

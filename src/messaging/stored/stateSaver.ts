@@ -19,14 +19,14 @@ import { joinConversations } from './storedConversations';
 import { applyOwnChanges } from './storedRecords';
 
 /** The shortest time from the beginning of one save to the next. */
-const MIN_STATE_SAVE_INTERVAL_MS = 400;
+const MIN_APP_STATE_SAVE_INTERVAL_MS = 400;
 /**
  * After a slow save, the page pauses as long as the save took, but not longer than this. A save that took even longer may only seem slow,
  * because the device slept meanwhile.
  */
-const MAX_PAUSE_AFTER_STATE_SAVE_MS = 2_000;
-const STATE_SAVE_RETRY_DELAY_MS = 5_000;
-const STORED_STATE_CHANNEL = 'halvex-stored-state-v1';
+const MAX_PAUSE_AFTER_SLOW_APP_STATE_SAVE_MS = 2_000;
+const APP_STATE_SAVE_RETRY_DELAY_MS = 5_000;
+const SAVED_APP_STATE_TAB_CHANNEL = 'halvex-stored-state-v1';
 
 /** Tells other tabs what this one has written, deleted, restored or changed. */
 type Written = {
@@ -40,8 +40,8 @@ type Written = {
 };
 type Deleted = { did: Did; ids: readonly MessageId[] };
 
-const SAVED_STATE_FIELDS = ['conversations', 'contacts', 'drafts'] as const;
-type Kept = Pick<AppState, (typeof SAVED_STATE_FIELDS)[number]>;
+const SAVED_APP_STATE_FIELDS = ['conversations', 'contacts', 'drafts'] as const;
+type Kept = Pick<AppState, (typeof SAVED_APP_STATE_FIELDS)[number]>;
 
 type Deps = {
   store: Store;
@@ -79,7 +79,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
   let [isPassing, isDue] = [false, false];
   /** The error of the last save; undefined if it succeeded. */
   let problem: unknown;
-  const { post: tell, join } = createTabChannel<Written>(STORED_STATE_CHANNEL);
+  const { post: tell, join } = createTabChannel<Written>(SAVED_APP_STATE_TAB_CHANNEL);
 
   function schedule() {
     clearTimeout(timer);
@@ -130,7 +130,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
   async function pass() {
     clearTimeout(timer);
     const beganAt = performance.now();
-    nextPassAt = beganAt + MIN_STATE_SAVE_INTERVAL_MS;
+    nextPassAt = beganAt + MIN_APP_STATE_SAVE_INTERVAL_MS;
     if (!store.get().storedStateLoaded) return;
     composer = store.get().composer;
     keepComposer(store);
@@ -149,11 +149,11 @@ export function createStateSaver({ store, historyStore }: Deps) {
       console.error('[StateSaver] not saved, trying again', error);
       problem = error;
       waiting = [...stored, ...waiting];
-      timer = setTimeout(save, STATE_SAVE_RETRY_DELAY_MS);
+      timer = setTimeout(save, APP_STATE_SAVE_RETRY_DELAY_MS);
     }
     // Pause as long as the save took, so that the page stays responsive in a long conversation.
     const endedAt = performance.now();
-    nextPassAt = Math.max(nextPassAt, endedAt + Math.min(endedAt - beganAt, MAX_PAUSE_AFTER_STATE_SAVE_MS));
+    nextPassAt = Math.max(nextPassAt, endedAt + Math.min(endedAt - beganAt, MAX_PAUSE_AFTER_SLOW_APP_STATE_SAVE_MS));
     isPassing = false;
     if (isDue) schedule();
   }
@@ -293,7 +293,8 @@ export function createStateSaver({ store, historyStore }: Deps) {
           const now = store.get();
           // The user has signed out, so nothing of this account may be stored for the next one.
           if (!now.storedStateLoaded) first.clear();
-          const isChanged = now.composer !== composer || SAVED_STATE_FIELDS.some((name) => now[name] !== saved[name]);
+          const isChanged =
+            now.composer !== composer || SAVED_APP_STATE_FIELDS.some((name) => now[name] !== saved[name]);
           if (now.storedStateLoaded && (isChanged || waiting.length)) schedule();
         }),
       ];

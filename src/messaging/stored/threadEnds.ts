@@ -8,14 +8,14 @@ import { messageContent } from '../../protocol/messageContent';
 import { countUnread, setUnreadCount } from '../conversations';
 import { normalizeConversations, toStoredThread } from './storedConversations';
 
-export const LAST_MESSAGES_KEY = 'halvex_thread_ends_v1';
-export const endKey = (did: Did): KvRecordKey => `${LAST_MESSAGES_KEY}:${did}`;
+export const LAST_MESSAGES_OF_CHATS_STORAGE_KEY = 'halvex_thread_ends_v1';
+export const endKey = (did: Did): KvRecordKey => `${LAST_MESSAGES_OF_CHATS_STORAGE_KEY}:${did}`;
 
 /**
  * The list of chats shows the last message of a conversation. Besides this message, it gets at most this many later notices, and at most
  * this many earlier unread messages with an "@", because these may mention the user.
  */
-const MAX_EXTRA_MESSAGES_FOR_CHAT_LIST = 5;
+const MAX_MENTIONS_OR_NOTICES_PER_CHAT_LIST_ENTRY = 5;
 
 type Thread = Conversations[Did];
 export type ThreadEnd = { messages: ChatMessage[]; unread: number };
@@ -32,9 +32,9 @@ export function endOf(thread: Thread = []): ThreadEnd | null {
     ? thread.slice(0, Math.max(last, 0)).filter((one) => one.isUnread && one.text.includes('@'))
     : [];
   const messages = [
-    ...calls.slice(-MAX_EXTRA_MESSAGES_FOR_CHAT_LIST),
+    ...calls.slice(-MAX_MENTIONS_OR_NOTICES_PER_CHAT_LIST_ENTRY),
     ...thread.slice(last, last + 1),
-    ...thread.slice(last + 1).slice(-MAX_EXTRA_MESSAGES_FOR_CHAT_LIST),
+    ...thread.slice(last + 1).slice(-MAX_MENTIONS_OR_NOTICES_PER_CHAT_LIST_ENTRY),
   ];
   return { messages: toStoredThread(messages), unread };
 }

@@ -14,9 +14,9 @@ import { ENVELOPE_PREFIX } from '../../protocol/messageEnvelope';
 import { buildFriendRequestEnvelope } from '../contacts/friendRequests';
 import type { TestUser } from './testUser';
 
-const LONG_TEXT = 'x'.repeat(3_000);
+const LONG_MESSAGE_TEXT = 'x'.repeat(3_000);
 /** A long list of mentioned people. The reader's app has to look up each of their names. */
-const MANY_MENTIONS = Array.from({ length: 700 }, (_, i) => String(i));
+const IDS_OF_MANY_MENTIONED_PEOPLE = Array.from({ length: 700 }, (_, i) => String(i));
 const groupOf = (i: number) => `did:quor:group:${i.toString(16).padStart(16, '0')}`;
 
 export async function createExpensiveMessages({ did, services }: TestUser, reader: Did) {
@@ -29,42 +29,50 @@ export async function createExpensiveMessages({ did, services }: TestUser, reade
 
   const kinds: Record<string, (i: number) => object | Promise<object>> = {
     'message key far ahead in the chain': () => again({ h: { ...(first.h as object), n: 25_000 } }),
-    'undecryptable message': () => again({ ct: 'A'.repeat(LONG_TEXT.length) }),
-    'many messages with the same id': (i) => message({ b: `${i}`, i: now, x: now + 86_400_000, m: MANY_MENTIONS }),
-    'long message': (i) => message({ b: LONG_TEXT, i: now + i }),
-    'new session': () => crypto.resetSession(reader, LONG_TEXT),
+    'undecryptable message': () => again({ ct: 'A'.repeat(LONG_MESSAGE_TEXT.length) }),
+    'many messages with the same id': (i) =>
+      message({ b: `${i}`, i: now, x: now + 86_400_000, m: IDS_OF_MANY_MENTIONED_PEOPLE }),
+    'long message': (i) => message({ b: LONG_MESSAGE_TEXT, i: now + i }),
+    'new session': () => crypto.resetSession(reader, LONG_MESSAGE_TEXT),
     'sender key of a group': async (i) => say(senderKeyPayload(await crypto.groupSenderDistribution(groupOf(i)))),
     'invitation to a group': () =>
       say(
         JSON.stringify({
           kind: 'group_invite',
           groupId: groupOf(1),
-          groupName: LONG_TEXT,
+          groupName: LONG_MESSAGE_TEXT,
           members: [reader, did],
           seq: 5,
         }),
       ),
     'message of an unknown group': (i) => {
       const named = { group_id: groupOf(i), sender_did: did, id: randomHex(16) };
-      const sk = { ...named, chain_id: randomHex(16), epoch: 1, n: 0, ct: LONG_TEXT, signature: '' };
+      const sk = { ...named, chain_id: randomHex(16), epoch: 1, n: 0, ct: LONG_MESSAGE_TEXT, signature: '' };
       return { type: 'GROUP_FANOUT', ...named, sk, seq: i };
     },
     'object as the id of a key': (i) => {
       const named = { group_id: groupOf(i), sender_did: did, id: randomHex(16) };
-      const sk = { ...named, chain_id: { toString: 1, valueOf: 1 }, epoch: 1, n: 0, ct: LONG_TEXT, signature: '' };
+      const sk = {
+        ...named,
+        chain_id: { toString: 1, valueOf: 1 },
+        epoch: 1,
+        n: 0,
+        ct: LONG_MESSAGE_TEXT,
+        signature: '',
+      };
       return { type: 'GROUP_FANOUT', ...named, sk, seq: i };
     },
     'receipt for the group "constructor"': (i) => say(encodeReceiptControl(now + i, 'constructor')),
     'timer with an impossible date': (i) => say(encodeExpireControl(30 + i, 7).replace('"at":7', '"at":-1e300')),
     'reaction to a missing message': (i) => say(encodeReactionControl(now + i, '👍', reader)),
     'receipt for an unknown group': (i) => say(encodeReceiptControl(now + i, groupOf(i))),
-    'edit of an earlier message': (i) => say(encodeEditControl(now + i - 10, LONG_TEXT, now + i)),
+    'edit of an earlier message': (i) => say(encodeEditControl(now + i - 10, LONG_MESSAGE_TEXT, now + i)),
     call: (i) =>
-      say(encodeCallControl({ action: 'invite', callId: `${i}`, mode: 'video', sdp: LONG_TEXT, ts: now + i })),
+      say(encodeCallControl({ action: 'invite', callId: `${i}`, mode: 'video', sdp: LONG_MESSAGE_TEXT, ts: now + i })),
     'friend request': () =>
       buildFriendRequestEnvelope({
         ...{ action: 'req', senderDid: did, recipientDid: reader, quorId: randomHex(8) },
-        ...{ nickname: LONG_TEXT, avatarEmoji: LONG_TEXT },
+        ...{ nickname: LONG_MESSAGE_TEXT, avatarEmoji: LONG_MESSAGE_TEXT },
       }),
     'disappearing timer': (i) => say(encodeExpireControl(30 + i, now + i)),
   };

@@ -9,7 +9,7 @@ import { emptyMessagingState } from '../state';
 export const ME = `did:quor:${'a'.repeat(32)}`;
 export const BEA = `did:quor:${'b'.repeat(32)}`;
 export const CAL = `did:quor:${'c'.repeat(32)}`;
-export const GROUP = `did:quor:group:${'1'.repeat(16)}`;
+export const GROUP_DID = `did:quor:group:${'1'.repeat(16)}`;
 
 /** A fixed time for tests: the morning of 2026-01-01. Message ids are times. */
 export const T = 1_767_254_400_000;

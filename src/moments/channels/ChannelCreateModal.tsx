@@ -3,17 +3,17 @@ import { useApp, useServices, useStore } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
 import { BottomSheet, Button, SegmentedControl, TextArea, TextField, useCloseLayer } from '../../ui';
 import styles from './ChannelCreateModal.module.css';
-import { CHANNEL_EMOJI, ChannelStore } from './ChannelStore';
+import { ChannelStore, DEFAULT_CHANNEL_ICON } from './ChannelStore';
 import { channelContact } from './channelContacts';
 
-const CHANNEL_ICONS = [CHANNEL_EMOJI, '🚀', '🔥', '⚡', '🌐', '💎', '🎯', '🛡️'];
+const CHANNEL_ICONS = [DEFAULT_CHANNEL_ICON, '🚀', '🔥', '⚡', '🌐', '💎', '🎯', '🛡️'];
 const MAX_CHANNEL_NAME_CHARS = 40;
 const MAX_CHANNEL_DESCRIPTION_CHARS = 200;
 
 /** Creates a channel, in which only its creator can write. So far, a channel exists only on the user's device. */
 export function ChannelCreateModal({ onClose }: { onClose(): void }) {
   const t = useT();
-  const [icon, setIcon] = useState(CHANNEL_EMOJI);
+  const [icon, setIcon] = useState(DEFAULT_CHANNEL_ICON);
   const [name, setName] = useState('');
   const [description, setDescription] = useState('');
   const [type, setType] = useState<'public' | 'private'>('public');

@@ -24,7 +24,7 @@ export type NewChannel = Pick<ChannelRecord, 'name' | 'description' | 'creatorDi
 };
 
 export const CHANNELS_KEY = 'halvex_channels_v1';
-export const CHANNEL_EMOJI = '📢';
+export const DEFAULT_CHANNEL_ICON = '📢';
 
 const readDids = (value: unknown) => readList(value, Number.POSITIVE_INFINITY, readDid) ?? [];
 
@@ -42,7 +42,7 @@ function readChannel(value: unknown): ChannelRecord | null {
     admins: readDids(fields.admins),
     subscribers,
     isPublic: readBoolean(fields.isPublic) ?? true,
-    avatarEmoji: readText(fields.avatarEmoji) || CHANNEL_EMOJI,
+    avatarEmoji: readText(fields.avatarEmoji) || DEFAULT_CHANNEL_ICON,
     subscriberCount: readWhole(fields.subscriberCount) || subscribers.length || 1,
     lastBroadcastAt: readTime(fields.lastBroadcastAt) ?? createdAt,
   };
@@ -81,7 +81,7 @@ export const ChannelStore = {
       admins: [creator],
       subscribers: [creator],
       isPublic,
-      avatarEmoji: avatarEmoji || CHANNEL_EMOJI,
+      avatarEmoji: avatarEmoji || DEFAULT_CHANNEL_ICON,
       subscriberCount: 1,
       lastBroadcastAt: createdAt,
     };

@@ -13,7 +13,7 @@ import type { Draft } from './keptDraft';
 import styles from './MomentOptionsPanel.module.css';
 
 const MOMENTS_PRESET_LOCATIONS = ['上海 · 静安区', '北京 · 朝阳区', '深圳 · 南山区', '杭州 · 西湖区', '在家办公'];
-const MAX_LOCATION_CHARS = 60;
+const MAX_POST_LOCATION_CHARS = 60;
 
 const AUDIENCE_BUTTONS: readonly [MomentVisibility, TextKey][] = [
   ['all', 'moments.chipAll'],
@@ -117,7 +117,7 @@ function Location({ location, change }: Pick<Draft, 'location'> & Pick<Props, 'c
         placeholder={t('moments.locationPlaceholder')}
         value={location}
         onChange={set}
-        maxLength={MAX_LOCATION_CHARS}
+        maxLength={MAX_POST_LOCATION_CHARS}
       />
       <div className={styles.chips}>
         <Chip selected={!location} onPress={() => set('')}>

@@ -20,16 +20,16 @@ export type Draft = {
   reminderDids: readonly Did[];
 };
 
-const DRAFT_TEXT_KEY = 'halvex_moments_draft_v1';
-const DRAFT_PHOTOS_KEY = 'halvex_moments_draft_photos_v1';
-const MAX_FRIENDS_CHOSEN_FOR_POST = 5_000;
+const POST_DRAFT_TEXT_STORAGE_KEY = 'halvex_moments_draft_v1';
+const POST_DRAFT_PHOTOS_STORAGE_KEY = 'halvex_moments_draft_photos_v1';
+const MAX_FRIENDS_PER_LIST_IN_POST_DRAFT = 5_000;
 
 type DraftWithoutPhotos = Omit<Draft, 'photos'>;
 
-const readDids = (value: unknown): readonly Did[] => readList(value, MAX_FRIENDS_CHOSEN_FOR_POST, readDid) ?? [];
+const readDids = (value: unknown): readonly Did[] => readList(value, MAX_FRIENDS_PER_LIST_IN_POST_DRAFT, readDid) ?? [];
 
 export function loadDraftText(): DraftWithoutPhotos {
-  const fields = readFields(readLocalJson(DRAFT_TEXT_KEY));
+  const fields = readFields(readLocalJson(POST_DRAFT_TEXT_STORAGE_KEY));
   return {
     text: readText(fields?.text) ?? '',
     location: readText(fields?.location) ?? '',
@@ -41,23 +41,23 @@ export function loadDraftText(): DraftWithoutPhotos {
 
 /** An empty draft is deleted, so that the next post does not start with the audience of the last one. */
 export function storeDraftText({ photos, ...words }: Draft): void {
-  if (words.text || photos.length) writeLocalJson(DRAFT_TEXT_KEY, words);
-  else removeLocal(DRAFT_TEXT_KEY);
+  if (words.text || photos.length) writeLocalJson(POST_DRAFT_TEXT_STORAGE_KEY, words);
+  else removeLocal(POST_DRAFT_TEXT_STORAGE_KEY);
 }
 
 export const loadDraftPhotos = (): Promise<readonly File[]> =>
-  kv.get(DRAFT_PHOTOS_KEY).then(
+  kv.get(POST_DRAFT_PHOTOS_STORAGE_KEY).then(
     (files) => (Array.isArray(files) ? files.filter((file) => file instanceof File) : []),
     () => [],
   );
 
 /** Errors are ignored: if the disk is full, the photos of the draft are kept only until the feed is closed. */
 export function storeDraftPhotos(files: readonly File[]): void {
-  const isKept = files.length ? kv.put(DRAFT_PHOTOS_KEY, files) : kv.delete(DRAFT_PHOTOS_KEY);
+  const isKept = files.length ? kv.put(POST_DRAFT_PHOTOS_STORAGE_KEY, files) : kv.delete(POST_DRAFT_PHOTOS_STORAGE_KEY);
   isKept.catch(() => undefined);
 }
 
 export function deleteDraft(): void {
-  removeLocal(DRAFT_TEXT_KEY);
+  removeLocal(POST_DRAFT_TEXT_STORAGE_KEY);
   storeDraftPhotos([]);
 }

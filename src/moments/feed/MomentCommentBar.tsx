@@ -7,7 +7,7 @@ import styles from './MomentCommentBar.module.css';
 import { useNames } from './people';
 
 const MOMENTS_QUICK_EMOJI = ['👍', '❤️', '😂', '🎉', '🔥', '👏', '😭', '🥰'];
-const MAX_COMMENT_CHARS = 500;
+const MAX_POST_COMMENT_CHARS = 500;
 
 type Props = {
   /** The comment that the user is answering, if any. */
@@ -35,7 +35,7 @@ export function MomentCommentBar({ answered, text, onChangeText, onSend, onClose
             key={emoji}
             type="button"
             onClick={() => {
-              onChangeText((text + emoji).slice(0, MAX_COMMENT_CHARS));
+              onChangeText((text + emoji).slice(0, MAX_POST_COMMENT_CHARS));
               field.current?.focus();
             }}
           >
@@ -51,7 +51,7 @@ export function MomentCommentBar({ answered, text, onChangeText, onSend, onClose
           placeholder={label}
           value={text}
           onChange={onChangeText}
-          maxLength={MAX_COMMENT_CHARS}
+          maxLength={MAX_POST_COMMENT_CHARS}
           autoComplete="off"
           autoFocus
           onKeyDown={(event) => {

@@ -4,7 +4,7 @@ import { sameDid } from '../../foundation/did';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Did } from '../../foundation/records';
 import { Avatar, Button, isEnter, TextField, useMedia } from '../../ui';
-import { DEFAULT_SIGNATURE, getUnreadCount } from '../momentsState';
+import { DEFAULT_PROFILE_MOTTO, getUnreadCount } from '../momentsState';
 import { coverGradient } from './coverThemes';
 import styles from './MomentsCover.module.css';
 import { PersonAvatar, useNames } from './people';
@@ -81,7 +81,7 @@ function Signature() {
   const t = useT();
   const { momentsStore } = useServices();
   const stored = useApp((state) => state.moments.profile.signature);
-  const signature = stored === DEFAULT_SIGNATURE ? t('moments.firstSignature') : stored;
+  const signature = stored === DEFAULT_PROFILE_MOTTO ? t('moments.firstSignature') : stored;
   const [typed, setTyped] = useState<string | null>(null);
   if (typed === null)
     return (

@@ -6,7 +6,7 @@ import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { useT } from '../../foundation/LocaleProvider';
 import { isPicture } from '../../messaging/media/fileTypes';
 import { BottomSheet, Button, useCloseLayer } from '../../ui';
-import { COVER_THEMES, type CoverTheme } from '../momentsState';
+import { COVER_PICTURE_THEMES, type CoverTheme } from '../momentsState';
 import { coverGradient } from './coverThemes';
 import styles from './MomentsCoverPicker.module.css';
 
@@ -50,7 +50,7 @@ function Covers() {
   return (
     <>
       <div className={styles.themes}>
-        {COVER_THEMES.map((theme) => (
+        {COVER_PICTURE_THEMES.map((theme) => (
           <button
             key={theme}
             type="button"

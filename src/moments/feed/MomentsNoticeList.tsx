@@ -6,7 +6,7 @@ import type { MomentNotice } from '../momentsState';
 import { PostTime } from './MomentCard';
 import { PersonAvatar, useNames } from './people';
 
-const NOTICE_TEXT_KEYS = {
+const FEED_NOTICE_TRANSLATION_KEYS = {
   like: 'moments.liked',
   mention: 'moments.mentionedYou',
   post: 'moments.shared',
@@ -52,7 +52,7 @@ function NoticeRow({ notice }: { notice: MomentNotice }) {
     <ListRow
       avatar={<PersonAvatar did={actorDid} name={name} photo={actorAvatar} size={40} />}
       title={name}
-      second={t(NOTICE_TEXT_KEYS[kind], { text: previewText })}
+      second={t(FEED_NOTICE_TRANSLATION_KEYS[kind], { text: previewText })}
       right={<PostTime at={createdAt} />}
     />
   );

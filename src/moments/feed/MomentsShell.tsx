@@ -30,12 +30,12 @@ import styles from './MomentsShell.module.css';
 import { useMomentsSync } from './useMomentsSync';
 
 /** When the page is scrolled by more than this, the header has left the cover picture and gets its own background. */
-const COVER_HIDDEN_AT_SCROLL_PX = 130;
+const COVER_PICTURE_HIDDEN_AT_SCROLL_PX = 130;
 /**
  * How many posts are drawn at first, and how many are added when the user comes within `ahead` pixels of the last one. The numbers are
  * small, because each post can load nine photos.
  */
-const POSTS_TO_DRAW = { first: 5, more: 4, ahead: 500 };
+const POSTS_RENDERED_WHILE_SCROLLING = { first: 5, more: 4, ahead: 500 };
 
 /** The feed, which covers the app until it is closed. */
 export function MomentsShell({ onClose }: { onClose(): void }) {
@@ -127,7 +127,9 @@ function Feed() {
       <div
         key={author?.did}
         className={styles.page}
-        onScroll={({ currentTarget }: UIEvent) => setScrolled(currentTarget.scrollTop > COVER_HIDDEN_AT_SCROLL_PX)}
+        onScroll={({ currentTarget }: UIEvent) =>
+          setScrolled(currentTarget.scrollTop > COVER_PICTURE_HIDDEN_AT_SCROLL_PX)
+        }
       >
         <MomentsCover
           authorFilter={author}
@@ -218,7 +220,7 @@ function useComment() {
 }
 
 function Posts({ posts, menu, actions }: { posts: readonly MomentPost[]; menu: PostRef | null; actions: CardActions }) {
-  const { drawn, hasMore, end } = useSlices<HTMLDivElement>(posts.length, POSTS_TO_DRAW);
+  const { drawn, hasMore, end } = useSlices<HTMLDivElement>(posts.length, POSTS_RENDERED_WHILE_SCROLLING);
   return (
     <>
       {posts.slice(0, drawn).map((post) => (

@@ -9,7 +9,7 @@ import type { LiveRoomState } from './liveRoomState';
 
 /** The heights of the sound bars. They show whether the microphone is on, not how loud it is. */
 const SOUND_BAR_HEIGHTS_PX = [8, 16, 24, 14, 28, 20, 12, 22, 16, 10];
-const SAMPLE_TRADING_SIGNAL = '发车 SOL 现价做多 目标125 止损98';
+const SAMPLE_TRADING_TIP_MESSAGE = '发车 SOL 现价做多 目标125 止损98';
 
 type Props = {
   room: LiveRoomState;
@@ -73,7 +73,7 @@ export function LiveRoomPanel({ room, onDispatchStrategy }: Props) {
               small
               onClick={() => {
                 Haptics.medium();
-                onDispatchStrategy(SAMPLE_TRADING_SIGNAL);
+                onDispatchStrategy(SAMPLE_TRADING_TIP_MESSAGE);
               }}
             >
               {t('live.signal')}

@@ -1,6 +1,6 @@
 /** These tests use the fake microphone of the browser. */
 import { afterEach, expect, test } from 'vitest';
-import { BEA, GROUP, ME, messagingStore } from '../../messaging/testing/fixtures';
+import { BEA, GROUP_DID, ME, messagingStore } from '../../messaging/testing/fixtures';
 import { createLiveRoom } from './createLiveRoom';
 
 const { mediaDevices } = navigator;
@@ -18,7 +18,7 @@ test('only the live room that was started last hears the user, and leaving it cl
   };
   const live = () => streams.flatMap((stream) => stream.getTracks()).filter(({ readyState }) => readyState === 'live');
   const room = createLiveRoom({ store: messagingStore({ liveRoom: null }) });
-  const host = { groupId: GROUP, groupName: 'Lab', title: '', myDid: ME, myName: 'Ada', isGroupOwner: true };
+  const host = { groupId: GROUP_DID, groupName: 'Lab', title: '', myDid: ME, myName: 'Ada', isGroupOwner: true };
 
   expect(await room.startBroadcast({ ...host, isGroupOwner: false })).toMatchObject({ success: false });
   await room.startBroadcast(host);
@@ -28,7 +28,7 @@ test('only the live room that was started last hears the user, and leaving it cl
   room.toggleMute();
   expect([room.getState()?.isMuted, live()[0]?.enabled]).toEqual([true, false]);
 
-  const listening = { roomId: 'r', groupId: GROUP, groupName: 'Lab', title: 'Talk', hostDid: BEA, hostName: 'Bea' };
+  const listening = { roomId: 'r', groupId: GROUP_DID, groupName: 'Lab', title: 'Talk', hostDid: BEA, hostName: 'Bea' };
   expect([room.joinBroadcast(listening).success, live().length]).toEqual([true, 0]);
   await room.startBroadcast(host);
   room.leaveBroadcast();

@@ -5,11 +5,11 @@ import type { Time } from '../../foundation/records';
 import { encodeControl } from './encodeControl';
 import type { CallMode } from './localNotices';
 
-const CALL_ACTIONS = ['invite', 'answer', 'reject', 'cancel', 'hangup', 'busy', 'ice', 'renegotiate'] as const;
+const CALL_SIGNAL_ACTIONS = ['invite', 'answer', 'reject', 'cancel', 'hangup', 'busy', 'ice', 'renegotiate'] as const;
 
 export type CallSignal = {
   kind: 'call';
-  action: (typeof CALL_ACTIONS)[number];
+  action: (typeof CALL_SIGNAL_ACTIONS)[number];
   callId: string;
   mode?: CallMode;
   sdp?: string;
@@ -50,7 +50,7 @@ export function callEnvelopeFields({ action, callId, mode = 'audio' }: Omit<Call
 }
 
 export function parseCallSignal(fields: Fields): CallSignal | null {
-  const [action, callId] = [readOneOf(fields.a, CALL_ACTIONS), readText(fields.cid)];
+  const [action, callId] = [readOneOf(fields.a, CALL_SIGNAL_ACTIONS), readText(fields.cid)];
   if (!action || !callId) return null;
   return {
     kind: 'call',

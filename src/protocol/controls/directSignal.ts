@@ -5,11 +5,11 @@ import type { Time } from '../../foundation/records';
 import { readCandidate } from './callSignal';
 import { encodeControl } from './encodeControl';
 
-const DIRECT_CONNECTION_ACTIONS = ['offer', 'answer', 'ice', 'ping', 'pong', 'close'] as const;
+const DIRECT_CONNECTION_SIGNAL_ACTIONS = ['offer', 'answer', 'ice', 'ping', 'pong', 'close'] as const;
 
 export type DirectSignal = {
   kind: 'p2p_direct';
-  action: (typeof DIRECT_CONNECTION_ACTIONS)[number];
+  action: (typeof DIRECT_CONNECTION_SIGNAL_ACTIONS)[number];
   sessionId: string;
   sdp?: string;
   candidate?: RTCIceCandidateInit;
@@ -26,7 +26,7 @@ export const encodeP2pDirectControl = (signal: Omit<DirectSignal, 'kind'>): stri
   });
 
 export function parseDirectSignal(fields: Fields): DirectSignal | null {
-  const [action, sessionId] = [readOneOf(fields.act, DIRECT_CONNECTION_ACTIONS), readText(fields.sid)];
+  const [action, sessionId] = [readOneOf(fields.act, DIRECT_CONNECTION_SIGNAL_ACTIONS), readText(fields.sid)];
   if (!action || !sessionId) return null;
   return {
     kind: 'p2p_direct',

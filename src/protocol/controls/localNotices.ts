@@ -1,5 +1,5 @@
 /** Notices that the app writes into a chat for its own user. They are never sent, and refused if a peer sends one. */
-import { MAX_SENT_NAME_LENGTH } from '../../foundation/nickname';
+import { MAX_PERSON_NAME_LENGTH_IN_MESSAGES } from '../../foundation/nickname';
 import { type Fields, readOneOf, readText, readTrimmed, readWhole } from '../../foundation/readers';
 import { encodeControl } from './encodeControl';
 
@@ -47,17 +47,17 @@ export function parseCallLog(fields: Fields): ({ kind: 'call_log' } & CallLog) |
   return { kind: 'call_log', reason, mode, durMs, err };
 }
 
-const SESSION_NOTICES = ['peer', 'auto', 'manual', 'elsewhere', 'soft', 'hard'] as const;
+const ENCRYPTION_RENEWAL_NOTICE_TYPES = ['peer', 'auto', 'manual', 'elsewhere', 'soft', 'hard'] as const;
 /**
  * Who renewed the encrypted session. "elsewhere" does not name anybody: the message can only be decrypted on another device of the user.
  * "soft" and "hard" may be in stored chats, but are not written any more.
  */
-export type SessionNotice = (typeof SESSION_NOTICES)[number];
+export type SessionNotice = (typeof ENCRYPTION_RENEWAL_NOTICE_TYPES)[number];
 
 export const encodeSessionNoticeControl = (variant: SessionNotice): string => encodeControl('sess', { v: variant });
 
 export function parseSessionNotice(fields: Fields) {
-  const variant = readOneOf(fields.v, SESSION_NOTICES);
+  const variant = readOneOf(fields.v, ENCRYPTION_RENEWAL_NOTICE_TYPES);
   return variant ? { kind: 'session_notice' as const, variant } : null;
 }
 
@@ -72,10 +72,10 @@ export function parseDecryptFail(fields: Fields) {
 }
 
 export const encodePeerOfflineControl = (name: string): string =>
-  encodeControl('peer_off', { n: name.trim().slice(0, MAX_SENT_NAME_LENGTH) });
+  encodeControl('peer_off', { n: name.trim().slice(0, MAX_PERSON_NAME_LENGTH_IN_MESSAGES) });
 
 export function parsePeerOffline(fields: Fields) {
-  const name = readTrimmed(fields.n, MAX_SENT_NAME_LENGTH);
+  const name = readTrimmed(fields.n, MAX_PERSON_NAME_LENGTH_IN_MESSAGES);
   return name ? { kind: 'peer_offline' as const, name } : null;
 }
 

@@ -1,5 +1,5 @@
 /** The signals between members of a group meeting. Each field can have a short or a long name. */
-import { MAX_SENT_NAME_LENGTH } from '../../foundation/nickname';
+import { MAX_PERSON_NAME_LENGTH_IN_MESSAGES } from '../../foundation/nickname';
 import {
   type Fields,
   readAsText,
@@ -16,7 +16,7 @@ import { readCandidate } from './callSignal';
 import { CONTROL_PREFIX, controlFields } from './encodeControl';
 import type { CallMode } from './localNotices';
 
-const MEETING_ACTIONS = [
+const MEETING_SIGNAL_ACTIONS = [
   'start',
   'join',
   'leave',
@@ -33,7 +33,7 @@ const MAX_MEETING_ID_LENGTH = 500;
 
 export type MeetingSignal = {
   kind: 'group_meeting';
-  action: (typeof MEETING_ACTIONS)[number];
+  action: (typeof MEETING_SIGNAL_ACTIONS)[number];
   meetingId: string;
   groupId: GroupId;
   groupName?: string;
@@ -78,9 +78,9 @@ export function parseMeetingSignal(fields: Fields): MeetingSignal | null {
   const optional = (short: string, long = short) =>
     readAsText(fields[short] || undefined) || readAsText(fields[long] || undefined) || undefined;
   const didOf = (value: unknown) => readDid(readAsText(value));
-  const name = (short: string, long: string) => readLine(optional(short, long), MAX_SENT_NAME_LENGTH);
+  const name = (short: string, long: string) => readLine(optional(short, long), MAX_PERSON_NAME_LENGTH_IN_MESSAGES);
 
-  const action = readOneOf(fields.act ?? fields.action, MEETING_ACTIONS);
+  const action = readOneOf(fields.act ?? fields.action, MEETING_SIGNAL_ACTIONS);
   const [meetingId, groupId] = [required('mid', 'meetingId'), readGroupId(fields.gid ?? fields.groupId)];
   if (!action || !meetingId || meetingId.length > MAX_MEETING_ID_LENGTH || !groupId) return null;
   return {

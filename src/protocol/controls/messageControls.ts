@@ -18,8 +18,8 @@ import { PROTOCOL_VERSION } from '../protocolVersion';
 import { encodeControl } from './encodeControl';
 
 /** The maximum length of an edited text. Longer messages cannot be edited. */
-export const MAX_EDIT_LENGTH = 4_000;
-const MAX_EMOJI_LENGTH = 16;
+export const MAX_EDITED_MESSAGE_LENGTH = 4_000;
+const MAX_REACTION_EMOJI_LENGTH = 16;
 
 /**
  * A range of message ids in which messages of one writer are missing, because they never arrived. The ids are greater than `after` and at
@@ -36,9 +36,9 @@ export function readGap(value: unknown): Gap | null {
 }
 
 /** A receipt contains several lists of message ids or id ranges. Each list can have this many entries. */
-const MAX_LIST_ENTRIES_PER_RECEIPT = 100;
+const MAX_MESSAGE_IDS_PER_LIST_IN_RECEIPT = 100;
 const encodeMissing = (gaps: readonly Gap[]) => ({ m: gaps.length ? gaps : undefined });
-const readMissing = ({ m }: Fields): Gap[] | undefined => readList(m, MAX_LIST_ENTRIES_PER_RECEIPT, readGap);
+const readMissing = ({ m }: Fields): Gap[] | undefined => readList(m, MAX_MESSAGE_IDS_PER_LIST_IN_RECEIPT, readGap);
 
 /**
  * Messages that a read receipt does not cover. `missing`: messages that never arrived. `unseen`: ids of the latest messages that arrived
@@ -66,10 +66,10 @@ export function parseReceipt(
 ): ({ kind: 'receipt'; upTo: MessageId; groupId?: GroupId } & ReceiptExceptions) | null {
   const upTo = readTime(fields.upTo);
   if (upTo === undefined) return null;
-  const unseen = readList(fields.u, MAX_LIST_ENTRIES_PER_RECEIPT, readTime);
+  const unseen = readList(fields.u, MAX_MESSAGE_IDS_PER_LIST_IN_RECEIPT, readTime);
   const groupId = readGroupId(fields.gid);
   if (readTrimmed(fields.gid) && !groupId) return null;
-  const stretches = readList(fields.n, MAX_LIST_ENTRIES_PER_RECEIPT, readGap);
+  const stretches = readList(fields.n, MAX_MESSAGE_IDS_PER_LIST_IN_RECEIPT, readGap);
   return { kind: 'receipt', upTo, groupId, missing: readMissing(fields), unseen, stretches };
 }
 
@@ -109,14 +109,19 @@ export function parseTyping(fields: Fields) {
  * arrives last.
  */
 export const encodeReactionControl = (msgId: MessageId, emoji: string, author?: Did, chosenAt?: Time): string =>
-  encodeControl('react', { mid: Math.floor(msgId), e: emoji.slice(0, MAX_EMOJI_LENGTH), by: author, at: chosenAt });
+  encodeControl('react', {
+    mid: Math.floor(msgId),
+    e: emoji.slice(0, MAX_REACTION_EMOJI_LENGTH),
+    by: author,
+    at: chosenAt,
+  });
 
 export function parseReaction(
   fields: Fields,
 ): { kind: 'react'; msgId: MessageId; emoji: string; author?: Did; chosenAt?: Time } | null {
   const msgId = readTime(fields.mid);
   if (msgId === undefined) return null;
-  const emoji = readText(fields.e, MAX_EMOJI_LENGTH) ?? '';
+  const emoji = readText(fields.e, MAX_REACTION_EMOJI_LENGTH) ?? '';
   return { kind: 'react', msgId, emoji, author: readDid(fields.by), chosenAt: readTime(fields.at) };
 }
 
@@ -161,12 +166,12 @@ export function parseRecall(fields: Fields) {
 export const encodeEditControl = (msgId: MessageId, newText: string, editedAt = Date.now()): string =>
   encodeControl('edit', {
     mid: Math.floor(msgId),
-    t: newText.slice(0, MAX_EDIT_LENGTH),
+    t: newText.slice(0, MAX_EDITED_MESSAGE_LENGTH),
     at: Math.floor(editedAt),
   });
 
 export function parseEdit(fields: Fields) {
-  const [msgId, newText] = [readTime(fields.mid), readText(fields.t, MAX_EDIT_LENGTH)];
+  const [msgId, newText] = [readTime(fields.mid), readText(fields.t, MAX_EDITED_MESSAGE_LENGTH)];
   if (msgId === undefined || newText === undefined) return null;
   return { kind: 'edit' as const, msgId, newText, editedAt: readTime(fields.at) ?? Date.now() };
 }

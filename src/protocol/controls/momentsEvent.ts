@@ -14,7 +14,7 @@ import { type MomentComment, type MomentPost, parseMomentComment, parseMomentPos
 import { encodeControl } from './encodeControl';
 
 /** The most Moments posts that one answer to a friend's request contains. */
-export const MAX_SYNCED_POSTS = 20;
+export const MAX_POSTS_SENT_PER_FEED_REQUEST = 20;
 
 /**
  * Names a post by its id and author, because two authors may use the same id. Without an author, all posts with this id
@@ -69,7 +69,7 @@ export function parseMomentsEvent(fields: Fields): MomentsEvent | null {
     case 'sync_req':
       return { kind, action: 'sync_req', since: readTime(fields.since) ?? 0, at };
     case 'sync_resp': {
-      const posts = readList(fields.posts, MAX_SYNCED_POSTS, (post) => parseMomentPost(post, true));
+      const posts = readList(fields.posts, MAX_POSTS_SENT_PER_FEED_REQUEST, (post) => parseMomentPost(post, true));
       return posts ? { kind, action: 'sync_resp', posts, at } : null;
     }
     case 'delete':

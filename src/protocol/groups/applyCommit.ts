@@ -28,7 +28,7 @@ export type LoggedGroup = {
   numbers: ImmutableMap<number>;
   /** People who left or were removed, each with the commit that ended their membership. */
   went: ImmutableMap<Departure>;
-  /** Present and former mutes of members. The entry `ALL_MEMBERS` is for muting all members except the owner. */
+  /** Present and former mutes of members. The entry `ID_FOR_MUTING_ALL_GROUP_MEMBERS` is for muting all members except the owner. */
   mutes: ImmutableMap<Mute>;
   /** Former owners, each with the time at which another member became the owner. Until then, nobody could mute them. */
   owned: ImmutableMap<number>;
@@ -40,7 +40,7 @@ export type LoggedGroup = {
 
 /** When a mute began and when it ends. An `until` of 0 means without an end. */
 export type Mute = { from: number; until: Time };
-const ALL_MEMBERS = 'everybody';
+const ID_FOR_MUTING_ALL_GROUP_MEMBERS = 'everybody';
 const EMPTY_MAP: ImmutableMap<never> = toImmutableMap();
 
 export const emptyLog: LoggedGroup = {
@@ -154,18 +154,21 @@ function departuresAfter(
  * A message that arrives within this time after its writer was muted is still accepted, because it may have been sent
  * before.
  */
-const MUTE_GRACE_PERIOD_MS = 15_000;
+const ACCEPT_MESSAGES_OF_MUTED_MEMBER_FOR_MS = 15_000;
 
 /** Whether this person was muted at the time `at`, when the gateway accepted their message. */
 export function wasMuted({ record, mutes, owned }: LoggedGroup, did: Did, at: number): boolean {
   const covers = (mute: Mute | undefined) =>
-    mute !== undefined && at > mute.from + MUTE_GRACE_PERIOD_MS && (mute.until === 0 || at < mute.until);
-  const isOwner = did === record?.createdBy || at <= (getEntry(owned, did) ?? 0) + MUTE_GRACE_PERIOD_MS;
-  return covers(getEntry(mutes, did)) || (!isOwner && covers(getEntry(mutes, ALL_MEMBERS)));
+    mute !== undefined &&
+    at > mute.from + ACCEPT_MESSAGES_OF_MUTED_MEMBER_FOR_MS &&
+    (mute.until === 0 || at < mute.until);
+  const isOwner =
+    did === record?.createdBy || at <= (getEntry(owned, did) ?? 0) + ACCEPT_MESSAGES_OF_MUTED_MEMBER_FOR_MS;
+  return covers(getEntry(mutes, did)) || (!isOwner && covers(getEntry(mutes, ID_FOR_MUTING_ALL_GROUP_MEMBERS)));
 }
 
 const untilOf = (record: Group | undefined, did: Did): number | undefined =>
-  did === ALL_MEMBERS ? (record?.muteAll ? 0 : undefined) : record?.mutedMembers?.[did];
+  did === ID_FOR_MUTING_ALL_GROUP_MEMBERS ? (record?.muteAll ? 0 : undefined) : record?.mutedMembers?.[did];
 
 const lasts = (until: Time, at: number) => until === 0 || until > at;
 
@@ -190,8 +193,12 @@ function mutesAfter(
 ): ImmutableMap<Mute> {
   if (before?.mutedMembers === after.mutedMembers && before?.muteAll === after.muteAll) return mutes;
   const next = new Map<Did, Mute>();
-  const isIn = (did: Did) => did === ALL_MEMBERS || after.members.includes(did);
-  const dids = [ALL_MEMBERS, ...Object.keys(before?.mutedMembers ?? {}), ...Object.keys(after.mutedMembers ?? {})];
+  const isIn = (did: Did) => did === ID_FOR_MUTING_ALL_GROUP_MEMBERS || after.members.includes(did);
+  const dids = [
+    ID_FOR_MUTING_ALL_GROUP_MEMBERS,
+    ...Object.keys(before?.mutedMembers ?? {}),
+    ...Object.keys(after.mutedMembers ?? {}),
+  ];
   for (const did of new Set(dids)) {
     const [old, until] = [untilOf(before, did), untilOf(after, did)];
     // The group's record still contains expired mutes. If such a member is muted again, that is a new mute.

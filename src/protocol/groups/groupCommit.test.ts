@@ -6,7 +6,7 @@ import { groupIdOf } from './groupId';
 
 const ANN = `did:quor:${'a'.repeat(32)}`;
 const TEST_GROUP_ID = groupIdOf(ANN, 'r');
-const FOUNDING_CHANGE = {
+const CREATE_TEST_GROUP_CHANGE = {
   kind: 'create',
   random: 'r',
   name: 'Lab',
@@ -20,7 +20,7 @@ const FOUNDING_CHANGE = {
  */
 function read(...commits: readonly (readonly [number: number, change: object])[]) {
   let log = emptyLog;
-  for (const [number, change] of [[1, FOUNDING_CHANGE] as const, ...commits]) {
+  for (const [number, change] of [[1, CREATE_TEST_GROUP_CHANGE] as const, ...commits]) {
     const proof = { id: 'x', number, identityKey: 'a'.repeat(64), signature: 'b'.repeat(128) };
     const payload = toHex(
       utf8(JSON.stringify({ kind: 'sk_dist_v1', protocolVersion: 1, needs: 1, groupId: TEST_GROUP_ID, change, proof })),

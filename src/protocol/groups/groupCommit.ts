@@ -4,7 +4,7 @@
  */
 import { fromHex, fromUtf8, toHex, utf8 } from '../../foundation/bytes';
 import { sameDid } from '../../foundation/did';
-import { MAX_SENT_NAME_LENGTH } from '../../foundation/nickname';
+import { MAX_PERSON_NAME_LENGTH_IN_MESSAGES } from '../../foundation/nickname';
 import {
   type Fields,
   parseFields,
@@ -38,15 +38,15 @@ export type UnsignedCommit = {
   proof: Omit<CommitProof, 'signature'>;
 };
 
-const COMMIT_KIND = 'sk_dist_v1';
-const COMMIT_SIGNATURE_PATTERN = /^[0-9a-f]{128}$/;
+const GROUP_COMMIT_FORMAT_NAME = 'sk_dist_v1';
+const GROUP_COMMIT_SIGNATURE_PATTERN = /^[0-9a-f]{128}$/;
 /**
  * The deepest nesting of objects that a commit may have; this app writes four levels. Without a limit, some devices could read a commit
  * with thousands of levels and others could not, and their groups would differ.
  */
-const MAX_COMMIT_JSON_DEPTH = 32;
+const MAX_GROUP_COMMIT_JSON_DEPTH = 32;
 
-const isWithinDepth = (value: unknown, levels = MAX_COMMIT_JSON_DEPTH): boolean =>
+const isWithinDepth = (value: unknown, levels = MAX_GROUP_COMMIT_JSON_DEPTH): boolean =>
   typeof value !== 'object' ||
   !value ||
   (levels > 0 && Object.values(value).every((one) => isWithinDepth(one, levels - 1)));
@@ -60,7 +60,7 @@ function signedText({ proof, ...body }: Fields): string {
 /** Signs a commit and encodes it. `sign` returns the signature in hex. */
 export async function encodeCommit(commit: UnsignedCommit, sign: (text: string) => Promise<string>): Promise<string> {
   const needs = VERSION_NEEDED[commit.change.kind];
-  const body = { kind: COMMIT_KIND, protocolVersion: GROUP_PROTOCOL_VERSION, needs, ...commit };
+  const body = { kind: GROUP_COMMIT_FORMAT_NAME, protocolVersion: GROUP_PROTOCOL_VERSION, needs, ...commit };
   const signature = await sign(signedText(body));
   return toHex(utf8(JSON.stringify({ ...body, proof: { ...body.proof, signature } })));
 }
@@ -73,7 +73,7 @@ function readProof(value: unknown): CommitProof | undefined {
     !id ||
     number === undefined ||
     !/^[0-9a-f]{64}$/.test(identityKey ?? '') ||
-    !COMMIT_SIGNATURE_PATTERN.test(signature ?? '')
+    !GROUP_COMMIT_SIGNATURE_PATTERN.test(signature ?? '')
   )
     return undefined;
   return { id, number, identityKey: identityKey!, signature: signature! };
@@ -99,10 +99,19 @@ export function newerVersionOf(payloadHex: string): number | undefined {
 /** Reads a commit. Null if it is invalid, belongs to another group, or names a wrong protocol version. */
 export function parseCommit(groupId: GroupId, payloadHex: string): ParsedCommit | null {
   const fields = bodyOf(payloadHex);
-  if (fields?.kind !== COMMIT_KIND || !sameDid(readGroupId(fields.groupId), groupId) || !isWithinDepth(fields))
+  if (
+    fields?.kind !== GROUP_COMMIT_FORMAT_NAME ||
+    !sameDid(readGroupId(fields.groupId), groupId) ||
+    !isWithinDepth(fields)
+  )
     return null;
   const [change, proof] = [readGroupChange(fields.change), readProof(fields.proof)];
   if (!change || !proof || !checkGroupProtocolVersion(fields.protocolVersion).ok) return null;
   if (fields.needs !== VERSION_NEEDED[change.kind]) return null;
-  return { change, proof, byName: readLine(fields.byName, MAX_SENT_NAME_LENGTH) ?? '', signed: signedText(fields) };
+  return {
+    change,
+    proof,
+    byName: readLine(fields.byName, MAX_PERSON_NAME_LENGTH_IN_MESSAGES) ?? '',
+    signed: signedText(fields),
+  };
 }

@@ -3,13 +3,13 @@
  * the chat about a change of the group; they become sentences when they are shown.
  */
 import { normalizeDid } from '../../foundation/did';
-import { MAX_SENT_NAME_LENGTH } from '../../foundation/nickname';
+import { MAX_PERSON_NAME_LENGTH_IN_MESSAGES } from '../../foundation/nickname';
 import type { Did, GroupId, GroupTimer, InviteLink, MediaDescriptor, Time } from '../../foundation/records';
 import type { Group } from './bans';
 import { GROUP_PROTOCOL_VERSION, groupSuiteForVersion, parseGroupProtocolVersion } from './groupProtocol';
 
-export const GROUP_NAME_LENGTH = 32;
-export const NOTICE_LENGTH = 1_000;
+export const MAX_GROUP_NAME_LENGTH = 32;
+export const MAX_GROUP_ANNOUNCEMENT_LENGTH = 1_000;
 
 /** A sender key as the crypto core made it. Only the crypto core reads its content. */
 export type Distribution = Readonly<Record<string, unknown>>;
@@ -20,16 +20,16 @@ export type Distribution = Readonly<Record<string, unknown>>;
 export type SharedState = { seq?: number; inviteLink?: InviteLink; timer?: GroupTimer };
 
 /** Signals that hand out sender keys or request them. */
-export const GROUP_KEY_TAGS = ['group_sk_dist', 'group_sk_request'] as const;
+export const GROUP_ENCRYPTION_KEY_SIGNALS = ['group_sk_dist', 'group_sk_request'] as const;
 /** All signals that one group member sends to another. */
-export const GROUP_SIGNAL_TAGS = [
-  ...GROUP_KEY_TAGS,
+export const SIGNALS_BETWEEN_GROUP_MEMBERS = [
+  ...GROUP_ENCRYPTION_KEY_SIGNALS,
   'group_invite',
   'group_join',
   'group_kick',
   'group_missed',
 ] as const;
-export type GroupSignalTag = (typeof GROUP_SIGNAL_TAGS)[number];
+export type GroupSignalTag = (typeof SIGNALS_BETWEEN_GROUP_MEMBERS)[number];
 /** Signals to a whole group, and notices in its chat. */
 type OtherTag =
   | 'group_link'
@@ -55,7 +55,7 @@ const payload = (kind: GroupTag, fields: object): string =>
 
 type Invited = { protocolVersion: number; groupId: GroupId; groupName: string; createdBy: Did; createdAt: Time };
 
-const cut = (name: string) => name.slice(0, MAX_SENT_NAME_LENGTH);
+const cut = (name: string) => name.slice(0, MAX_PERSON_NAME_LENGTH_IN_MESSAGES);
 const by = (byDid: Did, byName: string) => ({ byDid, byName: cut(byName) });
 const normal = (did: Did) => normalizeDid(did) || did;
 
@@ -146,7 +146,7 @@ export const addPayload = (
 ): string => payload('group_add', { groupId, added, addedNames: addedNames.map(cut), ...by(byDid, byName), byLink });
 
 export const renamePayload = (groupId: GroupId, name: string, byDid: Did, byName: string): string =>
-  payload('group_rename', { groupId, name: name.slice(0, GROUP_NAME_LENGTH), ...by(byDid, byName) });
+  payload('group_rename', { groupId, name: name.slice(0, MAX_GROUP_NAME_LENGTH), ...by(byDid, byName) });
 
 export const avatarPayload = (groupId: GroupId, avatar: MediaDescriptor, byDid: Did, byName: string): string =>
   payload('group_avatar', { groupId, avatar, ...by(byDid, byName) });
@@ -161,7 +161,12 @@ export const noticePayload = (
   byName: string,
   updatedAt = Date.now(),
 ): string =>
-  payload('group_notice', { groupId, notice: notice.slice(0, NOTICE_LENGTH), ...by(byDid, byName), updatedAt });
+  payload('group_notice', {
+    groupId,
+    notice: notice.slice(0, MAX_GROUP_ANNOUNCEMENT_LENGTH),
+    ...by(byDid, byName),
+    updatedAt,
+  });
 
 export const transferPayload = (
   groupId: GroupId,
@@ -195,11 +200,11 @@ export const muteMemberPayload = (
   });
 
 export const createdPayload = (groupName: string, n: number): string =>
-  payload('group_created', { groupName: groupName.slice(0, GROUP_NAME_LENGTH), n: Math.max(1, Math.floor(n)) });
+  payload('group_created', { groupName: groupName.slice(0, MAX_GROUP_NAME_LENGTH), n: Math.max(1, Math.floor(n)) });
 
 export const keySyncPayload = (groupName: string, seq: number, term: number | 'onchain'): string =>
   payload('group_key_sync', {
-    groupName: groupName.slice(0, GROUP_NAME_LENGTH),
+    groupName: groupName.slice(0, MAX_GROUP_NAME_LENGTH),
     seq: Math.floor(seq),
     term: term === 'onchain' ? term : Math.floor(term),
   });

@@ -15,7 +15,7 @@ export type ImmutableMap<V> = {
 };
 
 /** Above this number of recent changes, all entries of the map are copied once. */
-const MAX_RECENT_CHANGES_IN_MAP = 250;
+const MAX_CHANGES_BEFORE_IMMUTABLE_MAP_IS_COPIED = 250;
 
 export const toImmutableMap = <V>(all: StoredMap<V> = {}): ImmutableMap<V> => ({ all, latest: new Map() });
 
@@ -43,5 +43,5 @@ export function withEntries<V>(
   const latest = new Map(notes.latest);
   for (const [name, note] of news) latest.set(name, note);
   const next = { all: notes.all, latest };
-  return latest.size > MAX_RECENT_CHANGES_IN_MAP ? toImmutableMap(toPlainObject(next)) : next;
+  return latest.size > MAX_CHANGES_BEFORE_IMMUTABLE_MAP_IS_COPIED ? toImmutableMap(toPlainObject(next)) : next;
 }

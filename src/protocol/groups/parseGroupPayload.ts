@@ -1,7 +1,7 @@
 /** Reads the JSON that `groupPayloads` writes, on this device or on that of a peer. */
 import { isUserDid, normalizeDid } from '../../foundation/did';
 import { clampExpireSeconds } from '../../foundation/expiry';
-import { MAX_SENT_NAME_LENGTH } from '../../foundation/nickname';
+import { MAX_PERSON_NAME_LENGTH_IN_MESSAGES } from '../../foundation/nickname';
 import {
   type Fields,
   parseFields,
@@ -21,7 +21,7 @@ import {
 } from '../../foundation/readers';
 import type { Did, GroupTimer, InviteLink } from '../../foundation/records';
 import { readMediaDescriptor } from '../media';
-import { GROUP_NAME_LENGTH, type GroupTag, NOTICE_LENGTH } from './groupPayloads';
+import { type GroupTag, MAX_GROUP_ANNOUNCEMENT_LENGTH, MAX_GROUP_NAME_LENGTH } from './groupPayloads';
 import { checkGroupProtocolVersion, parseGroupProtocolVersion } from './groupProtocol';
 import { readExpiry } from './readExpiry';
 import { readNotice } from './readNotice';
@@ -29,14 +29,14 @@ import { readOfChain } from './readOfChain';
 import { MAX_GROUP_MEMBERS } from './roles';
 
 /** The most missing group messages in one request and in its answer. */
-export const MAX_MISSED_MESSAGES = 500;
+export const MAX_MISSED_GROUP_MESSAGES_PER_REQUEST = 500;
 
 const did = (value: unknown): Did | undefined => {
   const read = readDid(value);
   return read && normalizeDid(read);
 };
 const dids = (value: unknown): Did[] | undefined => readList(value, MAX_GROUP_MEMBERS, (entry) => did(entry) || null);
-const name = (value: unknown): string => readLine(value, MAX_SENT_NAME_LENGTH) ?? '';
+const name = (value: unknown): string => readLine(value, MAX_PERSON_NAME_LENGTH_IN_MESSAGES) ?? '';
 const actor = (fields: Fields) => ({ byDid: did(fields.byDid) ?? '', byName: name(fields.byName) });
 const whole = (value: unknown) => readWhole(typeof value === 'string' && value.trim() ? Number(value) : value);
 
@@ -66,7 +66,7 @@ export const readSharedState = (fields: Fields) => ({
 });
 
 /** One reader for each kind of group signal and notice. Null if a required field is missing. */
-const PAYLOAD_READERS = {
+const GROUP_SIGNAL_AND_NOTICE_PARSERS = {
   group_invite(fields: Fields) {
     const groupId = readGroupId(fields.groupId);
     const version = checkGroupProtocolVersion(fields.protocolVersion);
@@ -79,7 +79,7 @@ const PAYLOAD_READERS = {
       crypto: version.suite,
       epoch: Math.max(1, readWhole(fields.epoch) ?? 1),
       groupId,
-      groupName: readLine(fields.groupName, GROUP_NAME_LENGTH) ?? '',
+      groupName: readLine(fields.groupName, MAX_GROUP_NAME_LENGTH) ?? '',
       members: dids(fields.members) ?? [],
       createdBy,
       createdAt,
@@ -101,7 +101,7 @@ const PAYLOAD_READERS = {
   group_sk_request(fields: Fields) {
     const groupId = readGroupId(fields.groupId);
     const [chainId, seq] = [readChainId(fields.chainId), readWhole(fields.seq)];
-    const taken = readList(fields.taken, MAX_MISSED_MESSAGES, readTime);
+    const taken = readList(fields.taken, MAX_MISSED_GROUP_MESSAGES_PER_REQUEST, readTime);
     return groupId ? { kind: 'group_sk_request' as const, groupId, chainId, seq, taken } : null;
   },
   group_link(fields: Fields) {
@@ -116,9 +116,9 @@ const PAYLOAD_READERS = {
   },
   group_missed(fields: Fields) {
     const groupId = readGroupId(fields.groupId);
-    const texts = readList(fields.texts, MAX_MISSED_MESSAGES, readFilledText) ?? [];
+    const texts = readList(fields.texts, MAX_MISSED_GROUP_MESSAGES_PER_REQUEST, readFilledText) ?? [];
     const [unsent = [], gone = []] = [fields.unsent, fields.gone].map((times) =>
-      readList(times, MAX_MISSED_MESSAGES, readTime),
+      readList(times, MAX_MISSED_GROUP_MESSAGES_PER_REQUEST, readTime),
     );
     const lostKey = readChainId(fields.lostKey);
     return groupId ? { kind: 'group_missed' as const, groupId, texts, unsent, gone, lostKey } : null;
@@ -135,13 +135,13 @@ const PAYLOAD_READERS = {
   group_created(fields: Fields) {
     const n = whole(fields.n);
     if (n === undefined || n < 1) return null;
-    return { kind: 'group_created' as const, groupName: readLine(fields.groupName, GROUP_NAME_LENGTH) ?? '', n };
+    return { kind: 'group_created' as const, groupName: readLine(fields.groupName, MAX_GROUP_NAME_LENGTH) ?? '', n };
   },
   group_key_sync(fields: Fields) {
     const seq = whole(fields.seq);
     if (seq === undefined) return null;
     const term = fields.term === 'onchain' ? ('onchain' as const) : (whole(fields.term) ?? 0);
-    const groupName = readLine(fields.groupName, GROUP_NAME_LENGTH) ?? '';
+    const groupName = readLine(fields.groupName, MAX_GROUP_NAME_LENGTH) ?? '';
     return { kind: 'group_key_sync' as const, groupName, seq, term };
   },
   group_seq_fallback(fields: Fields) {
@@ -165,7 +165,7 @@ const PAYLOAD_READERS = {
   group_rename(fields: Fields) {
     const groupId = readGroupId(fields.groupId);
     if (!groupId || !readFilledText(fields.name)) return null;
-    const groupName = readLine(fields.name, GROUP_NAME_LENGTH) ?? '';
+    const groupName = readLine(fields.name, MAX_GROUP_NAME_LENGTH) ?? '';
     return { kind: 'group_rename' as const, groupId, name: groupName, ...actor(fields) };
   },
   group_avatar(fields: Fields) {
@@ -178,7 +178,7 @@ const PAYLOAD_READERS = {
     return { kind: 'group_kick' as const, groupId, kickedDid, kickedName: name(fields.kickedName), ...actor(fields) };
   },
   group_notice(fields: Fields) {
-    const [groupId, notice] = [readGroupId(fields.groupId), readText(fields.notice, NOTICE_LENGTH)];
+    const [groupId, notice] = [readGroupId(fields.groupId), readText(fields.notice, MAX_GROUP_ANNOUNCEMENT_LENGTH)];
     if (!groupId || notice === undefined) return null;
     const updatedAt = readTime(fields.updatedAt) ?? Date.now();
     return { kind: 'group_notice' as const, groupId, notice, ...actor(fields), updatedAt };
@@ -208,14 +208,15 @@ const PAYLOAD_READERS = {
 } satisfies { [T in GroupTag]: (fields: Fields) => { kind: T } | null };
 
 type Kind = GroupTag;
-type Read<K extends Kind> = Sparse<NonNullable<ReturnType<(typeof PAYLOAD_READERS)[K]>>>;
+type Read<K extends Kind> = Sparse<NonNullable<ReturnType<(typeof GROUP_SIGNAL_AND_NOTICE_PARSERS)[K]>>>;
 export type PayloadOf<K extends Kind> = Read<K>;
 export type GroupPayload =
   | { [K in Kind]: Read<K> }[Kind]
   | { kind: 'group_unsupported'; protocolVersion: number; rawKind: string }
   | { kind: 'plain'; text: string };
 
-const isKind = (kind: unknown): kind is Kind => typeof kind === 'string' && Object.hasOwn(PAYLOAD_READERS, kind);
+const isKind = (kind: unknown): kind is Kind =>
+  typeof kind === 'string' && Object.hasOwn(GROUP_SIGNAL_AND_NOTICE_PARSERS, kind);
 
 /** Reads a group signal or notice. Returns "plain" for any other text. */
 export function parsePayload(text: string): GroupPayload {
@@ -228,5 +229,5 @@ export function parsePayload(text: string): GroupPayload {
     const version = checkGroupProtocolVersion(said);
     if (!version.ok) return { kind: 'group_unsupported', protocolVersion: version.version, rawKind: fields.kind };
   }
-  return (PAYLOAD_READERS[fields.kind](fields) as GroupPayload | null) ?? plain;
+  return (GROUP_SIGNAL_AND_NOTICE_PARSERS[fields.kind](fields) as GroupPayload | null) ?? plain;
 }

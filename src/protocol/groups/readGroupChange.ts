@@ -1,10 +1,10 @@
 import { normalizeDid } from '../../foundation/did';
-import { MAX_SENT_NAME_LENGTH } from '../../foundation/nickname';
+import { MAX_PERSON_NAME_LENGTH_IN_MESSAGES } from '../../foundation/nickname';
 import { type Fields, readBoolean, readDid, readFields, readLine, readList, readText } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 import { readMediaDescriptor } from '../media';
 import type { CommittedLink, GroupChange, KnownMembers } from './groupChange';
-import { GROUP_NAME_LENGTH, NOTICE_LENGTH } from './groupPayloads';
+import { MAX_GROUP_ANNOUNCEMENT_LENGTH, MAX_GROUP_NAME_LENGTH } from './groupPayloads';
 import { readExpiry } from './readExpiry';
 import { MAX_GROUP_MEMBERS } from './roles';
 
@@ -17,7 +17,7 @@ const did = (value: unknown): Did | undefined => {
  * become empty texts and are not removed, because a second list has the members' names in the same order.
  */
 const dids = (value: unknown) => readList(value, MAX_GROUP_MEMBERS + 1, (entry) => did(entry) ?? '');
-const name = (value: unknown) => readLine(value, MAX_SENT_NAME_LENGTH) ?? '';
+const name = (value: unknown) => readLine(value, MAX_PERSON_NAME_LENGTH_IN_MESSAGES) ?? '';
 
 function link(value: unknown): CommittedLink | undefined {
   const fields = readFields(value);
@@ -45,7 +45,7 @@ const CHANGE_READERS: Readers = {
     return {
       kind: 'create',
       random,
-      name: readText(fields.name, GROUP_NAME_LENGTH) ?? '',
+      name: readText(fields.name, MAX_GROUP_NAME_LENGTH) ?? '',
       dids: members,
       link: invite,
     };
@@ -63,7 +63,7 @@ const CHANGE_READERS: Readers = {
   },
   leave: (fields) => ({ kind: 'leave', ...known(fields) }),
   rename(fields) {
-    const text = readText(fields.name, GROUP_NAME_LENGTH);
+    const text = readText(fields.name, MAX_GROUP_NAME_LENGTH);
     return text === undefined ? null : { kind: 'rename', name: text };
   },
   avatar(fields) {
@@ -71,7 +71,7 @@ const CHANGE_READERS: Readers = {
     return avatar && { kind: 'avatar', avatar };
   },
   notice(fields) {
-    const text = readText(fields.text, NOTICE_LENGTH);
+    const text = readText(fields.text, MAX_GROUP_ANNOUNCEMENT_LENGTH);
     return text === undefined ? null : { kind: 'notice', text };
   },
   admins(fields) {

@@ -1,8 +1,8 @@
 import { normalizeDid } from '../../foundation/did';
-import { MAX_SENT_NAME_LENGTH } from '../../foundation/nickname';
+import { MAX_PERSON_NAME_LENGTH_IN_MESSAGES } from '../../foundation/nickname';
 import { readDid, readFields, readLine, readTime, readTrimmed } from '../../foundation/readers';
 import type { GroupNotice, GroupRecord } from '../../foundation/records';
-import { NOTICE_LENGTH } from './groupPayloads';
+import { MAX_GROUP_ANNOUNCEMENT_LENGTH } from './groupPayloads';
 
 /**
  * Reads the notice of a group. Undefined if it is blank. A notice that is only a text gets the group's owner and
@@ -13,9 +13,9 @@ export function readNotice(
   { createdAt, createdBy }: Pick<GroupRecord, 'createdAt' | 'createdBy'>,
 ): GroupNotice | undefined {
   const fields = typeof value === 'string' ? { text: value } : readFields(value);
-  const text = readTrimmed(fields?.text, NOTICE_LENGTH);
+  const text = readTrimmed(fields?.text, MAX_GROUP_ANNOUNCEMENT_LENGTH);
   if (!fields || !text) return undefined;
-  const updatedByName = readLine(fields.updatedByName, MAX_SENT_NAME_LENGTH);
+  const updatedByName = readLine(fields.updatedByName, MAX_PERSON_NAME_LENGTH_IN_MESSAGES);
   return {
     text,
     updatedAt: readTime(fields.updatedAt) ?? createdAt,

@@ -3,7 +3,7 @@
  * use it, so everybody who has read the same log sees the same group. Pure: the same group, change, actor and time
  * always give the same result.
  */
-import { normalizeDid, PERSON_DID, sameDid, toDidSet, withoutDid } from '../../foundation/did';
+import { normalizeDid, PERSON_DID_PATTERN, sameDid, toDidSet, withoutDid } from '../../foundation/did';
 import { normalizeGroupName } from '../../foundation/groupName';
 import type { Did, GroupId } from '../../foundation/records';
 import { type Group, isBanned, withBan } from './bans';
@@ -15,12 +15,12 @@ import {
   avatarPayload,
   createdPayload,
   dissolvePayload,
-  GROUP_NAME_LENGTH,
   kickPayload,
   leavePayload,
+  MAX_GROUP_ANNOUNCEMENT_LENGTH,
+  MAX_GROUP_NAME_LENGTH,
   muteAllPayload,
   muteMemberPayload,
-  NOTICE_LENGTH,
   noticePayload,
   renamePayload,
   transferPayload,
@@ -46,7 +46,7 @@ export type Verdict = Reduced | 'repeat' | 'refused';
 /** The person who made a change, proven by its signature, and the name that they gave themselves. */
 export type Actor = { did: Did; name?: string };
 
-const people = (dids: readonly Did[]): Did[] => [...toDidSet(dids)].filter((did) => PERSON_DID.test(did));
+const people = (dids: readonly Did[]): Did[] => [...toDidSet(dids)].filter((did) => PERSON_DID_PATTERN.test(did));
 
 /** Creates a group from the first commit of its log. Null if the commit is invalid or belongs to another group. */
 export function foundGroup(groupId: GroupId, change: GroupChange, by: Actor, at: number): Reduced | null {
@@ -54,7 +54,7 @@ export function foundGroup(groupId: GroupId, change: GroupChange, by: Actor, at:
   const founder = normalizeDid(by.did);
   const members = [founder, ...withoutDid(people(change.dids), founder)];
   if (members.length > MAX_GROUP_MEMBERS) return null;
-  const name = normalizeGroupName(change.name.slice(0, GROUP_NAME_LENGTH));
+  const name = normalizeGroupName(change.name.slice(0, MAX_GROUP_NAME_LENGTH));
   const record: Group = {
     id: normalizeDid(groupId),
     name,
@@ -117,7 +117,7 @@ export function reduceGroup(group: Group, change: GroupChange, by: Actor, at: nu
 
     case 'kick': {
       const did = normalizeDid(change.did);
-      if (did === me || !PERSON_DID.test(did) || !canKickMember(role, roleOf(did))) return 'refused';
+      if (did === me || !PERSON_DID_PATTERN.test(did) || !canKickMember(role, roleOf(did))) return 'refused';
       if (isBanned(group.bannedDids, did)) return 'repeat';
       // A removal brings a new invite link. But if the link was revoked since the sender wrote this change, the group
       // stays without one.
@@ -140,7 +140,7 @@ export function reduceGroup(group: Group, change: GroupChange, by: Actor, at: nu
     }
 
     case 'rename': {
-      const given = change.name.trim().slice(0, GROUP_NAME_LENGTH);
+      const given = change.name.trim().slice(0, MAX_GROUP_NAME_LENGTH);
       if (!canEditGroupInfo(role) || !given) return 'refused';
       const next = normalizeGroupName(given);
       if (next === group.name) return 'repeat';
@@ -154,7 +154,7 @@ export function reduceGroup(group: Group, change: GroupChange, by: Actor, at: nu
 
     case 'notice': {
       if (!canEditGroupInfo(role)) return 'refused';
-      const text = change.text.trim().slice(0, NOTICE_LENGTH);
+      const text = change.text.trim().slice(0, MAX_GROUP_ANNOUNCEMENT_LENGTH);
       if (text === (group.notice?.text ?? '')) return 'repeat';
       const notice = text ? { text, updatedAt: at, updatedBy: me, updatedByName: name } : undefined;
       return { record: { ...group, notice }, row: noticePayload(id, text, me, name, at) };

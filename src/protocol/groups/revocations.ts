@@ -57,7 +57,7 @@ const NO_PAST_REVOCATIONS: PastRevocations = { last: 0, vain: [] };
  * How many changes without effect are remembered for each member and kind. If there are more, the oldest one is forgotten, and all changes
  * with its number or a lower one are refused.
  */
-const MAX_REMEMBERED_GROUP_CHANGES_WITHOUT_EFFECT = 20;
+const MAX_GROUP_CHANGES_REMEMBERED_AGAINST_REPLAY = 20;
 /**
  * If an owner hands the group to another member, the change's number is remembered together with the new owner. Otherwise the owner could
  * use the same number to hand the group to themselves, and the real change would be refused when it is handed in again.
@@ -92,7 +92,7 @@ export function rememberRevocation(
   const { last, vain } = getEntry(lastWords, slot) ?? NO_PAST_REVOCATIONS;
   if (isVain) {
     const all: IneffectiveRevocation[] = [...vain, [number, aboutWhom(change)]];
-    const [over = 0] = (all.length > MAX_REMEMBERED_GROUP_CHANGES_WITHOUT_EFFECT && all.shift()) || [];
+    const [over = 0] = (all.length > MAX_GROUP_CHANGES_REMEMBERED_AGAINST_REPLAY && all.shift()) || [];
     next.set(slot, { last: Math.max(last, over), vain: all });
   } else if (change.kind !== 'kick') next.set(slot, { last: number, vain });
   for (const did of voided) next.set(revocationKeyOf('kick', did), { last: getEntry(numbers, did) ?? 0, vain: [] });

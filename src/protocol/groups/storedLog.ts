@@ -9,7 +9,7 @@ import type { Departure, PastRevocations } from './revocations';
  * The version of the rules by which a group's log is read. Raise it if the same commits would lead to another group than before, for
  * example with a new kind of change. Apps and gateways then read all logs again.
  */
-const LOG_RULES_VERSION = 1;
+const GROUP_LOG_RULES_VERSION = 1;
 
 export type StoredLog = {
   rules: number;
@@ -25,7 +25,7 @@ export type StoredLog = {
 
 export const toStoredLog = (log: LoggedGroup): StoredLog => ({
   ...log,
-  rules: LOG_RULES_VERSION,
+  rules: GROUP_LOG_RULES_VERSION,
   record: log.record && toRecord(log.record),
   numbers: toPlainObject(log.numbers),
   went: toPlainObject(log.went),
@@ -35,7 +35,7 @@ export const toStoredLog = (log: LoggedGroup): StoredLog => ({
   lastWords: toPlainObject(log.lastWords),
 });
 
-export const hasOtherLogRules = ({ rules }: StoredLog): boolean => rules !== LOG_RULES_VERSION;
+export const hasOtherLogRules = ({ rules }: StoredLog): boolean => rules !== GROUP_LOG_RULES_VERSION;
 
 export const readStoredLog = ({ rules: _, ...log }: StoredLog): LoggedGroup => ({
   ...log,

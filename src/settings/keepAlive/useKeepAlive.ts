@@ -3,7 +3,7 @@ import { KeepAliveBridge, type KeepAliveHealthStats } from '../../device/keepAli
 
 const BACKGROUND_SERVICE_STATE_REFRESH_INTERVAL_MS = 5_000;
 /** After the user turned the service on or off, the phone may still report the former state for this long. */
-const IGNORE_OLD_SERVICE_STATE_FOR_MS = 3_000;
+const IGNORE_BACKGROUND_SERVICE_STATE_AFTER_TOGGLE_MS = 3_000;
 
 /** The state of the phone's background service. `health` is null if the phone's app shell does not measure it. */
 export type KeepAliveState = {
@@ -75,7 +75,7 @@ export function useKeepAlive() {
       const isDone = await (isRunning ? KeepAliveBridge.start() : KeepAliveBridge.stop());
       isSwitching.current = false;
       const now = isDone ? isRunning : !isRunning;
-      switched.current = { isRunning: now, until: performance.now() + IGNORE_OLD_SERVICE_STATE_FOR_MS };
+      switched.current = { isRunning: now, until: performance.now() + IGNORE_BACKGROUND_SERVICE_STATE_AFTER_TOGGLE_MS };
       // Ignore answers to requests that were sent before the user pressed the switch.
       answered.current = asked.current + 1;
       setState((old) => old && { ...old, isRunning: now });

@@ -3,7 +3,7 @@ import { Tag } from '../../ui';
 import styles from './lab.module.css';
 import type { MeshMetricsSnapshot } from './useMeshMetrics';
 
-const SHOWN_DID_CHARS = 18;
+const MAX_SHOWN_DID_LENGTH = 18;
 
 type Props = Pick<
   MeshMetricsSnapshot,
@@ -41,7 +41,7 @@ export function LanPeerPanel({ directPeersCount, lanPeers, totalP2pTransfers, sa
             <li key={did}>
               <div>
                 <strong>{nickname || t('lab.someNode')}</strong>
-                <p>{did.slice(0, SHOWN_DID_CHARS)}...</p>
+                <p>{did.slice(0, MAX_SHOWN_DID_LENGTH)}...</p>
               </div>
               <Tag tone="success">{t('lab.linkReady')}</Tag>
             </li>

@@ -1,11 +1,11 @@
 import { useEffect, useRef } from 'react';
 import { useServices } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
-import { drawRadar, RADAR_HEIGHT, RADAR_WIDTH } from './drawRadar';
+import { drawRadar, NETWORK_RADAR_HEIGHT_PX, NETWORK_RADAR_WIDTH_PX } from './drawRadar';
 import styles from './lab.module.css';
 import type { MeshMetricsSnapshot } from './useMeshMetrics';
 
-const RADAR_SWEEP_RADIANS_PER_MS = 1.2 / 1_000;
+const NETWORK_RADAR_SWEEP_RADIANS_PER_MS = 1.2 / 1_000;
 
 /** The animated radar. It keeps turning when the data changes, and stops while it is hidden or the user prefers reduced motion. */
 export function MeshRadar({ snapshot }: { snapshot: MeshMetricsSnapshot }) {
@@ -30,7 +30,7 @@ export function MeshRadar({ snapshot }: { snapshot: MeshMetricsSnapshot }) {
       !calm.matches && !document.hidden && layers.depth() === ownDepth && layers.canClose() && canvas.current !== null;
     const draw = () => canvas.current && drawRadar(canvas.current, shown.current, angle);
     function step(now: number) {
-      angle += (lastAt && now - lastAt) * RADAR_SWEEP_RADIANS_PER_MS;
+      angle += (lastAt && now - lastAt) * NETWORK_RADAR_SWEEP_RADIANS_PER_MS;
       lastAt = now;
       draw();
       frame = mayMove() ? requestAnimationFrame(step) : 0;
@@ -59,7 +59,12 @@ export function MeshRadar({ snapshot }: { snapshot: MeshMetricsSnapshot }) {
   const label = t('lab.radarLabel', { gateways: snapshot.gatewayCandidates.length, peers: snapshot.lanPeers.length });
   return (
     <div className={styles.radar}>
-      <canvas ref={canvas} role="img" aria-label={label} style={{ width: RADAR_WIDTH, height: RADAR_HEIGHT }} />
+      <canvas
+        ref={canvas}
+        role="img"
+        aria-label={label}
+        style={{ width: NETWORK_RADAR_WIDTH_PX, height: NETWORK_RADAR_HEIGHT_PX }}
+      />
       <span>MESH RADAR ACTIVE</span>
       <span>RANGE: LAN / INTERNET</span>
     </div>

@@ -19,7 +19,7 @@ import { unreadCountFor } from '../../messaging/stored/historyStore';
 import { unmarkVerified } from '../../messaging/stored/verifiedMarks';
 import { decide } from './decide';
 
-const UNBLOCKED_TOAST_MS = 8_000;
+const CONTACT_UNBLOCKED_TOAST_DURATION_MS = 8_000;
 
 export type ConversationActions = ReturnType<typeof createConversationActions>;
 
@@ -159,7 +159,7 @@ export function createConversationActions(app: Deps) {
       const name = store.get().blockedPeers.find((peer) => sameDid(peer.did, did))?.name;
       if (!decide(app, 'blockedPeers', (blocked) => unblockPeer(blocked, did))) return;
       // An unblocked person is in no list, so the toast offers to add them as a friend.
-      services.toast(translate('toast.unblocked'), UNBLOCKED_TOAST_MS, {
+      services.toast(translate('toast.unblocked'), CONTACT_UNBLOCKED_TOAST_DURATION_MS, {
         label: translate('chats.addFriendCta'),
         onPress: () => void services.friendActions?.sendFriendRequest(did, name),
       });

@@ -5,7 +5,7 @@ import type { FriendRequest } from '../../foundation/records';
 import { setLocale, translate } from '../../foundation/translate';
 import { saveBlocklist } from '../../messaging/contacts/blocklist';
 import { type FriendRequestEnvelope, saveFriendRequests } from '../../messaging/contacts/friendRequests';
-import { BEA, CAL, GROUP, ME, person } from '../../messaging/testing/fixtures';
+import { BEA, CAL, GROUP_DID, ME, person } from '../../messaging/testing/fixtures';
 import { shellStore } from '../testing/shellStore';
 import { createFriendActions, type FriendActions } from './friendActions';
 
@@ -86,7 +86,7 @@ test('adding a person from a chat sends a request and opens their chat, but they
 
 test.each([
   ['their own DID', ME, 'addFriend.self'],
-  ['the DID of a group', GROUP, 'addFriend.notFound'],
+  ['the DID of a group', GROUP_DID, 'addFriend.notFound'],
   ['half a DID', BEA.slice(0, 20), 'addFriend.notFound'],
   ['an unknown handle', '@nobody', 'addFriend.notFound'],
   ['only a punctuation mark', '!', 'addFriend.notFound'],

@@ -2,7 +2,7 @@
 
 import type { Services, Store } from '../../foundation/app';
 import { parseContactInput } from '../../foundation/contactInput';
-import { normalizeDid, PERSON_DID, sameDid } from '../../foundation/did';
+import { normalizeDid, PERSON_DID_PATTERN, sameDid } from '../../foundation/did';
 import { didFallbackName } from '../../foundation/displayNames';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
 import type { Did, FriendRequest, Identity, PrekeyBundle } from '../../foundation/records';
@@ -144,7 +144,7 @@ export function createFriendActions(app: Deps) {
         ? await services.quorIdService.findUserRemote(parsed.quorId, myIdentity.did, myQuorId)
         : null;
     const did = normalizeDid(parsed.did || found?.did || '');
-    if (!PERSON_DID.test(did))
+    if (!PERSON_DID_PATTERN.test(did))
       return services.toast(translate(found?.reason === 'unanswered' ? 'addFriend.unanswered' : 'addFriend.notFound'));
     if (sameDid(did, myIdentity.did)) return services.toast(translate('addFriend.self'));
     markFriendGrace(did, store.get().contacts);

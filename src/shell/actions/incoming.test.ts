@@ -1,7 +1,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { AppState } from '../../foundation/app';
 import { markRead } from '../../messaging/conversations';
-import { BEA, CAL, GROUP, message, person, T } from '../../messaging/testing/fixtures';
+import { BEA, CAL, GROUP_DID, message, person, T } from '../../messaging/testing/fixtures';
 import { shellStore } from '../testing/shellStore';
 import { createIncoming } from './incoming';
 import type { ToastAction } from './toast';
@@ -70,15 +70,15 @@ test.each([
   ],
   [
     'neither sound nor notification in a muted group',
-    { contacts: [person(GROUP, 'Flat', { muted: true })] },
-    GROUP,
+    { contacts: [person(GROUP_DID, 'Flat', { muted: true })] },
+    GROUP_DID,
     false,
     0,
   ],
   [
     'a sound and a notification in a muted group if it mentions the user',
-    { contacts: [person(GROUP, 'Flat', { muted: true })] },
-    GROUP,
+    { contacts: [person(GROUP_DID, 'Flat', { muted: true })] },
+    GROUP_DID,
     true,
     1,
   ],
@@ -103,15 +103,15 @@ test.each<[string, Partial<AppState>, inApp: number, outside: number]>([
   ['neither toast nor notification while the user looks at the group', { inThread: true }, 0, 0],
   [
     'neither toast nor notification in a muted group',
-    { contacts: [person(GROUP, 'Flat', { isGroup: true, muted: true })] },
+    { contacts: [person(GROUP_DID, 'Flat', { isGroup: true, muted: true })] },
     0,
     0,
   ],
   ['neither toast nor notification during a call', { callUi: {} as never }, 0, 0],
   ['neither toast nor notification during another meeting', { meetingUi: {} as never }, 0, 0],
 ])('a new meeting in a group causes %s', (_what, state, inApp, outside) => {
-  const { incoming, shown, toasts, playSound } = start({ activeContactDid: GROUP, ...state });
-  incoming.met(GROUP, 'Flat: Video meeting by Bea', 'Video meeting');
+  const { incoming, shown, toasts, playSound } = start({ activeContactDid: GROUP_DID, ...state });
+  incoming.met(GROUP_DID, 'Flat: Video meeting by Bea', 'Video meeting');
   expect([toasts.length, shown.length, playSound.mock.calls.length]).toEqual([inApp, outside, outside]);
   // Other people may see the notification, so its text names nobody.
   for (const { body } of shown) expect(body).toBe('Video meeting');
@@ -119,13 +119,13 @@ test.each<[string, Partial<AppState>, inApp: number, outside: number]>([
 
 test('opening a group removes the toast about its meeting, but no other toast', () => {
   const { store, incoming } = start();
-  incoming.met(GROUP, 'Flat: Video meeting by Bea', 'Video meeting');
+  incoming.met(GROUP_DID, 'Flat: Video meeting by Bea', 'Video meeting');
   incoming.seen(BEA);
   expect(store.get().appToast?.text).toBe('Flat: Video meeting by Bea');
-  incoming.seen(GROUP);
+  incoming.seen(GROUP_DID);
   expect(store.get().appToast).toBeNull();
   store.set('appToast', { text: 'Copied' });
-  incoming.seen(GROUP);
+  incoming.seen(GROUP_DID);
   expect(store.get().appToast?.text).toBe('Copied');
 });
 

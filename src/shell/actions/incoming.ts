@@ -15,9 +15,9 @@ import { selectIsLocked } from '../state/selectIsLocked';
 import { selectTotalUnread } from '../state/selectTotalUnread';
 import type { ToastAction } from './toast';
 
-const MESSAGE_ALERT_DELAY_MS = 500;
+const NEW_MESSAGE_ALERT_DELAY_MS = 500;
 /** How long a toast about a meeting stays: long enough to read which group meets, and to tap it. */
-const MEETING_TOAST_MS = 6_000;
+const GROUP_MEETING_TOAST_DURATION_MS = 6_000;
 /** Phones accept no larger number as the id of a notification. */
 const MAX_NOTIFICATION_ID = 2_147_483_647;
 
@@ -125,7 +125,7 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
       // If the last alert is in the future, the clock was set back since, so that alert does not count.
       if (news.id <= last && last <= now()) return;
       waiting.set(did, [...(waiting.get(did) ?? []), news]);
-      timer ??= setTimeout(alert, MESSAGE_ALERT_DELAY_MS);
+      timer ??= setTimeout(alert, NEW_MESSAGE_ALERT_DELAY_MS);
     },
 
     /**
@@ -139,7 +139,7 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
       if (!selectIsLocked(state)) {
         const view = { label: translate('toast.friendActionView'), onPress: () => services.threads.openThread(did) };
         offered = { did, view };
-        services.toast(text, MEETING_TOAST_MS, view);
+        services.toast(text, GROUP_MEETING_TOAST_DURATION_MS, view);
       }
       playSound();
       void show(did, body);

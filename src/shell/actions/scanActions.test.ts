@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { stubPage } from '../../device/testing/stubPage';
 import { buildInviteUrl } from '../../foundation/contactInput';
 import { setLocale, translate } from '../../foundation/translate';
-import { BEA, CAL, GROUP } from '../../messaging/testing/fixtures';
+import { BEA, CAL, GROUP_DID } from '../../messaging/testing/fixtures';
 import { createAccountMigration } from '../../vault/AccountMigration';
 import { shellStore } from '../testing/shellStore';
 import { createScanActions } from './scanActions';
@@ -13,7 +13,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-const ACCOUNT_KEY = 'ab'.repeat(32);
+const TEST_ACCOUNT_PRIVATE_KEY = 'ab'.repeat(32);
 
 type World = { typed?: string[]; agrees?: boolean; refuses?: 'the disk' | 'the disk, half way' | 'the clipboard' };
 
@@ -68,7 +68,7 @@ test.each([
   ['a handle', '@bea', [[BEA, 'Bea']]],
   ['a handle while the directory does not answer', '@busy', ['This could not be checked. Try again in a moment']],
   ['an ordinary word', 'hello', [{ copied: 'hello' }, 'Scanned content copied']],
-  ['the DID of a group', GROUP, [{ joined: GROUP }]],
+  ['the DID of a group', GROUP_DID, [{ joined: GROUP_DID }]],
   // This pairing code contains a secret, so the app neither looks it up in the directory nor copies it.
   ['the pairing code of an old device', 'halvex-sync://v1/pair?id=1&sec=2', []],
 ])('scanning %s leads to the right action', async (_what, text, events) => {
@@ -76,20 +76,20 @@ test.each([
 });
 
 test('an account moves to this device only after the user has agreed and chosen a password', async () => {
-  expect(await scan(ACCOUNT_KEY, { agrees: false })).toEqual([]);
-  expect(await scan(ACCOUNT_KEY, { typed: ['short'] })).toEqual([translate('vault.pwdTooShort')]);
-  expect(await scan(ACCOUNT_KEY, { typed: ['correct horse'] })).toEqual([
+  expect(await scan(TEST_ACCOUNT_PRIVATE_KEY, { agrees: false })).toEqual([]);
+  expect(await scan(TEST_ACCOUNT_PRIVATE_KEY, { typed: ['short'] })).toEqual([translate('vault.pwdTooShort')]);
+  expect(await scan(TEST_ACCOUNT_PRIVATE_KEY, { typed: ['correct horse'] })).toEqual([
     translate('account.migratingNotice'),
-    { secret: ACCOUNT_KEY, password: 'correct horse', quorId: 'cal', nickname: 'Cal' },
+    { secret: TEST_ACCOUNT_PRIVATE_KEY, password: 'correct horse', quorId: 'cal', nickname: 'Cal' },
     translate('account.migrateSuccess'),
   ]);
 });
 
 test('if the disk is full or copying fails, the user is told, and the scanned text is not lost', async () => {
   const typed = ['correct horse'];
-  const [, ...full] = await scan(ACCOUNT_KEY, { typed, refuses: 'the disk' });
+  const [, ...full] = await scan(TEST_ACCOUNT_PRIVATE_KEY, { typed, refuses: 'the disk' });
   expect(full).toEqual([translate('common.storageFull')]);
-  const [, ...half] = await scan(ACCOUNT_KEY, { typed, refuses: 'the disk, half way' });
+  const [, ...half] = await scan(TEST_ACCOUNT_PRIVATE_KEY, { typed, refuses: 'the disk, half way' });
   // The disk was full after half of the installation. The former account is gone already, so the page reloads and completes the
   // installation.
   expect(half).toEqual(['reload']);
@@ -99,7 +99,7 @@ test('if the disk is full or copying fails, the user is told, and the scanned te
 test('scanning an encrypted account asks for its passphrase first', async () => {
   const { buildEncryptedMigrationPayload } = createAccountMigration({} as never);
   const link = await buildEncryptedMigrationPayload({
-    mnemonic: ACCOUNT_KEY,
+    mnemonic: TEST_ACCOUNT_PRIVATE_KEY,
     nickname: 'Ada',
     passphrase: 'over the sea',
   });
@@ -107,7 +107,7 @@ test('scanning an encrypted account asks for its passphrase first', async () => 
   expect(await scan(link, { typed: ['wrong one'] })).toEqual([translate('account.badPassphrase')]);
   expect(await scan(link, { typed: ['over the sea', 'correct horse'] })).toMatchObject([
     translate('account.migratingNotice'),
-    { secret: ACCOUNT_KEY, nickname: 'Ada' },
+    { secret: TEST_ACCOUNT_PRIVATE_KEY, nickname: 'Ada' },
     translate('account.migrateSuccess'),
   ]);
 });

@@ -4,7 +4,7 @@ import type { Contact, MessageId } from '../../foundation/records';
 import { isSheetVisible, markSheetBegun, openSheet } from '../../foundation/sheets';
 import { createUnread } from '../../messaging/receiving/unread';
 import { emptyComposer } from '../../messaging/state';
-import { BEA, CAL, GROUP, ME, message, person, T } from '../../messaging/testing/fixtures';
+import { BEA, CAL, GROUP_DID, ME, message, person, T } from '../../messaging/testing/fixtures';
 import { encodeCallLogControl, encodeTypingControl } from '../../protocol/controlMessage';
 import { firstUnreadId } from '../../thread/list/unreadMessages';
 import { chatRows } from '../home/chatRows';
@@ -15,7 +15,7 @@ import { createThreads } from './threads';
 function start(state: Partial<AppState> = {}, isVisible = () => true) {
   const store = shellStore({
     storedStateLoaded: true,
-    contacts: [person(BEA, 'Bea'), person(CAL, 'Cal'), person(GROUP, 'Flat', { isGroup: true })],
+    contacts: [person(BEA, 'Bea'), person(CAL, 'Cal'), person(GROUP_DID, 'Flat', { isGroup: true })],
     ...state,
   });
   const receipts: unknown[][] = [];
@@ -132,12 +132,12 @@ test.each([
 
 test('only messages that the user has seen in this tab are marked as read in the other tabs', () => {
   const texts = [message(T + 1, 'a', { senderDid: BEA }), message(T, 'b', { senderDid: CAL })];
-  const { threads, unread, otherTabs } = start({ conversations: { [GROUP]: texts }, isCryptoLeader: true });
-  threads.openThread(GROUP);
-  unread.bumpUnread(GROUP, { id: T + 1 });
-  unread.maybeSendReceiptForThread(GROUP);
+  const { threads, unread, otherTabs } = start({ conversations: { [GROUP_DID]: texts }, isCryptoLeader: true });
+  threads.openThread(GROUP_DID);
+  unread.bumpUnread(GROUP_DID, { id: T + 1 });
+  unread.maybeSendReceiptForThread(GROUP_DID);
   // Cal's message has a smaller id than Bea's, but is only just arriving, so the user has not seen it. It must not be marked as read.
-  expect(otherTabs.postRead.mock.calls).toEqual([[GROUP, [T + 1]]]);
+  expect(otherTabs.postRead.mock.calls).toEqual([[GROUP_DID, [T + 1]]]);
 });
 
 test('read receipts cover the messages that were seen, and are not sent while the page is hidden or locked', async () => {
@@ -148,7 +148,7 @@ test('read receipts cover the messages that were seen, and are not sent while th
     const late = message(T + 5, 'written before the others', { claimedId: T - 5 });
     // The assistant's reply is the latest message, but the friend did not write it. So the read receipt to the friend must not refer to it.
     const answer = message(T + 9, 'the assistant’s', { senderDid: 'did:quor:agent:x' });
-    const conversations = { [BEA]: [...talk(0), late, answer], [GROUP]: group };
+    const conversations = { [BEA]: [...talk(0), late, answer], [GROUP_DID]: group };
     const { store, receipts, threads, unread } = start({ conversations, appLocked: true }, () => isVisible);
     threads.openThread(BEA);
     vi.runAllTimers();
@@ -157,12 +157,12 @@ test('read receipts cover the messages that were seen, and are not sent while th
     expect(receipts).toEqual([]);
     store.set('appLocked', false);
     unread.maybeSendReceiptForThread(BEA);
-    threads.openThread(GROUP);
+    threads.openThread(GROUP_DID);
     vi.runAllTimers();
     expect(receipts).toEqual([
       [BEA, T + 3, undefined],
-      [CAL, T + 1, GROUP],
-      [BEA, T, GROUP],
+      [CAL, T + 1, GROUP_DID],
+      [BEA, T, GROUP_DID],
     ]);
     expect(store.get().myIdentity?.did).toBe(ME);
   } finally {

@@ -7,7 +7,7 @@ import type { Contact, Did, GroupRecord } from '../../foundation/records';
 import { openSheet } from '../../foundation/sheets';
 import { setLocale } from '../../foundation/translate';
 import { createLiveThread } from '../../thread/testing/LiveThread';
-import { BEA, CAL, GROUP, ME } from '../../thread/testing/ThreadFixture';
+import { BEA, CAL, GROUP_DID, ME } from '../../thread/testing/ThreadFixture';
 import { OverlayRoot } from '../../ui';
 import { SheetHost } from '../SheetHost';
 
@@ -23,10 +23,10 @@ const clear = () => {
 afterEach(clear);
 
 const group = (createdBy: Did, more: Partial<GroupRecord> = {}) => ({
-  ...{ id: GROUP, name: 'Hikers', members: [ME, BEA, CAL], createdBy, createdAt: 0, bannedDids: [] },
+  ...{ id: GROUP_DID, name: 'Hikers', members: [ME, BEA, CAL], createdBy, createdAt: 0, bannedDids: [] },
   ...{ protocolVersion: 1, epoch: 1, muteAll: false, ...more },
 });
-const hikers = { did: GROUP, name: 'Hikers', isGroup: true, memberDids: [ME, BEA, CAL] };
+const hikers = { did: GROUP_DID, name: 'Hikers', isGroup: true, memberDids: [ME, BEA, CAL] };
 const CHANNEL_DID = 'did:quor:channel:1_notes';
 
 const finding = ['Open chat', 'Media & Files', 'Search this chat'];

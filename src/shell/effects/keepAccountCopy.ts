@@ -7,7 +7,7 @@ import type { PresenceMode } from '../../foundation/records';
 import { watch } from '../../foundation/watch';
 import { onWindowEvent } from '../../foundation/windowEvents';
 
-const UPLOAD_ACCOUNT_COPY_DELAY_MS = 1_500;
+const UPDATE_ACCOUNT_COPY_AT_GATEWAY_DELAY_MS = 1_500;
 
 export function keepAccountCopy({ store, services }: App): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -18,7 +18,7 @@ export function keepAccountCopy({ store, services }: App): () => void {
   };
   const soon = () => {
     clearTimeout(timer);
-    timer = setTimeout(sync, UPLOAD_ACCOUNT_COPY_DELAY_MS);
+    timer = setTimeout(sync, UPDATE_ACCOUNT_COPY_AT_GATEWAY_DELAY_MS);
   };
   /**
    * Writes a new online status into the profile, which the user's other devices receive. If the status came from one of them, the profile

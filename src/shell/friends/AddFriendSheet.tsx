@@ -15,7 +15,7 @@ import { PersonHead } from './PersonHead';
 import { ScanButton } from './ScanButton';
 import { useMyCard } from './useMyCard';
 
-const SEARCH_DEBOUNCE_MS = 280;
+const ADD_FRIEND_SEARCH_DEBOUNCE_MS = 280;
 
 /** Finds people by handle, number or link, and shows the user's own card, by which others find them. */
 export function AddFriendSheet({ onClose }: { onClose(): void }) {
@@ -51,7 +51,7 @@ function useFriendSearch(text: string, entered: { text: string }): Answer | null
         setAnswer({ text, result });
       }
     };
-    const timer = setTimeout(() => text && void search(), text === entered.text ? 0 : SEARCH_DEBOUNCE_MS);
+    const timer = setTimeout(() => text && void search(), text === entered.text ? 0 : ADD_FRIEND_SEARCH_DEBOUNCE_MS);
     return () => {
       isCurrent = false;
       clearTimeout(timer);

@@ -12,7 +12,7 @@ import { stateOfRequest } from '../../messaging/wording/stateOfRequest';
 import { Avatar, BottomSheet, Button, EmptyState, IconButton, ListRow, useCloseLayer } from '../../ui';
 import styles from './FriendRequestsSheet.module.css';
 
-const IGNORE_TAPS_AFTER_LIST_CHANGE_MS = 500;
+const IGNORE_TAPS_AFTER_FRIEND_REQUESTS_CHANGE_MS = 500;
 
 type Props = Sheets['friendRequests'] & { onClose(): void };
 
@@ -30,7 +30,7 @@ export function FriendRequestsSheet({ onClose, ...about }: Props) {
   const shown = [...inbound, ...outbound].map(({ did }) => did).join();
   useLayoutEffect(() => {
     // Ignore taps for a moment after the list has changed: they were meant for the request that was there before.
-    if (shown) rows.current?.animate({ pointerEvents: ['none', 'none'] }, IGNORE_TAPS_AFTER_LIST_CHANGE_MS);
+    if (shown) rows.current?.animate({ pointerEvents: ['none', 'none'] }, IGNORE_TAPS_AFTER_FRIEND_REQUESTS_CHANGE_MS);
   }, [shown]);
   return (
     <BottomSheet title={t('friends.title')} second={t('friends.hint')} flush onClose={onClose}>

@@ -3,7 +3,7 @@ import { stubPage } from '../../device/testing/stubPage';
 import { buildInviteUrl } from '../../foundation/contactInput';
 import { setLocale } from '../../foundation/translate';
 import { createQuorIdService } from '../../messaging/contacts/quorIdService';
-import { BEA, GROUP, ME } from '../../messaging/testing/fixtures';
+import { BEA, GROUP_DID, ME } from '../../messaging/testing/fixtures';
 import { type FriendSearch, searchFriend } from './friendSearch';
 
 beforeEach(() => {
@@ -43,7 +43,7 @@ test.each<[string, string, object[]]>([
     ],
   ],
   ['half a DID', BEA.slice(0, 20), [{ status: 'invalid' }]],
-  ['the DID of a group', GROUP, [{ status: 'found', peer: { nickname: 'Group', isGroup: true } }]],
+  ['the DID of a group', GROUP_DID, [{ status: 'found', peer: { nickname: 'Group', isGroup: true } }]],
 ])('searching for a person by %s gives the right results', async (_what, text, expected) => {
   expect(await answers(text)).toMatchObject(expected);
 });

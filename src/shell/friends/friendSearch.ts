@@ -1,6 +1,6 @@
 /** Finds the person or group that a typed or pasted text means: first among what this device knows, then in the directory. */
 import { parseContactInput } from '../../foundation/contactInput';
-import { didShortCode, normalizeDid, PERSON_DID, sameDid } from '../../foundation/did';
+import { didShortCode, normalizeDid, PERSON_DID_PATTERN, sameDid } from '../../foundation/did';
 import { groupDisplayName } from '../../foundation/displayNames';
 import type { Did } from '../../foundation/records';
 import type { QuorIdService, UserSearchResult } from '../../messaging/contacts/quorIdService';
@@ -51,7 +51,7 @@ export async function* searchFriend(
 
   const did = normalizeDid(parsed.did);
   if (sameDid(did, me.did)) return yield { status: 'self' };
-  if (!parsed.isGroup && !PERSON_DID.test(did)) return yield { status: 'invalid' };
+  if (!parsed.isGroup && !PERSON_DID_PATTERN.test(did)) return yield { status: 'invalid' };
   // A link may claim any name and handle, so both come from the directory.
   const profile = directory.lookupProfile(did);
   const peer: FoundPeer = {

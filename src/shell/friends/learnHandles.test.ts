@@ -1,12 +1,12 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Services } from '../../foundation/app';
-import { BEA, CAL, GROUP, messagingStore, person } from '../../messaging/testing/fixtures';
+import { BEA, CAL, GROUP_DID, messagingStore, person } from '../../messaging/testing/fixtures';
 import { learnHandles } from './learnHandles';
 
 test('after each login, the handles of new friends are looked up, a few at a time, unless they are known', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const store = messagingStore({ contacts: [person(BEA, 'Bea'), person(GROUP, 'Hikers', { isGroup: true })] });
+  const store = messagingStore({ contacts: [person(BEA, 'Bea'), person(GROUP_DID, 'Hikers', { isGroup: true })] });
   const askForHandle = vi.fn(async (_did: string) => null);
   const quorIdService = { askForHandle, loadRegistry: () => ({ byDid: { [BEA]: 'bea' } }) };
   const stop = learnHandles({ store, services: { quorIdService } as never as Services });

@@ -11,8 +11,8 @@ import { watch } from '../../foundation/watch';
 /**
  * Look up only a few handles at a time: the directory answers 300 lookups a minute, and the names of strangers in groups need most of them.
  */
-const HANDLE_LOOKUPS_PER_BATCH = 8;
-const HANDLE_LOOKUP_BATCH_INTERVAL_MS = 6_000;
+const FRIEND_HANDLE_LOOKUPS_PER_BATCH = 8;
+const FRIEND_HANDLE_LOOKUP_BATCH_INTERVAL_MS = 6_000;
 
 /**
  * Looks up the handles of new friends until the returned function is called. If the directory does not answer for a friend, that friend is
@@ -34,7 +34,7 @@ export function learnHandles({ store, services: { quorIdService } }: App): () =>
     const { byDid } = quorIdService.loadRegistry();
     const unknown: Did[] = [];
     for (const did of friends) {
-      if (unknown.length === HANDLE_LOOKUPS_PER_BATCH) break;
+      if (unknown.length === FRIEND_HANDLE_LOOKUPS_PER_BATCH) break;
       settled.add(did);
       if (!entryOf(byDid, did)) unknown.push(did);
     }
@@ -42,7 +42,7 @@ export function learnHandles({ store, services: { quorIdService } }: App): () =>
     timer = setTimeout(() => {
       timer = undefined;
       askForSome();
-    }, HANDLE_LOOKUP_BATCH_INTERVAL_MS);
+    }, FRIEND_HANDLE_LOOKUP_BATCH_INTERVAL_MS);
     for (const did of unknown) void quorIdService.askForHandle(did);
   }
 

@@ -10,7 +10,7 @@ import type { Did } from '../../foundation/records';
 import { ContactAvatar, CountBadge, classes, ListRow, Tag } from '../../ui';
 import styles from './ChatListRow.module.css';
 import type { ChatRowModel } from './chatRows';
-import { WORKS_WHILE_LOADING } from './useDeferredTaps';
+import { TAPPABLE_WHILE_MESSAGES_LOAD_PROPS } from './useDeferredTaps';
 
 export type ChatListRowProps = {
   row: ChatRowModel;
@@ -27,7 +27,7 @@ export const ChatListRow = memo(function ChatListRow({ row, isOpen, onOpen, onMe
   const { did, muted, pinned, isGroup } = contact;
   const isOnline = useApp((state) => isContactOnline(contact, state.presenceByDid));
   return (
-    <li {...WORKS_WHILE_LOADING}>
+    <li {...TAPPABLE_WHILE_MESSAGES_LOAD_PROPS}>
       <ListRow
         avatar={<ContactAvatar contact={contact} size={52} online={isOnline} />}
         title={contactDisplayName(contact)}

@@ -27,7 +27,7 @@ const MAX_SEARCH_RESULT_SNIPPET_LENGTH = 80;
 
 type Kind = Exclude<SearchCategory, 'all'>;
 
-const SEARCH_CATEGORY_TEXTS = {
+const SEARCH_CATEGORY_LABELS = {
   all: 'chats.catAll',
   media: 'chats.catMedia',
   audio: 'chats.catAudio',
@@ -44,7 +44,7 @@ const CATEGORY_ICONS: Record<Kind, ReactNode> = {
   link: <Link size={16} />,
 };
 
-const SEARCH_TIME_RANGE_TEXTS = {
+const SEARCH_TIME_RANGE_LABELS = {
   all: 'chats.timeAll',
   today: 'chats.timeToday',
   week: 'chats.timeWeek',
@@ -88,7 +88,7 @@ export function GlobalSearchPanel({ query, onQueryChange, onClose }: Props) {
         label={t('chats.searchCategories')}
         tabs={SEARCH_CATEGORIES.map((id) => ({
           id,
-          label: t(SEARCH_CATEGORY_TEXTS[id]),
+          label: t(SEARCH_CATEGORY_LABELS[id]),
           icon: id !== 'all' && CATEGORY_ICONS[id],
           count: result?.categoryCounts[id],
         }))}
@@ -99,7 +99,7 @@ export function GlobalSearchPanel({ query, onQueryChange, onClose }: Props) {
         label={t('chats.timeAll')}
         tabs={SEARCH_TIME_RANGES.map((id) => ({
           id,
-          label: t(SEARCH_TIME_RANGE_TEXTS[id]),
+          label: t(SEARCH_TIME_RANGE_LABELS[id]),
           icon: id === 'all' && <Clock size={16} />,
         }))}
         active={timeRange}
@@ -124,7 +124,7 @@ function Guide({ onCategory, onQuery }: { onCategory(category: SearchCategory): 
         {(Object.keys(CATEGORY_ICONS) as Kind[]).map((id) => (
           <button key={id} type="button" className={styles.tile} onClick={withTap(() => onCategory(id))}>
             {CATEGORY_ICONS[id]}
-            {t(SEARCH_CATEGORY_TEXTS[id])}
+            {t(SEARCH_CATEGORY_LABELS[id])}
           </button>
         ))}
       </div>
@@ -174,7 +174,7 @@ function Results({ result, onOpen }: { result: GlobalSearchResult; onOpen(did: D
   const { query, category = 'all' } = result.query;
   if (!contacts.length && !messages.length) {
     if (!isWhole) return <Spinner className={styles.searching} label={t('common.loading')} />;
-    const missing = query || t(SEARCH_CATEGORY_TEXTS[category]);
+    const missing = query || t(SEARCH_CATEGORY_LABELS[category]);
     return <EmptyState icon={<Search size={30} />} title={t('thread.searchNoMatch', { q: missing })} />;
   }
   return (
@@ -224,7 +224,7 @@ function MessageHit({ hit, query, onPress }: { hit: MessageSearchHit; query: str
     <ListRow
       avatar={<ContactAvatar contact={contact ?? { did, name: '' }} size={44} />}
       title={contactOrDidName(contact, did)}
-      marks={category !== 'all' && <Tag>{t(SEARCH_CATEGORY_TEXTS[category])}</Tag>}
+      marks={category !== 'all' && <Tag>{t(SEARCH_CATEGORY_LABELS[category])}</Tag>}
       second={<Highlight text={snippet} query={query} maxLength={MAX_SEARCH_RESULT_SNIPPET_LENGTH} />}
       right={chatListTimeLabel(timestamp)}
       onPress={onPress}

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import type { AppState } from '../../foundation/app';
 import type { ChatMessage, FriendRequest } from '../../foundation/records';
 import { setLocale, translate } from '../../foundation/translate';
-import { BEA, CAL, GROUP, ME, message, person, T } from '../../messaging/testing/fixtures';
+import { BEA, CAL, GROUP_DID, ME, message, person, T } from '../../messaging/testing/fixtures';
 import { clockTimeLabel } from '../../messaging/wording/timeLabels';
 import { encodeExpireControl, encodeSessionNoticeControl, encodeTypingControl } from '../../protocol/controlMessage';
 import { encodeRichMessage } from '../../protocol/messageEnvelope';
@@ -11,7 +11,7 @@ import { archivedCount, archivedUnread, type ChatListView, chatRows } from './ch
 
 beforeEach(() => setLocale('en'));
 
-const flat = person(GROUP, 'Flat', { isGroup: true });
+const flat = person(GROUP_DID, 'Flat', { isGroup: true });
 const view: ChatListView = { showArchived: false, today: T, locale: 'en' };
 const rowsOf = (state: Partial<AppState>, more: Partial<ChatListView> = {}) =>
   chatRows(shellStore({ contacts: [person(BEA, 'Bea')], ...state }).get(), { ...view, ...more });
@@ -64,7 +64,7 @@ test('a group in the chat list names the sender, and says if unread messages men
     messages.push(message(T + 10, encodeSessionNoticeControl('auto'), system));
     const group = { ...flat, memberDids: [BEA, CAL] };
     const contacts = [group, person(BEA, 'Bea', { archived: true }), person(CAL, 'Melanie', { archived: true })];
-    return rowsOf({ contacts, conversations: { [GROUP]: messages }, unreadByDid: { [GROUP]: unread } })[0];
+    return rowsOf({ contacts, conversations: { [GROUP_DID]: messages }, unreadByDid: { [GROUP_DID]: unread } })[0];
   };
   expect(row(['hi'], 0)).toMatchObject({ preview: 'Bea: hi', unreadMention: null });
   expect(row([called, 'hi'], 2)).toMatchObject({ unreadMention: 'all' });

@@ -3,7 +3,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { AppContext, type Services } from '../../foundation/app';
 import { shellStore } from '../testing/shellStore';
-import { useDeferredTaps, WORKS_WHILE_LOADING } from './useDeferredTaps';
+import { TAPPABLE_WHILE_MESSAGES_LOAD_PROPS, useDeferredTaps } from './useDeferredTaps';
 
 test('while messages are loading, chats can be opened, and the last other tap or sent message is repeated afterwards', async () => {
   const store = shellStore({ storedStateLoaded: false });
@@ -12,7 +12,7 @@ test('while messages are loading, chats can be opened, and the last other tap or
   function Screen() {
     return (
       <main {...useDeferredTaps()}>
-        <button type="button" onClick={note('chat')} {...WORKS_WHILE_LOADING}>
+        <button type="button" onClick={note('chat')} {...TAPPABLE_WHILE_MESSAGES_LOAD_PROPS}>
           Chat
         </button>
         <button type="button" onClick={note('delete')}>

@@ -4,7 +4,7 @@ import { hasKeyboard } from '../../thread/composer/hasKeyboard';
 import { isEnter } from '../../ui';
 
 /** Marks buttons that only open a chat. They work while messages are still loading. */
-export const WORKS_WHILE_LOADING = { 'data-may-be-early': true };
+export const TAPPABLE_WHILE_MESSAGES_LOAD_PROPS = { 'data-may-be-early': true };
 
 /**
  * The chat list appears before all messages are loaded, and until then nothing may change them. So the last tap or sent message is kept

@@ -12,7 +12,7 @@ import { useMyCard } from '../friends/useMyCard';
 import styles from './AccountRows.module.css';
 
 const COPIED_NOTICE_MS = 2_000;
-const SHORT_DID_LENGTH = 8;
+const MAX_SHOWN_DID_LENGTH = 8;
 
 export function NicknameRow() {
   const t = useT();
@@ -94,7 +94,7 @@ export function QuorIdRow() {
       title={t('profile.quorIdAccount')}
       value={
         <span className={styles.id}>
-          {quorId ? code : code.slice(0, SHORT_DID_LENGTH)}
+          {quorId ? code : code.slice(0, MAX_SHOWN_DID_LENGTH)}
           {isCopied ? (
             <Check size={16} role="img" aria-label={t('addFriend.copied')} />
           ) : (

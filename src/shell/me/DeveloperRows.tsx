@@ -11,7 +11,7 @@ import styles from './DeveloperRows.module.css';
 
 const TAPS_FOR_DEVELOPER_MODE = 5;
 const DEVELOPER_MODE_TOAST_MS = 3_000;
-const UPDATE_TOAST_MS = 3_500;
+const APP_UPDATE_CHECK_TOAST_MS = 3_500;
 const { version } = BUILD_VERSION_INFO;
 
 export function DeveloperRows({ children }: { children?: ReactNode }) {
@@ -63,8 +63,8 @@ export function VersionFooter() {
   async function checkUpdate() {
     Haptics.light();
     setChecking(true);
-    toast(t('me.checkingNewest'), UPDATE_TOAST_MS);
-    toast(await findUpdate().catch(() => t('me.checkFailedNetwork')), UPDATE_TOAST_MS);
+    toast(t('me.checkingNewest'), APP_UPDATE_CHECK_TOAST_MS);
+    toast(await findUpdate().catch(() => t('me.checkFailedNetwork')), APP_UPDATE_CHECK_TOAST_MS);
     setChecking(false);
   }
 

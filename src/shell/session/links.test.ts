@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { createFakeNativeBridge } from '../../device/testing/fakeNativeBridge';
 import type { AppState } from '../../foundation/app';
 import { buildGroupInviteUrl, buildInviteUrl } from '../../foundation/contactInput';
-import { BEA, CAL, GROUP, ME, person } from '../../messaging/testing/fixtures';
+import { BEA, CAL, GROUP_DID, ME, person } from '../../messaging/testing/fixtures';
 import { listenForDeepLinks } from '../effects/listenForDeepLinks';
 import { deliveryOf } from '../effects/listenToServiceWorker';
 import { shellStore } from '../testing/shellStore';
@@ -13,19 +13,19 @@ const web = 'https://halvex.example';
 const chat = { kind: 'chat', did: BEA } as const;
 const befriend = { kind: 'befriend', did: BEA } as const;
 const code = 'b'.repeat(32);
-const toGroup = buildGroupInviteUrl(web, { groupId: GROUP, name: 'Lab 组', owner: BEA, token: 'c0ffee' });
+const toGroup = buildGroupInviteUrl(web, { groupId: GROUP_DID, name: 'Lab 组', owner: BEA, token: 'c0ffee' });
 
 test.each<[string, OpeningLink | null]>([
   [`halvex://chat/${encodeURIComponent(BEA)}?msgId=5`, { ...chat, focusMsgId: 5 }],
   [`halvex://thread?targetDid=${BEA}&msgId=soon`, chat],
-  [`halvex://group/${GROUP}`, { kind: 'group', invitation: GROUP }],
+  [`halvex://group/${GROUP_DID}`, { kind: 'group', invitation: GROUP_DID }],
   [`halvex://invite/${code}`, befriend],
   ['halvex://chat/did:quor:group:1', null],
   ['halvex://wallet/1', null],
   [`${web}/chat/${encodeURIComponent(BEA)}`, chat],
   [`${web}/?source=pwa&chatWith=${BEA}&focusMsgId=7`, { ...chat, focusMsgId: 7 }],
-  [`${web}/?chatWith=${GROUP}&msgId=7`, { kind: 'chat', did: GROUP, focusMsgId: 7 }],
-  [`${web}/?source=pwa&chatWith=${GROUP}`, { kind: 'chat', did: GROUP }],
+  [`${web}/?chatWith=${GROUP_DID}&msgId=7`, { kind: 'chat', did: GROUP_DID, focusMsgId: 7 }],
+  [`${web}/?source=pwa&chatWith=${GROUP_DID}`, { kind: 'chat', did: GROUP_DID }],
   [toGroup, { kind: 'group', invitation: toGroup }],
   [`${web}/?did=${BEA}`, chat],
   [buildInviteUrl(web, BEA, 'Bea', 'bea'), befriend],
@@ -64,7 +64,7 @@ function follow(link: OpeningLink, state: Partial<AppState> = {}) {
 }
 
 const friend = person(BEA, 'Bea');
-const group = (standing?: 'asked') => ({ id: GROUP, name: 'Lab', members: [], bannedDids: [], standing }) as never;
+const group = (standing?: 'asked') => ({ id: GROUP_DID, name: 'Lab', members: [], bannedDids: [], standing }) as never;
 const asksFor = (about: object) => ({ did: [], asked: [['invitation', about]], isSettled: false });
 test.each<[string, OpeningLink, Partial<AppState>, object]>([
   ['a stranger', befriend, {}, asksFor({ did: BEA })],
@@ -93,12 +93,12 @@ test('tapping a notification about a new group opens the group as soon as its in
   vi.stubGlobal('history', { replaceState() {} });
   const store = shellStore();
   const openThread = vi.fn();
-  followOpeningLink({ store, services: { threads: { openThread } } } as never, { kind: 'chat', did: GROUP });
+  followOpeningLink({ store, services: { threads: { openThread } } } as never, { kind: 'chat', did: GROUP_DID });
   store.set('contacts', [person(BEA, 'Bea')]);
   expect(openThread).not.toHaveBeenCalled();
-  store.set('contacts', (all) => [...all, person(GROUP, 'Lab', { isGroup: true })]);
+  store.set('contacts', (all) => [...all, person(GROUP_DID, 'Lab', { isGroup: true })]);
   store.set('contacts', (all) => [...all]);
-  expect(openThread.mock.calls).toEqual([[GROUP, { fromDeepLink: true }]]);
+  expect(openThread.mock.calls).toEqual([[GROUP_DID, { fromDeepLink: true }]]);
   vi.unstubAllGlobals();
 });
 

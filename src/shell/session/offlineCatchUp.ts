@@ -2,8 +2,8 @@ import { sharedNow } from '../../foundation/clock';
 import type { MessageId } from '../../foundation/records';
 
 /** For a moment after each login, messages are counted, to tell the user how many came while they were offline. */
-const COUNT_MISSED_MESSAGES_FOR_MS = 4_000;
-const MISSED_MESSAGES_NOTICE_DELAY_MS = 900;
+const MISSED_MESSAGE_COUNTING_TIME_AFTER_LOGIN_MS = 4_000;
+const MISSED_MESSAGES_NOTICE_DEBOUNCE_MS = 900;
 
 export type OfflineCatchUp = ReturnType<typeof createOfflineCatchUp>;
 
@@ -34,16 +34,16 @@ export function createOfflineCatchUp({ now = sharedNow, isVisible = () => !docum
       isFirst = false;
       if (!opens) return;
       clearTimeout(timer);
-      windowEnd = now() + COUNT_MISSED_MESSAGES_FOR_MS;
+      windowEnd = now() + MISSED_MESSAGE_COUNTING_TIME_AFTER_LOGIN_MS;
       count = 0;
       onSummary = report;
     },
     /** Counts a message, unless it was written after the login. */
     countMessage(id: MessageId): void {
-      if (now() > windowEnd || id > windowEnd - COUNT_MISSED_MESSAGES_FOR_MS) return;
+      if (now() > windowEnd || id > windowEnd - MISSED_MESSAGE_COUNTING_TIME_AFTER_LOGIN_MS) return;
       count++;
       clearTimeout(timer);
-      timer = setTimeout(summarise, MISSED_MESSAGES_NOTICE_DELAY_MS);
+      timer = setTimeout(summarise, MISSED_MESSAGES_NOTICE_DEBOUNCE_MS);
     },
   };
 }

@@ -19,14 +19,14 @@ export type OpeningLink =
 /** What the app asks because of a link: whether to add this person, or to join the group to which this person invites. */
 export type Invitation = { did: Did; toGroup?: string };
 
-const WAIT_FOR_GROUP_INVITATION_MS = 30_000;
+const WAIT_FOR_NEW_GROUP_AFTER_NOTIFICATION_TAP_MS = 30_000;
 
 /** URL parameters that may name the conversation. The app itself only writes `chatWith`. */
-const CHAT_LINK_PARAMETERS = ['chatWith', 'chat', 'did', 'groupId', 'group'];
+const CHAT_ID_URL_PARAMETERS = ['chatWith', 'chat', 'did', 'groupId', 'group'];
 
 /** All URL parameters of the app's own links. They are removed from the address once the link was followed. Other parameters stay. */
-const APP_LINK_PARAMETERS = [
-  ...CHAT_LINK_PARAMETERS,
+const APP_LINK_URL_PARAMETERS = [
+  ...CHAT_ID_URL_PARAMETERS,
   'code',
   'invite',
   'addFriend',
@@ -49,7 +49,7 @@ export function readOpeningLink(address: string): OpeningLink | null {
     const did = normalizeDid(parsed?.did || searchParams.get('addFriend') || '');
     if (isPersonDid(did)) return { kind: 'befriend', did };
   }
-  const chatWith = CHAT_LINK_PARAMETERS.map((name) => searchParams.get(name)).find(Boolean) ?? '';
+  const chatWith = CHAT_ID_URL_PARAMETERS.map((name) => searchParams.get(name)).find(Boolean) ?? '';
   const focusMsgId = readMessageId(searchParams);
   // A link to a group invites the user to join it, but a tapped notification about a group only opens the group.
   const isTapped = searchParams.get('source') === 'pwa';
@@ -59,7 +59,7 @@ export function readOpeningLink(address: string): OpeningLink | null {
 
 export function withoutOpeningLink(address: string): string {
   const url = new URL(address);
-  for (const name of APP_LINK_PARAMETERS) url.searchParams.delete(name);
+  for (const name of APP_LINK_URL_PARAMETERS) url.searchParams.delete(name);
   return url.pathname + url.search + (readLinkToken(url.hash) ? '' : url.hash);
 }
 
@@ -110,7 +110,7 @@ function openWhenAdded({ store, services }: App, did: Did): void {
     end();
     if (!inThread) services.threads.openThread(did, { fromDeepLink: true });
   });
-  const timer = setTimeout(() => end(), WAIT_FOR_GROUP_INVITATION_MS);
+  const timer = setTimeout(() => end(), WAIT_FOR_NEW_GROUP_AFTER_NOTIFICATION_TAP_MS);
   function end() {
     clearTimeout(timer);
     stop();

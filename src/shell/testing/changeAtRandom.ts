@@ -4,7 +4,7 @@ import type { Chance } from '../../crypto/core/testing/chance';
  * Unusual values, written as JSON, because JSON can contain numbers that JavaScript cannot represent (1e400), and keys that every object
  * already has, such as "constructor".
  */
-const UNUSUAL_JSON_VALUES = [
+const UNUSUAL_JSON_VALUES_FOR_FUZZING = [
   ...[
     '-1e300',
     '1e300',
@@ -40,7 +40,7 @@ const UNUSUAL_JSON_VALUES = [
     '{"length":-1}',
   ],
 ];
-const LONG_JSON_VALUES = [
+const LONG_JSON_VALUES_FOR_FUZZING = [
   JSON.stringify('x'.repeat(30_000)),
   JSON.stringify(Array.from({ length: 5_000 }, (_, i) => i)),
   JSON.stringify(Array.from({ length: 5_000 }, () => 'did:quor:a')),
@@ -73,8 +73,8 @@ export function changeAtRandom(text: string, chance: Chance, names: readonly str
     const near =
       typeof old === 'number' ? [-old, old * 1_000, old + 0.5, old - 86_400_000, old + 240_000, 2 ** 53 + old] : [];
     const [odd, long, good] = [
-      chance.pick(UNUSUAL_JSON_VALUES),
-      chance.pick(LONG_JSON_VALUES),
+      chance.pick(UNUSUAL_JSON_VALUES_FOR_FUZZING),
+      chance.pick(LONG_JSON_VALUES_FOR_FUZZING),
       JSON.stringify(chance.pick(names)),
     ];
     const next =

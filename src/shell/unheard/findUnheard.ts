@@ -6,7 +6,7 @@ import type { Kv } from '../../device/kv';
 import type { WaitingKey, WaitingKvKey } from '../../device/persistedNames';
 import { normalizeDid } from '../../foundation/did';
 import { readFields, readList } from '../../foundation/readers';
-import { GROUP_PAYLOADS_KEY, type PayloadJob } from '../../groups/keys/payloadOutbox';
+import { type PayloadJob, UNSENT_GROUP_SIGNALS_STORAGE_KEY } from '../../groups/keys/payloadOutbox';
 import { declined, loadFriendRequests } from '../../messaging/contacts/friendRequests';
 import type { WaitingControl } from '../../messaging/controlKinds';
 import type { UploadJob } from '../../messaging/media/mediaOutbox';
@@ -88,7 +88,7 @@ const places: Record<WaitingKey, (kv: Kv) => Promise<readonly Decision[]>> = {
     const isOver = ({ asksFor }: PayloadJob) =>
       asksFor !== undefined &&
       readFields(readFields(groups.get(`halvex_groups_v1:${normalizeDid(asksFor)}`))?.user)?.is !== 'asking';
-    return (await jobsIn<PayloadJob>(kv, GROUP_PAYLOADS_KEY)).flatMap((job) =>
+    return (await jobsIn<PayloadJob>(kv, UNSENT_GROUP_SIGNALS_STORAGE_KEY)).flatMap((job) =>
       isOver(job) ? [] : (groupPayloads[parsePayload(job.text).kind as GroupSignalTag] ?? []),
     );
   },

@@ -27,19 +27,19 @@ declare module '../../foundation/app' {
 }
 
 /** The user's latest changes may be delivered in a moment. So wait this long before listing them as undelivered. */
-const WAIT_FOR_PENDING_DELIVERIES_MS = 600;
-const DELIVERY_CHECK_INTERVAL_MS = 100;
+const WAIT_BEFORE_LISTING_UNDELIVERED_MESSAGES_MS = 600;
+const UNDELIVERED_MESSAGES_CHECK_INTERVAL_MS = 100;
 /** After this time, signing out goes on without the list, because its code may have to load over a dead connection. */
-const UNDELIVERED_LIST_TIMEOUT_MS = 4_000;
+const LIST_UNDELIVERED_MESSAGES_TIMEOUT_MS = 4_000;
 
 export function createUnheard({ store, services }: App): Unheard {
   async function list(): Promise<string> {
     const [{ findUnheard }, { unheardTexts }] = await Promise.all([import('./findUnheard'), import('./texts')]);
     addTexts({ unheard: unheardTexts });
     let found = await findUnheard(kv);
-    const until = performance.now() + WAIT_FOR_PENDING_DELIVERIES_MS;
+    const until = performance.now() + WAIT_BEFORE_LISTING_UNDELIVERED_MESSAGES_MS;
     while (found.size && isConnected(store.get(), services.session) && performance.now() < until) {
-      await new Promise((done) => setTimeout(done, DELIVERY_CHECK_INTERVAL_MS));
+      await new Promise((done) => setTimeout(done, UNDELIVERED_MESSAGES_CHECK_INTERVAL_MS));
       found = await findUnheard(kv);
     }
     const named = (Object.keys(unheardTexts) as (keyof typeof unheardTexts)[]).filter((one) => one !== 'lost');
@@ -49,7 +49,7 @@ export function createUnheard({ store, services }: App): Unheard {
   return {
     list,
     async warning() {
-      const found = await raceWithTimeout(list(), UNDELIVERED_LIST_TIMEOUT_MS);
+      const found = await raceWithTimeout(list(), LIST_UNDELIVERED_MESSAGES_TIMEOUT_MS);
       if (found === undefined) return translate('common.maybeUnheard');
       return found && translate('unheard.lost', { list: found });
     },

@@ -1,6 +1,6 @@
 import { UserRound } from 'lucide-react';
 import { useApp, useServices } from '../../foundation/app';
-import { PERSON_DID, sameDid } from '../../foundation/did';
+import { PERSON_DID_PATTERN, sameDid } from '../../foundation/did';
 import { formatDisplayName } from '../../foundation/displayNames';
 import { useT } from '../../foundation/LocaleProvider';
 import { findContact } from '../../messaging/contactList';
@@ -20,7 +20,10 @@ export function ContactCardBubble({ body: { did, nickname }, message }: BodyProp
   const contact = useApp((state) => findContact(state.contacts, did));
   const isOffered = useApp(
     ({ myIdentity, blockedPeers }) =>
-      !message.isSelf && PERSON_DID.test(did) && !sameDid(did, myIdentity?.did) && !isBlocked(blockedPeers, did),
+      !message.isSelf &&
+      PERSON_DID_PATTERN.test(did) &&
+      !sameDid(did, myIdentity?.did) &&
+      !isBlocked(blockedPeers, did),
   );
   const isKnown = contact !== undefined && !contact.unconfirmed;
   // The friend request that the user has sent to the person on the card, if that person has not answered it yet.

@@ -15,8 +15,8 @@ import {
   type RedPacketBody,
 } from '../../protocol/structuredBody';
 import { doubleClick } from '../../ui/testing/doubleClick';
-import { RED_PACKET, TRANSFER } from '../testing/everyRow';
-import { BEA, CAL, createThreadFixture, GROUP, ME, message, ThreadFixture } from '../testing/ThreadFixture';
+import { MONEY_TRANSFER_MESSAGE, RED_PACKET_MESSAGE } from '../testing/everyRow';
+import { BEA, CAL, createThreadFixture, GROUP_DID, ME, message, ThreadFixture } from '../testing/ThreadFixture';
 import { RedPacketStore } from './RedPacketStore';
 
 const NOON = new Date(2026, 0, 5, 12).getTime();
@@ -58,7 +58,7 @@ test('a contact card offers to send a friend request, but adds no friend by itse
     card(DAN),
     card(CAL),
     card(ME),
-    card(GROUP),
+    card(GROUP_DID),
     message(NOON + 9e6, card(DAN), { isSelf: true }),
   );
   await expect.poll(() => bubbles().length).toBe(5);
@@ -84,7 +84,7 @@ test('a message cannot claim that the user accepted money', async () => {
 });
 
 test('a message about money only says what its sender claims, and has no button to accept it', async () => {
-  show(TRANSFER, RED_PACKET, TRANSFER.replace('5000', '-1'), 'and so on');
+  show(MONEY_TRANSFER_MESSAGE, RED_PACKET_MESSAGE, MONEY_TRANSFER_MESSAGE.replace('5000', '-1'), 'and so on');
   await expect.poll(() => bubbles().length).toBe(4);
   const [transfer, packet, nonsense] = bubbles();
   expect(transfer).toMatch(/5,000 USDTFor the ticketsBeatrice claims .* no wallet/);
@@ -95,8 +95,8 @@ test('a message about money only says what its sender claims, and has no button 
 });
 
 test('a red packet (gift of money) keeps its stored amount, even if a later message claims another one', async () => {
-  RedPacketStore.initFromStructuredPacket(parseStructuredBody(RED_PACKET) as RedPacketBody);
-  show(RED_PACKET.replace('88.8', '9999'));
+  RedPacketStore.initFromStructuredPacket(parseStructuredBody(RED_PACKET_MESSAGE) as RedPacketBody);
+  show(RED_PACKET_MESSAGE.replace('88.8', '9999'));
   await expect.element(page.getByText('Lucky red packet · 88.8 USDT')).toBeVisible();
   localStorage.clear();
 });

@@ -6,7 +6,7 @@ import { chooseFiles, PICTURE_FILE_TYPES } from '../../foundation/chooseFile';
 import { useT } from '../../foundation/LocaleProvider';
 import type { Did } from '../../foundation/records';
 import type { TextKey } from '../../foundation/texts/catalogs';
-import { ACCEPTED_FILES } from '../../messaging/media/fileTypes';
+import { FILE_TYPES_ACCEPTED_BY_FILE_INPUT } from '../../messaging/media/fileTypes';
 import { BottomSheet, useCloseLayer } from '../../ui';
 import styles from './AttachSheet.module.css';
 import { sendContactCard, sendCurrentLocation } from './sharing';
@@ -20,7 +20,7 @@ export function AttachSheet({ did, onClose }: { did: Did; onClose(): void }) {
     <BottomSheet title={t('chatActions.sheetTitle')} menu onClose={onClose}>
       <div className={styles.tiles}>
         <FileTile did={did} icon={Image} title="chatActions.image" accept={PICTURE_FILE_TYPES} />
-        <FileTile did={did} icon={FileLock} title="chatActions.file" accept={ACCEPTED_FILES} />
+        <FileTile did={did} icon={FileLock} title="chatActions.file" accept={FILE_TYPES_ACCEPTED_BY_FILE_INPUT} />
         <CallTiles did={did} />
         <ShareTile did={did} icon={MapPin} title="chatActions.location" share={sendCurrentLocation} />
         <ShareTile did={did} icon={Contact} title="chatActions.card" share={sendContactCard} />

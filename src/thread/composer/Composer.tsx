@@ -24,7 +24,7 @@ import { type ReadOnlyReason, readOnlyReasonOf } from '../../messaging/conversat
 import { mayPost } from '../../messaging/sending/mayPost';
 import { emptyComposer } from '../../messaging/state';
 import { MAX_EDIT_LENGTH } from '../../protocol/controlMessage';
-import { MAX_TEXT_LENGTH } from '../../protocol/messageEnvelope';
+import { MAX_MESSAGE_TEXT_LENGTH } from '../../protocol/messageEnvelope';
 import { IconButton, isChoosingRow, isEnter, TextArea, useEscape, useLongPress } from '../../ui';
 import styles from './Composer.module.css';
 import { EditBar, ReplyBar, ScheduledBar } from './ComposerBars';
@@ -38,9 +38,9 @@ import { VoiceButton } from './VoiceButton';
  * When a sheet closes, it gives the focus back to the element that had it before. So to get the focus after a sheet, the text field has to
  * wait for this long.
  */
-const TEXT_FIELD_FOCUS_DELAY_MS = 50;
+const FOCUS_MESSAGE_FIELD_AFTER_SHEET_CLOSES_MS = 50;
 /** While the user is muted in a group, the composer checks this often whether the mute has ended. */
-const MUTE_END_CHECK_INTERVAL_MS = 10_000;
+const GROUP_MEMBER_MUTE_END_CHECK_INTERVAL_MS = 10_000;
 
 type Props = { did: Did; actions: ComposerActions; field: RefObject<HTMLTextAreaElement | null> };
 
@@ -100,7 +100,7 @@ function OpenComposer({ did, actions, field, contact }: Props & { contact: Conta
   const [isMentioning, setMentioning] = useState(false);
   const frame = useRef<HTMLDivElement>(null);
   const mayAttach = !contact.isAi && !isMuted;
-  const maxLength = editing ? MAX_EDIT_LENGTH : MAX_TEXT_LENGTH;
+  const maxLength = editing ? MAX_EDIT_LENGTH : MAX_MESSAGE_TEXT_LENGTH;
 
   useFieldFocus(field, replyTo?.msgId ?? editing?.id);
   useHeightForToasts(frame);
@@ -265,7 +265,7 @@ function useIsMuted(contact: Contact): boolean {
   const isMuted = Boolean(me && contact.isGroup && mayPost(contact, groups, me.did, sharedNow())?.toast);
   useEffect(() => {
     if (!isMuted) return;
-    const timer = setInterval(recheck, MUTE_END_CHECK_INTERVAL_MS);
+    const timer = setInterval(recheck, GROUP_MEMBER_MUTE_END_CHECK_INTERVAL_MS);
     return () => clearInterval(timer);
   }, [isMuted]);
   return isMuted;
@@ -308,7 +308,7 @@ function useFieldFocus(field: Props['field'], target: MessageId | undefined): vo
       current?.focus({ preventScroll: true });
       // Scrolls to the end of a long text, because that is where the user continues to write.
       current?.scrollTo({ top: current.scrollHeight });
-    }, TEXT_FIELD_FOCUS_DELAY_MS);
+    }, FOCUS_MESSAGE_FIELD_AFTER_SHEET_CLOSES_MS);
     return () => clearTimeout(timer);
   }, [target, field]);
 }

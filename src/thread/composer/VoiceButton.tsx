@@ -19,7 +19,7 @@ const SLIDE_TO_CANCEL_RECORDING_PX = 72;
  * If the button is released sooner than this, a screen reader has pressed it, and no finger: screen readers press and release a button
  * within 20 ms.
  */
-const MIN_FINGER_PRESS_MS = 40;
+const MAX_SCREEN_READER_PRESS_MS = 40;
 const RECORDING_ANIMATION_BAR_COUNT = 12;
 
 const loadRecorder = () => import('./recordVoice');
@@ -95,7 +95,7 @@ export function VoiceButton({ did, className }: { did: Did; className?: string }
     talk.current?.pointer?.id === event.pointerId ? talk.current.pointer : undefined;
 
   const isTooShortForFinger = ({ timeStamp }: PointerEvent | MouseEvent) =>
-    talk.current !== null && timeStamp - talk.current.beganAt < MIN_FINGER_PRESS_MS;
+    talk.current !== null && timeStamp - talk.current.beganAt < MAX_SCREEN_READER_PRESS_MS;
 
   const handlers = {
     onPointerDown(event: PointerEvent) {

@@ -6,7 +6,7 @@ import { completeWebm } from './completeWebm';
 
 const MAX_VOICE_NOTE_DURATION_MS = 60_000;
 const MIN_VOICE_NOTE_DURATION_MS = 700;
-const RECORDED_CHUNK_DURATION_MS = 250;
+const VOICE_RECORDING_CHUNK_DURATION_MS = 250;
 /**
  * This bit rate is enough for speech, and a voice note of one minute then fits into a single upload chunk. By default, browsers use four
  * times as much.
@@ -39,7 +39,7 @@ function startRecorder(stream: MediaStream): MediaRecorder {
   const mimeType = VOICE_NOTE_FORMATS.find((format) => MediaRecorder.isTypeSupported(format));
   try {
     const recorder = new MediaRecorder(stream, { mimeType, audioBitsPerSecond: VOICE_NOTE_BITS_PER_SECOND });
-    recorder.start(RECORDED_CHUNK_DURATION_MS);
+    recorder.start(VOICE_RECORDING_CHUNK_DURATION_MS);
     return recorder;
   } catch {
     throw new ErrorForUser('voice.noMic');

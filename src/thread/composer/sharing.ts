@@ -8,12 +8,12 @@ import { translate } from '../../foundation/translate';
 import { displayNameForDid } from '../../messaging/contactList';
 import { encodeCardBody, encodeLocationBody } from '../../protocol/structuredBody';
 
-const LOCATION_TOTAL_TIMEOUT_MS = 15_000;
-const LOCATION_ATTEMPT_TIMEOUT_MS = 6_000;
+const GEOLOCATION_TOTAL_TIMEOUT_MS = 15_000;
+const GEOLOCATION_ATTEMPT_TIMEOUT_MS = 6_000;
 
 const locate = (options: PositionOptions) =>
   new Promise<GeolocationPosition>((done, fail) =>
-    navigator.geolocation.getCurrentPosition(done, fail, { timeout: LOCATION_ATTEMPT_TIMEOUT_MS, ...options }),
+    navigator.geolocation.getCurrentPosition(done, fail, { timeout: GEOLOCATION_ATTEMPT_TIMEOUT_MS, ...options }),
   );
 
 const isRefusal = (error: unknown) => (error as GeolocationPositionError).code === 1;
@@ -37,10 +37,10 @@ export async function sendCurrentLocation({ store, services }: App, did: Did): P
   if (!(await overlays.confirm({ title, confirmLabel: translate('thread.send') })) || isFinding) return;
   isFinding = true;
   const finding = translate('maps.finding');
-  toast(finding, LOCATION_TOTAL_TIMEOUT_MS);
+  toast(finding, GEOLOCATION_TOTAL_TIMEOUT_MS);
   let timer: ReturnType<typeof setTimeout> | undefined;
   const tooLate = new Promise<null>((done) => {
-    timer = setTimeout(done, LOCATION_TOTAL_TIMEOUT_MS, null);
+    timer = setTimeout(done, GEOLOCATION_TOTAL_TIMEOUT_MS, null);
   });
   const found = await Promise.race([findPosition(), tooLate]).catch(() => null);
   clearTimeout(timer);

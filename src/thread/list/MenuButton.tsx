@@ -3,7 +3,7 @@ import { type CSSProperties, type RefObject, useEffect, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useT } from '../../foundation/LocaleProvider';
 import styles from './MenuButton.module.css';
-import { BUBBLE_ATTRIBUTE } from './useBubbleGestures';
+import { MESSAGE_BUBBLE_ATTRIBUTE } from './useBubbleGestures';
 
 type Props = { scroller: RefObject<HTMLElement | null>; press(row: HTMLElement): void };
 type Place = { row: HTMLElement; bubble: HTMLElement; style: CSSProperties };
@@ -36,7 +36,7 @@ export function MenuButton({ scroller, press }: Props) {
     const hide = () => setPlace(null);
     function follow({ target, pointerType }: PointerEvent) {
       const row = (target as Element).closest<HTMLElement>('[data-msg-id]');
-      const bubble = row?.querySelector<HTMLElement>(`[${BUBBLE_ATTRIBUTE}]`);
+      const bubble = row?.querySelector<HTMLElement>(`[${MESSAGE_BUBBLE_ATTRIBUTE}]`);
       if (!row || !bubble || pointerType !== 'mouse') return hide();
       setPlace((old) => (old?.row === row ? old : placeAt(row, bubble)));
     }

@@ -10,7 +10,7 @@ import { clockTimeLabel } from '../../messaging/wording/timeLabels';
 import { encodeDecryptFailControl } from '../../protocol/controlMessage';
 import { encodeRichMessage } from '../../protocol/messageEnvelope';
 import { enableAnimations } from '../../ui/testing/enableAnimations';
-import { BEA, CAL, createThreadFixture, GROUP, ME, message, ThreadFixture } from '../testing/ThreadFixture';
+import { BEA, CAL, createThreadFixture, GROUP_DID, ME, message, ThreadFixture } from '../testing/ThreadFixture';
 
 await enableAnimations();
 
@@ -73,7 +73,7 @@ test('the message list shows dates, senders, times and the line above the unread
       message(day(4.2 * MINUTE_MS), 'six', { senderDid: CAL }),
       message(day(4.3 * MINUTE_MS), 'seven', { ...mine, readByDids: [BEA, CAL] }),
     ],
-    { activeContactDid: GROUP, unreadDividerId: day(3 * MINUTE_MS) },
+    { activeContactDid: GROUP_DID, unreadDividerId: day(3 * MINUTE_MS) },
   );
   await expect.poll(() => texts().length).toBeGreaterThan(5);
   const [today, next] = ['Jan 5', 'Jan 6'].map((date) => expect.stringMatching(`^(${date}.*|\\w{3}|Today|Yesterday)$`));
@@ -115,7 +115,7 @@ test('when the time zone changes, the date of a message changes from "Yesterday"
 
 test('a single line shows how many messages cannot be decrypted yet, until they are decrypted', async () => {
   const undecrypted = (id: number) =>
-    message(id, encodeDecryptFailControl('group', true), { canSyncGroup: true, groupId: GROUP });
+    message(id, encodeDecryptFailControl('group', true), { canSyncGroup: true, groupId: GROUP_DID });
   const at = (minute: number) => NOON + minute * MINUTE_MS;
   const fixture = open(
     [
@@ -125,19 +125,19 @@ test('a single line shows how many messages cannot be decrypted yet, until they 
       undecrypted(at(3)),
       message(at(4), 'I see', { senderDid: CAL }),
     ],
-    { activeContactDid: GROUP },
+    { activeContactDid: GROUP_DID },
   );
   fixture.services.features.thread.syncGroupKey = fixture.record('sync');
   const line = (n: number) => `${n} messages cannot be decrypted until their senders are online`;
   await expect.poll(() => texts().slice(-6, -1)).toEqual([line(3), 'Sync group key', '小', '小雨', 'I see']);
   expect(texts().join()).not.toContain('Could not decrypt');
   await page.getByRole('button', { name: 'Sync group key' }).click();
-  expect(fixture.calls).toEqual([['sync', GROUP]]);
+  expect(fixture.calls).toEqual([['sync', GROUP_DID]]);
 
   const fill = (id: number, text: string) =>
     fixture.store.set('conversations', (all) => ({
       ...all,
-      [GROUP]: all[GROUP]!.map((row) => (row.id === id ? message(id, text) : row)),
+      [GROUP_DID]: all[GROUP_DID]!.map((row) => (row.id === id ? message(id, text) : row)),
     }));
   fill(at(0), 'Shall we go?');
   await expect.poll(() => texts()).toContain(line(2));
@@ -188,7 +188,7 @@ test('a quote shows the original message as it was at the time of the reply, or 
     answer(7, NOON + 2),
     answer(8, NOON + 2, mine),
   ];
-  const { store } = open([original, unsent, ...answers], { activeContactDid: GROUP });
+  const { store } = open([original, unsent, ...answers], { activeContactDid: GROUP_DID });
   await expect.element(page.getByText('Wow').first()).toBeVisible();
   const quotes = answers.map((one) => bubble(one).querySelector('button')!);
   expect(quotes.map((quote) => [...quote.children].map((line) => line.textContent))).toEqual([

@@ -5,7 +5,7 @@
 import type { MessageId } from '../../foundation/records';
 
 export const LONG_PRESS_MS = 480;
-export const DOUBLE_TAP_MS = 320;
+export const MAX_DOUBLE_TAP_INTERVAL_MS = 320;
 /**
  * After a double tap, browsers also send a `dblclick` event. For this long, such an event is ignored, because otherwise it would remove the
  * reaction that the double tap has just added.
@@ -14,8 +14,8 @@ const IGNORE_DBLCLICK_AFTER_DOUBLE_TAP_MS = 450;
 /** If a finger has moved this far, the touch is a scroll or a swipe, not a tap. */
 const MIN_SWIPE_OR_SCROLL_PX = 10;
 /** Up to this distance, a swiped bubble follows the finger exactly. Beyond it, the bubble moves more slowly than the finger. */
-const MAX_UNDAMPED_SWIPE_PX = 28;
-const DAMPED_SWIPE_SPEED_RATIO = 0.28;
+const BUBBLE_FOLLOWS_FINGER_UP_TO_PX = 28;
+const SLOWED_BUBBLE_TO_FINGER_SPEED_RATIO = 0.28;
 const MAX_BUBBLE_SWIPE_PX = 44;
 const SHOW_REPLY_ICON_AFTER_SWIPE_PX = 22;
 /**
@@ -70,11 +70,12 @@ export const bubbleOffset = ({ touch }: GestureState): number =>
   touch?.mode === 'swipe' ? touch.dx * touch.direction : 0;
 
 const offsetFor = (travel: number) =>
-  travel <= MAX_UNDAMPED_SWIPE_PX
+  travel <= BUBBLE_FOLLOWS_FINGER_UP_TO_PX
     ? Math.max(0, travel)
     : Math.min(
         MAX_BUBBLE_SWIPE_PX,
-        MAX_UNDAMPED_SWIPE_PX + (travel - MAX_UNDAMPED_SWIPE_PX) * DAMPED_SWIPE_SPEED_RATIO,
+        BUBBLE_FOLLOWS_FINGER_UP_TO_PX +
+          (travel - BUBBLE_FOLLOWS_FINGER_UP_TO_PX) * SLOWED_BUBBLE_TO_FINGER_SPEED_RATIO,
       );
 
 function move(state: GestureState, touch: Touch, x: number, y: number): Step {
@@ -99,7 +100,7 @@ function end(state: GestureState, event: GestureEvent & { type: 'end' }): Step {
   if (touch?.mode === 'swipe')
     return { state: { ...rest, lastTap: null }, action: touch.willReply ? 'reply' : undefined };
   if (!event.canReact) return { state: rest };
-  if (lastTap?.msgId !== event.msgId || event.at - lastTap.at >= DOUBLE_TAP_MS)
+  if (lastTap?.msgId !== event.msgId || event.at - lastTap.at >= MAX_DOUBLE_TAP_INTERVAL_MS)
     return { state: { ...rest, lastTap: { msgId: event.msgId, at: event.at } } };
   return {
     state: { ...rest, lastTap: null, ignoreDoubleClickUntil: event.at + IGNORE_DBLCLICK_AFTER_DOUBLE_TAP_MS },

@@ -13,11 +13,11 @@ import {
 } from './bubbleGesture';
 
 /**
- * `BUBBLE_ATTRIBUTE` marks the element of a message's bubble. The second attribute marks controls inside a bubble that handle touches
+ * `MESSAGE_BUBBLE_ATTRIBUTE` marks the element of a message's bubble. The second attribute marks controls inside a bubble that handle touches
  * themselves, such as the slider of a voice note.
  */
-export const BUBBLE_ATTRIBUTE = 'data-bubble';
-const HANDLES_TOUCH_ITSELF_ATTRIBUTE = 'data-own-touch';
+export const MESSAGE_BUBBLE_ATTRIBUTE = 'data-bubble';
+const IGNORED_BY_BUBBLE_GESTURES_ATTRIBUTE = 'data-own-touch';
 
 const BUBBLE_SNAP_BACK_ANIMATION_MS = 200;
 
@@ -53,14 +53,14 @@ function createGestures({ find, openMenu, react, reply }: Options) {
     if (
       !(target instanceof Element) ||
       !currentTarget.contains(target) ||
-      target.closest(`[${HANDLES_TOUCH_ITSELF_ATTRIBUTE}]`)
+      target.closest(`[${IGNORED_BY_BUBBLE_GESTURES_ATTRIBUTE}]`)
     )
       return null;
     // If the user presses the menu key of the keyboard, the event's target is the focused row, not the bubble.
     const row = target.closest('[data-msg-id]');
     const bubble =
-      target.closest<HTMLElement>(`[${BUBBLE_ATTRIBUTE}]`) ??
-      (target === row ? row.querySelector(`[${BUBBLE_ATTRIBUTE}]`) : null);
+      target.closest<HTMLElement>(`[${MESSAGE_BUBBLE_ATTRIBUTE}]`) ??
+      (target === row ? row.querySelector(`[${MESSAGE_BUBBLE_ATTRIBUTE}]`) : null);
     const message = bubble && find(Number(row?.getAttribute('data-msg-id')));
     return message ? { message, bubble: bubble as HTMLElement, isControl: Boolean(target.closest('a, button')) } : null;
   }

@@ -11,25 +11,25 @@ import { type MediaView, Spinner } from '../../ui';
 import type { BubbleProps } from './FileCard';
 import styles from './PictureBubble.module.css';
 
-const MIN_PICTURE_WIDTH_PX = 120;
-const MAX_PICTURE_WIDTH_PX = 240;
-const MAX_PICTURE_HEIGHT_PX = 320;
+const MIN_PICTURE_WIDTH_IN_CHAT_PX = 120;
+const MAX_PICTURE_WIDTH_IN_CHAT_PX = 240;
+const MAX_PICTURE_HEIGHT_IN_CHAT_PX = 320;
 /**
  * Limits for the shape of a picture in the chat: its width divided by its height. A wider or higher picture is cropped, but the picture
  * viewer shows all of it.
  */
-const MIN_PICTURE_ASPECT_RATIO = 0.4;
-const MAX_PICTURE_ASPECT_RATIO = 2.6;
+const MIN_PICTURE_ASPECT_RATIO_IN_CHAT = 0.4;
+const MAX_PICTURE_ASPECT_RATIO_IN_CHAT = 2.6;
 
 /**
  * The size of the space that is reserved for a picture before it has loaded. Without this, the messages would move when the picture
  * appears.
  */
 function placeFor({ w, h }: AnyMedia): CSSProperties {
-  if (!w || !h) return { width: MAX_PICTURE_WIDTH_PX, minHeight: 120 };
-  const aspectRatio = Math.min(MAX_PICTURE_ASPECT_RATIO, Math.max(MIN_PICTURE_ASPECT_RATIO, w / h));
-  const width = Math.min(MAX_PICTURE_WIDTH_PX, Math.max(MIN_PICTURE_WIDTH_PX, w));
-  return { width: Math.min(width, MAX_PICTURE_HEIGHT_PX * aspectRatio), aspectRatio };
+  if (!w || !h) return { width: MAX_PICTURE_WIDTH_IN_CHAT_PX, minHeight: 120 };
+  const aspectRatio = Math.min(MAX_PICTURE_ASPECT_RATIO_IN_CHAT, Math.max(MIN_PICTURE_ASPECT_RATIO_IN_CHAT, w / h));
+  const width = Math.min(MAX_PICTURE_WIDTH_IN_CHAT_PX, Math.max(MIN_PICTURE_WIDTH_IN_CHAT_PX, w));
+  return { width: Math.min(width, MAX_PICTURE_HEIGHT_IN_CHAT_PX * aspectRatio), aspectRatio };
 }
 
 /**

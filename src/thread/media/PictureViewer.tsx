@@ -16,7 +16,7 @@ import {
   emptyViewer,
   isTurned,
   isZoomed,
-  KEY_ZOOM_STEP,
+  KEYBOARD_ZOOM_STEP,
   type Point,
   type ViewerEvent,
   viewerGesture,
@@ -24,7 +24,7 @@ import {
 
 /** For this long after the picture has opened, no tap closes it, because the tap may be the second half of a double tap. */
 const IGNORE_TAPS_AFTER_OPENING_PICTURE_MS = 450;
-const SHOW_SAVED_MARK_MS = 2_000;
+const SHOW_PICTURE_SAVED_CHECKMARK_MS = 2_000;
 const PICTURE_VIEWER_BACKDROP_OPACITY = 0.96;
 
 /** An attachment, the message that contains it, and the conversation of that message. */
@@ -110,7 +110,7 @@ function Toolbar({ media, url, send, children }: ToolbarProps) {
   const t = useT();
   const { toast } = useServices();
   const close = useCloseLayer();
-  const [isSaved, setSaved] = useBriefly<true>(SHOW_SAVED_MARK_MS);
+  const [isSaved, setSaved] = useBriefly<true>(SHOW_PICTURE_SAVED_CHECKMARK_MS);
 
   async function save() {
     if (!url) return;
@@ -181,8 +181,8 @@ function useGestures() {
       if (ctrlKey || metaKey || altKey) return;
       if (key === 'q') close();
       else if (key === 'r' || key === 'R') send({ type: 'rotate' });
-      else if (key === '+' || key === '=') send({ type: 'zoom', by: KEY_ZOOM_STEP });
-      else if (key === '-' || key === '_') send({ type: 'zoom', by: -KEY_ZOOM_STEP });
+      else if (key === '+' || key === '=') send({ type: 'zoom', by: KEYBOARD_ZOOM_STEP });
+      else if (key === '-' || key === '_') send({ type: 'zoom', by: -KEYBOARD_ZOOM_STEP });
       else if (key === '0') send({ type: 'reset' });
     }
     // Without `preventDefault`, the mouse wheel could also zoom the page. React's own `onWheel` is passive, so it could not prevent that.

@@ -8,8 +8,8 @@ import styles from './VoiceBubble.module.css';
 import { estimatedSeconds, formatVoiceTime, waveformBars } from './waveform';
 
 const VOICE_NOTE_PLAYBACK_RATES = [1, 1.5, 2];
-const ARROW_KEY_SEEK_SECONDS = 5;
-const SECONDS_BEYOND_ANY_RECORDING = 1e7;
+const VOICE_NOTE_ARROW_KEY_SEEK_SECONDS = 5;
+const SEEK_PAST_END_TO_FIND_DURATION_SECONDS = 1e7;
 
 /** The voice note that is playing. It is paused when the user starts another one. */
 let playingAudio: HTMLAudioElement | undefined;
@@ -151,7 +151,9 @@ function usePlayer(bytes: number, onForeign: () => void) {
      * to button.
      */
     onTrackKey(event: KeyboardEvent) {
-      const step = { ArrowLeft: -ARROW_KEY_SEEK_SECONDS, ArrowRight: ARROW_KEY_SEEK_SECONDS }[event.key];
+      const step = { ArrowLeft: -VOICE_NOTE_ARROW_KEY_SEEK_SECONDS, ArrowRight: VOICE_NOTE_ARROW_KEY_SEEK_SECONDS }[
+        event.key
+      ];
       if (!step) return;
       event.preventDefault();
       event.stopPropagation();
@@ -163,7 +165,7 @@ function usePlayer(bytes: number, onForeign: () => void) {
       onLoadedMetadata() {
         if (element.current?.duration !== Number.POSITIVE_INFINITY || measuring.current === 'over') return;
         measuring.current = 'now';
-        element.current.currentTime = SECONDS_BEYOND_ANY_RECORDING;
+        element.current.currentTime = SEEK_PAST_END_TO_FIND_DURATION_SECONDS;
       },
       onDurationChange() {
         const { duration = 0 } = element.current ?? {};

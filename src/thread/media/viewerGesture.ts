@@ -8,15 +8,15 @@ const MAX_PICTURE_ZOOM = 4.5;
 const MAX_ZOOM_AFTER_PINCH = 4;
 const MIN_ZOOM_DURING_PINCH = 0.7;
 const DOUBLE_TAP_ZOOM = 2.5;
-export const KEY_ZOOM_STEP = 0.5;
-const ZOOM_PER_WHEEL_PX = 0.0025;
+export const KEYBOARD_ZOOM_STEP = 0.5;
+const ZOOM_PER_MOUSE_WHEEL_PX = 0.0025;
 /** A picture counts as enlarged if its scale is greater than this. */
-const MAX_UNZOOMED_SCALE = 1.05;
-const MAX_DOUBLE_TAP_DURATION_MS = 300;
+const PICTURE_COUNTS_AS_ZOOMED_ABOVE_SCALE = 1.05;
+const MAX_DOUBLE_TAP_INTERVAL_MS = 300;
 const MAX_TAP_DURATION_MS = 450;
-const MAX_TAP_MOVE_PX = 16;
-const PULL_PICTURE_TO_CLOSE_PX = 100;
-const PICTURE_MOVE_PER_PULLED_PX = 0.8;
+const MAX_FINGER_MOVE_DURING_TAP_PX = 16;
+const PULL_PICTURE_DOWN_TO_CLOSE_PX = 100;
+const PULLED_PICTURE_TO_FINGER_SPEED_RATIO = 0.8;
 /**
  * While the user pulls the picture down, the dark backdrop gets more transparent. At this distance it would be invisible, but at least 40%
  * of its opacity always stay.
@@ -62,7 +62,7 @@ type Step = { state: ViewerState; closes?: boolean };
 const within = (least: number, value: number, most: number) => Math.min(most, Math.max(least, value));
 const distanceOf = ([a, b]: readonly Point[]) => Math.hypot(a!.x - b!.x, a!.y - b!.y) || 1;
 
-export const isZoomed = ({ scale }: ViewerState): boolean => scale > MAX_UNZOOMED_SCALE;
+export const isZoomed = ({ scale }: ViewerState): boolean => scale > PICTURE_COUNTS_AS_ZOOMED_ABOVE_SCALE;
 export const isTurned = ({ rotation }: ViewerState): boolean => rotation % 360 !== 0;
 
 /** How opaque the dark backdrop is while the user pulls the picture down, from 1 (not pulled) to 0.4. */
@@ -76,7 +76,7 @@ function start(state: ViewerState, { points, at, room }: ViewerEvent & { type: '
   }
   const point = points[0]!;
   const touched: ViewerState = { ...state, touch: { type: 'pan', from: point, last: point, startedAt: at } };
-  if (at - state.lastTapAt >= MAX_DOUBLE_TAP_DURATION_MS) return { ...touched, lastTapAt: at, isAnimated: false };
+  if (at - state.lastTapAt >= MAX_DOUBLE_TAP_INTERVAL_MS) return { ...touched, lastTapAt: at, isAnimated: false };
   const next = { ...touched, lastTapAt: Number.NEGATIVE_INFINITY, isAnimated: true };
   if (state.scale > 1.1) return { ...next, scale: 1, position: CENTRE };
   const towards = (middle: number, at: number) => (middle - at) * (DOUBLE_TAP_ZOOM - 1);
@@ -97,7 +97,7 @@ function move(state: ViewerState, points: readonly Point[]): ViewerState {
   const next = { ...state, touch: { ...touch, last: point }, isAnimated: false };
   if (isZoomed(state)) return { ...next, position: { x: position.x + right, y: position.y + down } };
   if (down <= 0 && position.y <= 0) return next;
-  return { ...next, position: { x: 0, y: Math.max(0, position.y + PICTURE_MOVE_PER_PULLED_PX * down) } };
+  return { ...next, position: { x: 0, y: Math.max(0, position.y + PULLED_PICTURE_TO_FINGER_SPEED_RATIO * down) } };
 }
 
 function end(state: ViewerState, { at, onBackdrop }: ViewerEvent & { type: 'end' }): Step {
@@ -105,14 +105,14 @@ function end(state: ViewerState, { at, onBackdrop }: ViewerEvent & { type: 'end'
   const rest = { ...state, touch: null, isAnimated: true };
   if (touch?.type === 'pan') {
     const { from, last, startedAt } = touch;
-    const isTap = distanceOf([from, last]) < MAX_TAP_MOVE_PX && at - startedAt < MAX_TAP_DURATION_MS;
+    const isTap = distanceOf([from, last]) < MAX_FINGER_MOVE_DURING_TAP_PX && at - startedAt < MAX_TAP_DURATION_MS;
     if (onBackdrop && isTap) return { state: rest, closes: true };
   }
   if (scale < 1) return { state: { ...rest, scale: 1, position: CENTRE } };
   if (scale > MAX_ZOOM_AFTER_PINCH && touch?.type === 'pinch')
     return { state: { ...rest, scale: MAX_ZOOM_AFTER_PINCH } };
   if (isZoomed(state)) return { state: rest };
-  if (position.y > PULL_PICTURE_TO_CLOSE_PX) return { state: rest, closes: true };
+  if (position.y > PULL_PICTURE_DOWN_TO_CLOSE_PX) return { state: rest, closes: true };
   return { state: { ...rest, position: CENTRE } };
 }
 
@@ -131,7 +131,7 @@ export function viewerGesture(state: ViewerState, event: ViewerEvent): Step {
     case 'end':
       return end(state, event);
     case 'wheel':
-      return { state: zoomTo(state, state.scale - ZOOM_PER_WHEEL_PX * event.deltaY, false) };
+      return { state: zoomTo(state, state.scale - ZOOM_PER_MOUSE_WHEEL_PX * event.deltaY, false) };
     case 'zoom':
       return { state: zoomTo(state, state.scale + event.by, true) };
     case 'rotate':

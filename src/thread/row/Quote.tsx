@@ -5,7 +5,7 @@ import { useT } from '../../foundation/LocaleProvider';
 import type { ChatMessage } from '../../foundation/records';
 import { messagesOf } from '../../messaging/conversations';
 import { asItStood, findMessage } from '../../messaging/messageReducers';
-import { MAX_QUOTE_LENGTH } from '../../messaging/quoteOf';
+import { MAX_CHARACTERS_OF_QUOTED_MESSAGE } from '../../messaging/quoteOf';
 import { messagePreviewText } from '../../messaging/wording/messagePreviewText';
 import type { QuotedMessage } from '../../protocol/messageEnvelope';
 import styles from './Quote.module.css';
@@ -22,7 +22,7 @@ export function Quote({ reply, answer }: { reply: QuotedMessage; answer: ChatMes
   const message = useApp((state) => findMessage(messagesOf(state.conversations, did), name));
   const original = message && asItStood(message, answer.id);
   const reader = { isGroup: contact.isGroup, contacts, me };
-  const text = original ? cutText(messagePreviewText(original, reader), MAX_QUOTE_LENGTH) : reply.text;
+  const text = original ? cutText(messagePreviewText(original, reader), MAX_CHARACTERS_OF_QUOTED_MESSAGE) : reply.text;
   return (
     <button type="button" className={styles.quote} tabIndex={-1} onClick={() => actions.jumpTo(name)}>
       <span className={styles.quoted}>

@@ -12,7 +12,7 @@ import styles from './SenderSlots.module.css';
 import { senderVisualFor } from './senderVisual';
 import { useThreadScene } from './threadScene';
 
-const MESSAGE_AVATAR_PX = 34;
+const MESSAGE_SENDER_AVATAR_SIZE_PX = 34;
 
 function useSender(message: ChatMessage) {
   const t = useT();
@@ -37,7 +37,7 @@ export function SenderAvatarSlot({ message, inert }: { message: ChatMessage; ine
       seed={message.senderDid}
       src={useAvatarPhoto(visual.avatarRef)}
       emoji={visual.emoji}
-      size={MESSAGE_AVATAR_PX}
+      size={MESSAGE_SENDER_AVATAR_SIZE_PX}
     />
   );
   return mention ? (

@@ -18,16 +18,16 @@ const NEW_TAB_LINK_PROPS = {
 } as const;
 
 /** A longer text is cut off until the user asks for the rest, because a huge message could slow down the whole thread. */
-const MAX_UNCUT_MESSAGE_LENGTH = 4_000;
+const MAX_MESSAGE_LENGTH_SHOWN_WITHOUT_EXPANDING = 4_000;
 
 /** The text of a message, with its links, mentions and code, and a preview card for the first link. */
 export function TextBubble({ text: whole, query }: { text: string; query: string }) {
   const t = useT();
   const { mentions } = useThreadScene();
   const [showsAll, setShowsAll] = useState(false);
-  const isCut = whole.length > MAX_UNCUT_MESSAGE_LENGTH && !showsAll;
+  const isCut = whole.length > MAX_MESSAGE_LENGTH_SHOWN_WITHOUT_EXPANDING && !showsAll;
   // Many people press Enter on their phone before they press the send button, so remove line breaks at the end of the text.
-  const text = (isCut ? shorten(whole, MAX_UNCUT_MESSAGE_LENGTH) : whole).trimEnd();
+  const text = (isCut ? shorten(whole, MAX_MESSAGE_LENGTH_SHOWN_WITHOUT_EXPANDING) : whole).trimEnd();
   const link = firstHttpLink(text);
 
   /**

@@ -8,7 +8,7 @@ import { selectWaitingCount } from '../../messaging/selectWaitingCount';
 import type { SendResult } from '../../messaging/sending/leave';
 import type { Draft, SendOutcome } from '../../messaging/sending/messageSender';
 import { emptyComposer } from '../../messaging/state';
-import { BEA, CAL, GROUP, ME, message, messagingStore, person, T } from '../../messaging/testing/fixtures';
+import { BEA, CAL, GROUP_DID, ME, message, messagingStore, person, T } from '../../messaging/testing/fixtures';
 import { messageContent } from '../../protocol/messageContent';
 import { encodeRichMessage } from '../../protocol/messageEnvelope';
 import { createMessageActions } from './messageActions';
@@ -24,9 +24,9 @@ function harness(messages: ChatMessage[], state: Partial<AppState> = {}) {
     contacts: [
       person(BEA, 'Bea', { remark: 'the miser' }),
       person(CAL, 'Cal'),
-      person(GROUP, 'Hikers', { isGroup: true, memberDids: [ME, BEA] }),
+      person(GROUP_DID, 'Hikers', { isGroup: true, memberDids: [ME, BEA] }),
     ],
-    conversations: { [BEA]: messages, [GROUP]: messages },
+    conversations: { [BEA]: messages, [GROUP_DID]: messages },
     activeContactDid: BEA,
     inThread: true,
     composer: { ...emptyComposer, did: BEA },
@@ -239,30 +239,30 @@ test('a reaction can be set, changed and removed, and in a group it is sent to a
   );
   expect(row().reactions).toBeUndefined();
 
-  await sendReaction(GROUP, T, '👍');
-  expect(row(GROUP).reactions).toEqual([{ emoji: '👍', dids: [ME] }]);
-  expect(control).toHaveBeenLastCalledWith(GROUP, expect.anything());
+  await sendReaction(GROUP_DID, T, '👍');
+  expect(row(GROUP_DID).reactions).toEqual([{ emoji: '👍', dids: [ME] }]);
+  expect(control).toHaveBeenLastCalledWith(GROUP_DID, expect.anything());
 });
 
 test("a reaction to an assistant's answer is sent in groups, but not in a chat with a friend", async () => {
   const { sendReaction, control, row } = harness([message(T, 'tea', { senderDid: 'did:quor:agent:x' })]);
   await sendReaction(BEA, T, '👍');
-  await sendReaction(GROUP, T, '👍');
-  expect([row(), row(GROUP)]).toMatchObject(Array(2).fill({ reactions: [{ emoji: '👍', dids: [ME] }] }));
-  expect(control.mock.calls.map(([to]) => to)).toEqual([GROUP]);
+  await sendReaction(GROUP_DID, T, '👍');
+  expect([row(), row(GROUP_DID)]).toMatchObject(Array(2).fill({ reactions: [{ emoji: '👍', dids: [ME] }] }));
+  expect(control.mock.calls.map(([to]) => to)).toEqual([GROUP_DID]);
 });
 
 test('a user who asked the assistant in a group can unsend its answer there', async () => {
   const answer = message(T, 'tea', { senderDid: 'did:quor:agent:x' });
   expect([
     canRecall(answer, T, person(BEA, 'Bea')),
-    canRecall(answer, T, person(GROUP, '', { isGroup: true })),
+    canRecall(answer, T, person(GROUP_DID, '', { isGroup: true })),
   ]).toEqual([false, true]);
   const { sendRecall, control, row } = harness([answer]);
   await sendRecall(BEA, row());
-  await sendRecall(GROUP, row(GROUP));
-  expect([row().recalled, row(GROUP).recalled]).toEqual([undefined, true]);
-  expect(control.mock.calls.map(([to]) => to)).toEqual([GROUP]);
+  await sendRecall(GROUP_DID, row(GROUP_DID));
+  expect([row().recalled, row(GROUP_DID).recalled]).toEqual([undefined, true]);
+  expect(control.mock.calls.map(([to]) => to)).toEqual([GROUP_DID]);
 });
 
 test("a forwarded message contains its text and its author's name, but not the message that it quoted", async () => {

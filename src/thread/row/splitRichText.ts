@@ -69,7 +69,7 @@ const CODE_IN_MESSAGE_PATTERN = /```(?:\r?\n)?([\s\S]+?)(?:\r?\n)?```|(^|[^\w`])
  * A message is split into at most this many links, mentions and other parts. The rest is shown as plain text, because thousands of elements
  * would slow down the page.
  */
-const MAX_TEXT_PARTS_PER_MESSAGE = 1_000;
+const MAX_RICH_TEXT_TOKENS_PER_MESSAGE = 1_000;
 
 export function splitRichText(text: string, mentions: MentionRules): RichToken[] {
   const tokens: RichToken[] = [];
@@ -83,18 +83,22 @@ export function splitRichText(text: string, mentions: MentionRules): RichToken[]
     end = index + match.length;
   }
   if (end < text.length || !tokens.length) tokens.push(...splitWords(text.slice(end), mentions));
-  const surplus = tokens.splice(MAX_TEXT_PARTS_PER_MESSAGE);
+  const surplus = tokens.splice(MAX_RICH_TEXT_TOKENS_PER_MESSAGE);
   if (surplus.length) tokens.push({ type: 'text', value: surplus.map(({ value }) => value).join('') });
   return tokens;
 }
 
-const MAX_EMOJI_SHOWN_LARGE = 3;
+const MAX_EMOJI_IN_MESSAGE_SHOWN_LARGE = 3;
 const EMOJI_PATTERN = /\p{Emoji_Presentation}|\uFE0F/u;
 
 /** Whether a text consists only of one to three emoji. Such a message is shown in large letters. */
 export function isOnlyEmoji(text: string): boolean {
   // The longest emoji, such as families and regional flags, have up to 14 UTF-16 units.
-  if (text.length > 14 * MAX_EMOJI_SHOWN_LARGE || !EMOJI_PATTERN.test(text) || /[\p{L}\p{P}]/u.test(text)) return false;
+  if (text.length > 14 * MAX_EMOJI_IN_MESSAGE_SHOWN_LARGE || !EMOJI_PATTERN.test(text) || /[\p{L}\p{P}]/u.test(text))
+    return false;
   const characters = charactersOf(text).filter((character) => character.trim());
-  return characters.length <= MAX_EMOJI_SHOWN_LARGE && characters.every((character) => EMOJI_PATTERN.test(character));
+  return (
+    characters.length <= MAX_EMOJI_IN_MESSAGE_SHOWN_LARGE &&
+    characters.every((character) => EMOJI_PATTERN.test(character))
+  );
 }

@@ -49,7 +49,7 @@ export function useThreadScene(): ThreadScene {
   return scene;
 }
 
-const CONTACT_FIELDS_SHOWN_IN_ROWS = [
+const CONTACT_FIELDS_SHOWN_BESIDE_MESSAGES = [
   'did',
   'name',
   'remark',
@@ -64,7 +64,9 @@ const CONTACT_FIELDS_SHOWN_IN_ROWS = [
 
 const looksSame = (a: readonly Contact[], b: readonly Contact[]) =>
   a.length === b.length &&
-  a.every((contact, index) => CONTACT_FIELDS_SHOWN_IN_ROWS.every((field) => contact[field] === b[index]![field]));
+  a.every((contact, index) =>
+    CONTACT_FIELDS_SHOWN_BESIDE_MESSAGES.every((field) => contact[field] === b[index]![field]),
+  );
 
 /**
  * The list of contacts for the message rows. Contacts often change, for example when the user pins or archives a chat. But this list only

@@ -15,9 +15,9 @@ import { verifiedRecordFor } from '../../messaging/stored/contactStore';
 import { BottomSheet, Button, SettingsRow, TextField, useCloseLayer, useCopy } from '../../ui';
 import styles from './ContactRemarkSheet.module.css';
 
-const MAX_SHOWN_ACCOUNT_CODE_LENGTH = 10;
-const MAX_OWN_NAME_FOR_CONTACT_LENGTH = 40;
-const SHOW_COPIED_MARK_MS = 1_200;
+const MAX_SHOWN_DID_LENGTH = 10;
+const MAX_USER_CHOSEN_CONTACT_NAME_LENGTH = 40;
+const SHOW_COPIED_CHECKMARK_MS = 1_200;
 
 /**
  * The details of a contact: the name that the user has given them, a short code made from their DID, buttons to add or block them, and
@@ -84,7 +84,7 @@ function RemarkForm({ id, contact }: { id: string; contact: Contact }) {
         placeholder={t('remark.placeholder')}
         value={remark}
         onChange={setRemark}
-        maxLength={MAX_OWN_NAME_FOR_CONTACT_LENGTH}
+        maxLength={MAX_USER_CHOSEN_CONTACT_NAME_LENGTH}
         autoFocus
       />
     </form>
@@ -93,8 +93,8 @@ function RemarkForm({ id, contact }: { id: string; contact: Contact }) {
 
 function CopyRow({ code }: { code: string }) {
   const t = useT();
-  const [isCopied, copy] = useCopy(SHOW_COPIED_MARK_MS);
-  const shown = code.length > MAX_SHOWN_ACCOUNT_CODE_LENGTH ? `${code.slice(0, MAX_SHOWN_ACCOUNT_CODE_LENGTH)}…` : code;
+  const [isCopied, copy] = useCopy(SHOW_COPIED_CHECKMARK_MS);
+  const shown = code.length > MAX_SHOWN_DID_LENGTH ? `${code.slice(0, MAX_SHOWN_DID_LENGTH)}…` : code;
   return (
     <SettingsRow
       icon={isCopied ? <Check size={20} /> : <Copy size={20} />}

@@ -14,7 +14,7 @@ import { MessageList, type MessageListProps } from '../list/MessageList';
 export const ME = `did:quor:${'a1'.repeat(16)}`;
 export const BEA = `did:quor:${'b2'.repeat(16)}`;
 export const CAL = `did:quor:${'c3'.repeat(16)}`;
-export const GROUP = `did:quor:group:${'d4'.repeat(8)}`;
+export const GROUP_DID = `did:quor:group:${'d4'.repeat(8)}`;
 
 export const message = (id: MessageId, text: string, more: Partial<ChatMessage> = {}): ChatMessage => ({
   id,
@@ -45,7 +45,7 @@ export function createThreadFixture(state: Partial<AppState>) {
     contacts: [
       { did: BEA, name: 'Beatrice' },
       { did: CAL, name: '林小雨', remark: '小雨' },
-      { did: GROUP, name: 'Weekend 周末徒步', isGroup: true, memberDids: [ME, BEA, CAL] },
+      { did: GROUP_DID, name: 'Weekend 周末徒步', isGroup: true, memberDids: [ME, BEA, CAL] },
     ],
     ...state,
   } as AppState) as Store;

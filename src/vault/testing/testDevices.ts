@@ -4,7 +4,7 @@ import { openTestSocket } from '../../../server/testing/testClient';
 import { identityFromSeed, signLogin } from '../../crypto/core/identity';
 import { seedFromText } from '../../crypto/core/seed';
 import type { Kv } from '../../device/kv';
-import { LOCAL_KEYS, type LocalKey } from '../../device/persistedNames';
+import { LOCAL_STORAGE_KEYS, type LocalKey } from '../../device/persistedNames';
 import { createMemoryKv } from '../../device/testing/memoryKv';
 import { memoryStorage } from '../../device/testing/stubPage';
 import { toHex } from '../../foundation/bytes';
@@ -214,7 +214,7 @@ function createTestDevice(origin: string) {
     async remnants(): Promise<string[]> {
       const records = await disk.app.getMany({ prefix: 'halvex_' as never });
       const local = Array.from({ length: disk.local.length }, (_, i) => disk.local.key(i)!);
-      const kept = (key: string) => key === 'halvex_vault_v2' || LOCAL_KEYS[key as LocalKey]?.[1] === 'keep';
+      const kept = (key: string) => key === 'halvex_vault_v2' || LOCAL_STORAGE_KEYS[key as LocalKey]?.[1] === 'keep';
       return [...records.keys(), ...local.filter((key) => !kept(key)), ...(disk.keys ? ['keys'] : [])];
     },
   };

@@ -8,10 +8,10 @@ import { type PairingCallbacks, PairingChannel, type PairingDeps, type PairingRo
 import { newSessionId, PAIRING_INVITE_TTL_MS, type PairingInvite, serializeInviteToUri } from './pairingMessages';
 import { sasCodeOf } from './sasCode';
 
-const PAIRING_DIGITS_HASH_LABEL = 'halvex/local-pairing/1';
+const DEVICE_PAIRING_CODE_HASH_PREFIX = 'halvex/local-pairing/1';
 const DAY_MS = 86_400_000;
-const FAKE_LOCAL_DEVICE = { id: 'dev_local_primary', name: 'Halvex Local Client' };
-const FAKE_LOCAL_ACCOUNT_DID = 'did:quor:local_account';
+const THIS_DEVICE_IN_PAIRING_SIMULATION = { id: 'dev_local_primary', name: 'Halvex Local Client' };
+const OWN_DID_IN_PAIRING_SIMULATION = 'did:quor:local_account';
 
 export const demoCompanionDevice = (now: number): PairedDevice => ({
   deviceId: 'dev_desk_primary',
@@ -47,7 +47,8 @@ export class CompanionDeviceManager {
     if (!this.isDeviceRevoked(demo.deviceId, demo.publicKey)) this.pairedDevices.set(demo.deviceId, demo);
   }
 
-  computeSasCode = (valueA: string, valueB: string): string => sasCodeOf(PAIRING_DIGITS_HASH_LABEL, valueA, valueB);
+  computeSasCode = (valueA: string, valueB: string): string =>
+    sasCodeOf(DEVICE_PAIRING_CODE_HASH_PREFIX, valueA, valueB);
   getPairedDevices = (): PairedDevice[] => [...this.pairedDevices.values()];
   isDeviceRevoked = (deviceId: string, publicKey?: string): boolean =>
     this.deps.revocationRegistry.isDeviceRevoked(deviceId, publicKey);
@@ -92,7 +93,12 @@ export class CompanionDeviceManager {
 
   /** Creates a channel for pairing with another page. Start it by `start` or `joinWithInvite`. */
   createP2pPairingChannel(role: PairingRole, options: ChannelOptions = {}): PairingChannel {
-    const { deviceId = FAKE_LOCAL_DEVICE.id, deviceName = FAKE_LOCAL_DEVICE.name, sessionId, callbacks } = options;
+    const {
+      deviceId = THIS_DEVICE_IN_PAIRING_SIMULATION.id,
+      deviceName = THIS_DEVICE_IN_PAIRING_SIMULATION.name,
+      sessionId,
+      callbacks,
+    } = options;
     return new PairingChannel(this.deps, {
       role,
       deviceId: this.idOfThisPairing(deviceId),
@@ -115,7 +121,12 @@ export class CompanionDeviceManager {
   }
 
   /** Removes a paired device for good. Returns true if it was in the list. */
-  revokeDevice(deviceId: string, accountDid = FAKE_LOCAL_ACCOUNT_DID, reason = 'user_revoked', key?: string): boolean {
+  revokeDevice(
+    deviceId: string,
+    accountDid = OWN_DID_IN_PAIRING_SIMULATION,
+    reason = 'user_revoked',
+    key?: string,
+  ): boolean {
     const publicKey = this.pairedDevices.get(deviceId)?.publicKey ?? '';
     if (deviceId) this.deps.revocationRegistry.createTombstone(accountDid, deviceId, publicKey, { reason, key });
     return this.pairedDevices.delete(deviceId);

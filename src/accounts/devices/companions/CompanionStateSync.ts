@@ -24,13 +24,13 @@ export type CompanionStateRecord = SyncRecord & {
 export type StateApplyResult =
   { applied: true; stateType: string; sessionId: Did } | { applied: false; reason: string };
 
-const SYNC_ID_PREFIXES: Record<StateType, string> = {
+const DEVICE_STATE_SYNC_RECORD_ID_PREFIXES: Record<StateType, string> = {
   read_receipt: 'sync_rr_',
   draft: 'sync_df_',
   session_prefs: 'sync_pr_',
 };
 
-const SYNC_REFUSAL_REASONS = {
+const DEVICE_STATE_SYNC_REFUSAL_REASONS = {
   own: 'SELF_DEVICE_IGNORED',
   revoked: 'REVOKED_DEVICE_BLOCKED',
   forged: 'SIGNATURE_VERIFICATION_FAILED',
@@ -63,7 +63,7 @@ export class CompanionStateSyncEngine extends SyncEngine<CompanionStateRecord> {
     const { lamportClock, stateType, sessionId } = record;
     const refused = (reason: string) => ({ applied: false, reason }) as const;
     const doubt = this.doubtAbout(record, secret);
-    if (doubt) return refused(SYNC_REFUSAL_REASONS[doubt]);
+    if (doubt) return refused(DEVICE_STATE_SYNC_REFUSAL_REASONS[doubt]);
     this.localLamportClock = Math.max(this.localLamportClock, lamportClock);
     const why = this.take(record);
     if (why) return refused(why);
@@ -93,7 +93,7 @@ export class CompanionStateSyncEngine extends SyncEngine<CompanionStateRecord> {
 
   private make(stateType: StateType, origin: Origin, sessionId: Did, payload: Payload): CompanionStateRecord {
     const timestamp = this.deps.now();
-    const head = this.head(SYNC_ID_PREFIXES[stateType], timestamp, origin);
+    const head = this.head(DEVICE_STATE_SYNC_RECORD_ID_PREFIXES[stateType], timestamp, origin);
     return this.signed({ ...head, stateType, sessionId, payload: { ...payload, timestamp } }, origin);
   }
 

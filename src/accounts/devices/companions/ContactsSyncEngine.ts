@@ -20,14 +20,18 @@ export type ContactSyncRecord = SyncRecord & {
 };
 export type ContactSyncOutcome = {
   result:
-    | { applied: false; reason: (typeof SYNC_REFUSAL_REASONS)[keyof typeof SYNC_REFUSAL_REASONS] }
+    | { applied: false; reason: (typeof CONTACT_SYNC_REFUSAL_REASONS)[keyof typeof CONTACT_SYNC_REFUSAL_REASONS] }
     | { applied: true; action: ContactSyncRecord['action']; updatedCount: number; ignoredCount: number };
   updatedContacts: readonly Contact[];
 };
 
-const SYNC_ID_PREFIXES = { upsert: 'sync_ct_', delete: 'sync_ct_del_', batch_snapshot: 'sync_ct_snap_' } as const;
+const CONTACT_SYNC_RECORD_ID_PREFIXES = {
+  upsert: 'sync_ct_',
+  delete: 'sync_ct_del_',
+  batch_snapshot: 'sync_ct_snap_',
+} as const;
 
-const SYNC_REFUSAL_REASONS = {
+const CONTACT_SYNC_REFUSAL_REASONS = {
   own: 'self_reflection',
   revoked: 'revoked_device',
   forged: 'invalid_signature',
@@ -69,7 +73,10 @@ export class ContactsSyncEngine extends SyncEngine<ContactSyncRecord> {
     const { originDeviceId, action, lamportClock, syncId } = record;
     const doubt = this.doubtAbout(record, secret);
     if (doubt)
-      return { result: { applied: false, reason: SYNC_REFUSAL_REASONS[doubt] }, updatedContacts: localContacts };
+      return {
+        result: { applied: false, reason: CONTACT_SYNC_REFUSAL_REASONS[doubt] },
+        updatedContacts: localContacts,
+      };
     this.localLamportClock = Math.max(this.localLamportClock, lamportClock) + 1;
 
     const working = new Map(localContacts.map((contact) => [normalizeDid(contact.did), { ...contact }]));
@@ -123,7 +130,7 @@ export class ContactsSyncEngine extends SyncEngine<ContactSyncRecord> {
     entries: readonly (Omit<ContactSyncEntry, 'lamport' | 'updatedAt'> & { updatedAt?: number })[],
   ): ContactSyncRecord {
     const timestamp = this.deps.now();
-    const head = this.head(SYNC_ID_PREFIXES[action], timestamp, origin);
+    const head = this.head(CONTACT_SYNC_RECORD_ID_PREFIXES[action], timestamp, origin);
     const contacts = entries.map((entry) => ({
       ...entry,
       did: normalizeDid(entry.did),

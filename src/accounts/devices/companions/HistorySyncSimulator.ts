@@ -6,10 +6,10 @@ import type { Conversations } from '../../../foundation/records';
 
 const MINUTE_MS = 60_000;
 const DAY_MS = 86_400_000;
-const FAKE_MESSAGE_COUNT = 150;
-const SIMULATED_MESSAGES_PER_BATCH = 50;
-const PAUSE_BETWEEN_SIMULATED_BATCHES_MS = 20;
-const FAKE_SENDERS = ['did:quor:demo_alice', 'did:quor:demo_bob'] as const;
+const MESSAGES_IN_SIMULATED_HISTORY_SYNC = 150;
+const MESSAGES_PER_SIMULATED_SYNC_BATCH = 50;
+const PAUSE_BETWEEN_SIMULATED_SYNC_BATCHES_MS = 20;
+const SENDERS_IN_SIMULATED_HISTORY_SYNC = ['did:quor:demo_alice', 'did:quor:demo_bob'] as const;
 
 export type SyncMessageRecord = {
   id: string;
@@ -45,14 +45,14 @@ export class HistorySyncSimulator {
 
   initMockHistory(): void {
     const builtAt = this.deps.now();
-    for (let n = 1; n <= FAKE_MESSAGE_COUNT; n++) {
+    for (let n = 1; n <= MESSAGES_IN_SIMULATED_HISTORY_SYNC; n++) {
       const id = `msg_sync_${n}`;
       this.inMemoryDb.set(id, {
         id,
-        sender: FAKE_SENDERS[n % 2]!,
-        recipient: FAKE_SENDERS[(n + 1) % 2]!,
+        sender: SENDERS_IN_SIMULATED_HISTORY_SYNC[n % 2]!,
+        recipient: SENDERS_IN_SIMULATED_HISTORY_SYNC[(n + 1) % 2]!,
         content: `Halvex E2EE message chunk #${n}`,
-        timestamp: builtAt - (FAKE_MESSAGE_COUNT - n) * MINUTE_MS,
+        timestamp: builtAt - (MESSAGES_IN_SIMULATED_HISTORY_SYNC - n) * MINUTE_MS,
         lamportSeq: n * 10,
         status: 'read',
       });
@@ -95,7 +95,7 @@ export class HistorySyncSimulator {
     return added || this.inMemoryDb.size;
   }
 
-  pullNextBatch(cursor: number, limit = SIMULATED_MESSAGES_PER_BATCH): SyncBatch {
+  pullNextBatch(cursor: number, limit = MESSAGES_PER_SIMULATED_SYNC_BATCH): SyncBatch {
     const records = [...this.inMemoryDb.values()].sort((a, b) => a.lamportSeq - b.lamportSeq);
     const first = records.findIndex(({ lamportSeq }) => lamportSeq > cursor);
     const messages = first < 0 ? [] : records.slice(first, first + limit);
@@ -126,7 +126,7 @@ export class HistorySyncSimulator {
     report({ total, synced: 0, percentage: 0, status: 'syncing' });
     let cursor = 0;
     for (;;) {
-      await new Promise((done) => setTimeout(done, PAUSE_BETWEEN_SIMULATED_BATCHES_MS));
+      await new Promise((done) => setTimeout(done, PAUSE_BETWEEN_SIMULATED_SYNC_BATCHES_MS));
       const batch = this.pullNextBatch(cursor);
       cursor = batch.cursor;
       const synced = Math.min(total, this.progress.synced + batch.messages.length);

@@ -14,7 +14,7 @@ import {
 } from './pairingMessages';
 import { sasCodeOf } from './sasCode';
 
-const PAIRING_DIGITS_HASH_LABEL = 'halvex/pairing-channel/1';
+const DEVICE_PAIRING_CODE_HASH_PREFIX = 'halvex/pairing-channel/1';
 
 export type PairingRole = 'initiator' | 'responder';
 export type PairingStatus =
@@ -66,7 +66,8 @@ export class PairingChannel {
     this.sessionId = options.sessionId ?? newSessionId(deps.now());
   }
 
-  static computeSasCode = (keyA: string, keyB: string): string => sasCodeOf(PAIRING_DIGITS_HASH_LABEL, keyA, keyB);
+  static computeSasCode = (keyA: string, keyB: string): string =>
+    sasCodeOf(DEVICE_PAIRING_CODE_HASH_PREFIX, keyA, keyB);
 
   getSessionId = () => this.sessionId;
   getStatus = () => this.status;

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { stubPage } from '../../../device/testing/stubPage';
 import { randomHex } from '../../../foundation/bytes';
-import { BEA, GROUP, ME, T } from '../../../messaging/testing/fixtures';
+import { BEA, GROUP_DID, ME, T } from '../../../messaging/testing/fixtures';
 import { createRevocationRegistry } from '../revocationRegistry';
 import { CompanionDeviceManager } from './CompanionDeviceManager';
 import { CompanionStateSyncEngine } from './CompanionStateSync';
@@ -167,7 +167,15 @@ test('sync records from another device are refused if they are outdated, forged 
 });
 
 test('a snapshot of groups adds missing groups and members, and is refused with a wrong key or after it expired', () => {
-  const record = { id: GROUP, name: 'Trip', members: [ME], createdBy: ME, createdAt: T, protocolVersion: 1, epoch: 2 };
+  const record = {
+    id: GROUP_DID,
+    name: 'Trip',
+    members: [ME],
+    createdBy: ME,
+    createdAt: T,
+    protocolVersion: 1,
+    epoch: 2,
+  };
   const kept = { ...record, bannedDids: [], muteAll: false };
   const written: string[] = [];
   const groups = { load: () => [kept], upsert: ({ id }: { id: string }) => void written.push(id) };
@@ -175,7 +183,7 @@ test('a snapshot of groups adds missing groups and members, and is refused with 
   const target = { deviceId: 'laptop', publicKey: 'key', isAuthorized: true };
   const theirs = [
     { ...kept, members: [ME, BEA], epoch: 1 },
-    { ...kept, id: `${GROUP}2` },
+    { ...kept, id: `${GROUP_DID}2` },
   ];
   const snapshot = sync.exportGroupRosterSnapshot('phone', target, theirs);
   expect(() => sync.importGroupRosterSnapshot(snapshot, 'other')).toThrow('Invalid snapshot signature');
@@ -186,7 +194,7 @@ test('a snapshot of groups adds missing groups and members, and is refused with 
     groups: [{ members: [ME, BEA], epoch: 2 }, { name: 'Trip' }],
   });
   expect(() => sync.exportGroupRosterSnapshot('phone', { ...target, isAuthorized: false })).toThrow('not authorized');
-  const ticket = sync.issueMlsMembershipTicket(GROUP, ME, target);
+  const ticket = sync.issueMlsMembershipTicket(GROUP_DID, ME, target);
   expect([sync.verifyMlsMembershipTicket(ticket, 'key'), sync.verifyMlsMembershipTicket(ticket, 'x')]).toEqual([
     true,
     false,

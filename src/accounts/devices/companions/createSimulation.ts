@@ -11,8 +11,8 @@ import { HistorySyncSimulator, type SyncProgress } from './HistorySyncSimulator'
 import { LocalCompanionDiscovery } from './LocalCompanionDiscovery';
 import { openPairingPort } from './pairingMessages';
 
-const FAKE_LOCAL_DEVICE_ID = 'dev_local_primary';
-const FAKE_ACCOUNT_DID = 'did:halvex:local_user';
+const THIS_DEVICE_ID_IN_PAIRING_SIMULATION = 'dev_local_primary';
+const OWN_DID_IN_PAIRING_SIMULATION = 'did:halvex:local_user';
 
 const done = (text: string) => ({ isDone: true, text });
 const failed = (text: string) => ({ isDone: false, text });
@@ -22,10 +22,10 @@ export function createSimulation({ store, services }: App) {
   const deps = { now, randomHex, revocationRegistry };
   const manager = new CompanionDeviceManager({ ...deps, openPort: openPairingPort });
   const history = new HistorySyncSimulator({ now, loadConversations: historyStore.loadConversations });
-  const contactsEngine = new ContactsSyncEngine(deps, FAKE_LOCAL_DEVICE_ID);
+  const contactsEngine = new ContactsSyncEngine(deps, THIS_DEVICE_ID_IN_PAIRING_SIMULATION);
   const discovery = new LocalCompanionDiscovery(deps, {
-    accountDid: FAKE_ACCOUNT_DID,
-    deviceId: FAKE_LOCAL_DEVICE_ID,
+    accountDid: OWN_DID_IN_PAIRING_SIMULATION,
+    deviceId: THIS_DEVICE_ID_IN_PAIRING_SIMULATION,
     deviceName: 'Halvex Primary',
   });
   const groups = {
@@ -47,7 +47,7 @@ export function createSimulation({ store, services }: App) {
       const [target] = authorized();
       if (!target) return failed(translate('companion.groupsNobody'));
       try {
-        const { groups } = rosterSync.exportGroupRosterSnapshot(FAKE_LOCAL_DEVICE_ID, target);
+        const { groups } = rosterSync.exportGroupRosterSnapshot(THIS_DEVICE_ID_IN_PAIRING_SIMULATION, target);
         return done(translate('companion.groupsDone', { n: groups.length }));
       } catch {
         return failed(translate('companion.groupsFailed'));
@@ -63,7 +63,7 @@ export function createSimulation({ store, services }: App) {
       try {
         const contacts = await historyStore.loadContacts();
         contactsEngine.seedFromLocalContacts(contacts);
-        const origin = { accountDid: FAKE_ACCOUNT_DID, publicKey: 'local_public_key' };
+        const origin = { accountDid: OWN_DID_IN_PAIRING_SIMULATION, publicKey: 'local_public_key' };
         const { contacts: entries } = contactsEngine.createFullContactsSnapshotSync(origin, contacts);
         return done(translate('companion.contactsDone', { n: entries.length }));
       } catch {

@@ -3,8 +3,8 @@ import { randomHex } from '../../../foundation/bytes';
 import { readFields, readFilledText, readOneOf, readText, readTime } from '../../../foundation/readers';
 
 export const PAIRING_INVITE_TTL_MS = 300_000;
-const PAIRING_INVITE_VERSION = 'hv_pair_v1';
-const PAIRING_INVITE_SCHEME = 'halvex://';
+const DEVICE_PAIRING_INVITE_VERSION = 'hv_pair_v1';
+const DEVICE_PAIRING_INVITE_URL_SCHEME = 'halvex://';
 
 export type PairingInvite = {
   version: string;
@@ -16,7 +16,7 @@ export type PairingInvite = {
   expiresAt: number;
 };
 
-const PAIRING_MESSAGE_TYPES = [
+const DEVICE_PAIRING_MESSAGE_TYPES = [
   'PAIR_HELLO',
   'PAIR_HELLO_ACK',
   'PAIR_SAS_CONFIRMED',
@@ -27,7 +27,7 @@ const PAIRING_MESSAGE_TYPES = [
 ] as const;
 
 export type PairingMessage = {
-  type: (typeof PAIRING_MESSAGE_TYPES)[number];
+  type: (typeof DEVICE_PAIRING_MESSAGE_TYPES)[number];
   sessionId: string;
   senderDeviceId: string;
   senderDeviceName: string;
@@ -40,7 +40,7 @@ export type PairingMessage = {
 /** Returns null for anything that is no valid pairing message, because every page of this origin can post to the channel. */
 export function readPairingMessage(value: unknown): PairingMessage | null {
   const fields = readFields(value);
-  const type = readOneOf(fields?.type, PAIRING_MESSAGE_TYPES);
+  const type = readOneOf(fields?.type, DEVICE_PAIRING_MESSAGE_TYPES);
   const [sessionId, senderDeviceId] = [
     readFilledText(fields?.sessionId, 200),
     readFilledText(fields?.senderDeviceId, 200),
@@ -89,7 +89,7 @@ export const inviteOf = (
   }: { [K in 'sessionId' | 'deviceId' | 'deviceName' | 'ephemeralPubKey']: string },
   createdAt: number,
 ): PairingInvite => ({
-  version: PAIRING_INVITE_VERSION,
+  version: DEVICE_PAIRING_INVITE_VERSION,
   sessionId,
   initiatorDeviceId: deviceId,
   initiatorDeviceName: deviceName,
@@ -108,7 +108,7 @@ export function serializeInviteToUri(invite: PairingInvite): string {
     ts: String(invite.createdAt),
     exp: String(invite.expiresAt),
   });
-  return `${PAIRING_INVITE_SCHEME}pair?${query}`;
+  return `${DEVICE_PAIRING_INVITE_URL_SCHEME}pair?${query}`;
 }
 
 /** Reads an invite link. Does not check whether the invite has expired. */
@@ -119,7 +119,7 @@ export function parseInviteUri(text: string, now: number): PairingInvite | null 
   if (!sessionId || !deviceId || !ephemeralPubKey) return null;
   const time = (name: string) => Number.parseInt(fields.get(name) ?? '', 10);
   return {
-    version: fields.get('v') || PAIRING_INVITE_VERSION,
+    version: fields.get('v') || DEVICE_PAIRING_INVITE_VERSION,
     sessionId,
     initiatorDeviceId: deviceId,
     initiatorDeviceName: fields.get('name') || 'Halvex Device',

@@ -27,8 +27,8 @@ export type Member = {
   vanish(): void;
 };
 
-export const TEAM: GroupId = 'did:quor:group:00000000000000aa';
-export const OTHER_TEAM: GroupId = 'did:quor:group:00000000000000bb';
+export const TEAM_GROUP_ID: GroupId = 'did:quor:group:00000000000000aa';
+export const OTHER_TEAM_GROUP_ID: GroupId = 'did:quor:group:00000000000000bb';
 /** Signals to a group take longer than signals to one member. So a later signal can arrive first, as over a real gateway. */
 const [GROUP_SIGNAL_DELAY_MS, MEMBER_SIGNAL_DELAY_MS] = [30, 5];
 
@@ -38,7 +38,7 @@ export function meetingPartners<const N extends string>(names: readonly N[], dis
   const present = new Map<Did, Member>();
   const world = { isOnline: true, now: () => Date.now() };
   const group = (id: GroupId): GroupRecord => ({
-    ...{ id, name: id === TEAM ? 'Team' : 'Others', members: names.map(didOf), createdBy: didOf(names[0]!) },
+    ...{ id, name: id === TEAM_GROUP_ID ? 'Team' : 'Others', members: names.map(didOf), createdBy: didOf(names[0]!) },
     ...{ createdAt: 0, bannedDids: [], protocolVersion: 2, epoch: 1, muteAll: false },
   });
 
@@ -60,7 +60,7 @@ export function meetingPartners<const N extends string>(names: readonly N[], dis
       isCryptoLeader: true,
       myIdentity: { did, nickname: name, createdAt: 0 },
       contacts: names.filter((other) => other !== name).map((other) => person(didOf(other), other)),
-      groups: [group(TEAM), group(OTHER_TEAM)],
+      groups: [group(TEAM_GROUP_ID), group(OTHER_TEAM_GROUP_ID)],
     } as unknown as AppState);
     const toasts: string[] = [];
     const notes: string[] = [];

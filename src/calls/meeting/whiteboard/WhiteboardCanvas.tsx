@@ -1,5 +1,5 @@
 import { type PointerEvent, useEffect, useRef } from 'react';
-import { drawStroke, needsOutline, WHITEBOARD_SIZE } from './drawStroke';
+import { drawStroke, needsOutline, WHITEBOARD_SIZE_PX } from './drawStroke';
 import styles from './WhiteboardCanvas.module.css';
 import type { WhiteboardSync } from './WhiteboardSync';
 import type { WhiteboardPoint, WhiteboardStroke, WhiteboardTool } from './whiteboardMessage';
@@ -88,9 +88,9 @@ export function WhiteboardCanvas({ engine, tool, color, strokeWidth, label, onFu
   return (
     <div className={styles.room}>
       <div className={styles.board}>
-        <canvas ref={standing} {...WHITEBOARD_SIZE} role="img" aria-label={label} />
+        <canvas ref={standing} {...WHITEBOARD_SIZE_PX} role="img" aria-label={label} />
         <canvas
-          {...WHITEBOARD_SIZE}
+          {...WHITEBOARD_SIZE_PX}
           className={styles.moving}
           onPointerDown={begin}
           onPointerMove={go}
@@ -102,7 +102,8 @@ export function WhiteboardCanvas({ engine, tool, color, strokeWidth, label, onFu
   );
 }
 
-const clear = (pen: CanvasRenderingContext2D) => pen.clearRect(0, 0, WHITEBOARD_SIZE.width, WHITEBOARD_SIZE.height);
+const clear = (pen: CanvasRenderingContext2D) =>
+  pen.clearRect(0, 0, WHITEBOARD_SIZE_PX.width, WHITEBOARD_SIZE_PX.height);
 
 const rounded = (value: number, steps: number) => Math.round(value * steps) / steps;
 
@@ -110,8 +111,8 @@ const rounded = (value: number, steps: number) => Math.round(value * steps) / st
 function pointAt(pointer: { clientX: number; clientY: number; pressure: number }, canvas: Element): WhiteboardPoint {
   const { left, top, width, height } = canvas.getBoundingClientRect();
   return {
-    x: rounded(((pointer.clientX - left) * WHITEBOARD_SIZE.width) / width, 10),
-    y: rounded(((pointer.clientY - top) * WHITEBOARD_SIZE.height) / height, 10),
+    x: rounded(((pointer.clientX - left) * WHITEBOARD_SIZE_PX.width) / width, 10),
+    y: rounded(((pointer.clientY - top) * WHITEBOARD_SIZE_PX.height) / height, 10),
     pressure: rounded(pointer.pressure, 100),
   };
 }

@@ -8,8 +8,8 @@ import { splitIntoStrokes } from './strokePoints';
 import type { WhiteboardStroke, WhiteboardSyncMessage } from './whiteboardMessage';
 
 /** Limits for the strokes of one author, so that nobody can fill the memory of the other devices. */
-const MAX_STROKES_PER_AUTHOR = 5_000;
-const MAX_STROKE_POINTS_PER_AUTHOR = 250_000;
+const MAX_WHITEBOARD_STROKES_PER_AUTHOR = 5_000;
+const MAX_WHITEBOARD_STROKE_POINTS_PER_AUTHOR = 250_000;
 
 export type WhiteboardUser = {
   /** Returns the user's current name and DID. */
@@ -17,7 +17,7 @@ export type WhiteboardUser = {
   now(): number;
 };
 /** Messages whose time is further in the future than this are ignored. Otherwise all later strokes would have to get an even later time. */
-const MAX_STROKE_TIME_IN_FUTURE_MS = 86_400_000;
+const MAX_WHITEBOARD_CLOCK_SKEW_MS = 86_400_000;
 
 function timeOf(message: WhiteboardSyncMessage): number {
   if (message.action === 'stroke_add') return message.stroke.createdAt;
@@ -50,7 +50,8 @@ export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
     const others = known ? elements.filter((element) => element !== known) : elements;
     const own = others.filter(({ authorDid }) => authorDid === stroke.authorDid);
     const points = own.reduce((sum, element) => sum + element.points.length, stroke.points.length);
-    if (own.length >= MAX_STROKES_PER_AUTHOR || points > MAX_STROKE_POINTS_PER_AUTHOR) return elements;
+    if (own.length >= MAX_WHITEBOARD_STROKES_PER_AUTHOR || points > MAX_WHITEBOARD_STROKE_POINTS_PER_AUTHOR)
+      return elements;
     const at = others.findLastIndex(({ createdAt }) => createdAt <= stroke.createdAt) + 1;
     return [...others.slice(0, at), stroke, ...others.slice(at)];
   }
@@ -59,7 +60,7 @@ export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
   const nextTime = () => Math.max(now(), clearedAt + 1, (elements.at(-1)?.createdAt ?? 0) + 1);
 
   function applyMessage(message: WhiteboardSyncMessage) {
-    if (timeOf(message) > now() + MAX_STROKE_TIME_IN_FUTURE_MS) return;
+    if (timeOf(message) > now() + MAX_WHITEBOARD_CLOCK_SKEW_MS) return;
     if (message.action === 'stroke_add') elements = withStroke(message.stroke);
     else if (message.action === 'stroke_clear') {
       clearedAt = Math.max(clearedAt, message.createdAt);

@@ -13,13 +13,13 @@ export const WHITEBOARD_PALETTE = {
   '#a855f7': 'purple',
 } as const;
 type Color = keyof typeof WHITEBOARD_PALETTE;
-const STROKE_WIDTHS = ['2', '4', '8'] as const;
+const WHITEBOARD_LINE_WIDTH_CHOICES = ['2', '4', '8'] as const;
 
 /** The tool, color and line width for the next strokes. */
 export type Tools = {
   tool: WhiteboardTool;
   color: Color;
-  width: (typeof STROKE_WIDTHS)[number];
+  width: (typeof WHITEBOARD_LINE_WIDTH_CHOICES)[number];
 };
 
 type Props = {
@@ -71,7 +71,7 @@ export function WhiteboardToolbar({ tools, onSelect, onClear, onExport }: Props)
         <span aria-hidden="true">{t('whiteboard.width')}</span>
         <SegmentedControl
           label={t('whiteboard.width')}
-          options={STROKE_WIDTHS.map((value) => ({ value, label: value }))}
+          options={WHITEBOARD_LINE_WIDTH_CHOICES.map((value) => ({ value, label: value }))}
           value={tools.width}
           onChange={(width) => onSelect({ width })}
         />

@@ -1,7 +1,7 @@
 import type { WhiteboardStroke } from './whiteboardMessage';
 
 /** The size of the board in its own pixels, the same on all devices. */
-export const WHITEBOARD_SIZE = { width: 1280, height: 720 } as const;
+export const WHITEBOARD_SIZE_PX = { width: 1280, height: 720 } as const;
 
 /** Very dark and very light strokes get an outline, because they would be invisible on a dark or light background. */
 export function needsOutline(color: string): boolean {
@@ -9,8 +9,8 @@ export function needsOutline(color: string): boolean {
   const sum = parts.reduce((all, part) => all + Number.parseInt(part, 16), 0);
   return parts.length > 0 && (sum < 120 || sum > 720);
 }
-const STROKE_OUTLINE_COLOR = '#8a94a3';
-const STROKE_OUTLINE_PX = 1.5;
+const WHITEBOARD_STROKE_OUTLINE_COLOR = '#8a94a3';
+const WHITEBOARD_STROKE_OUTLINE_WIDTH_PX = 1.5;
 
 /** Draws one stroke on a transparent canvas. An eraser makes it transparent again. */
 export function drawStroke(
@@ -27,8 +27,8 @@ export function drawStroke(
     pen.arc(first.x, first.y, Math.hypot(second.x - first.x, second.y - first.y), 0, 2 * Math.PI);
   else for (const { x, y } of points) pen.lineTo(x, y);
   if (tool !== 'eraser' && needsOutline(color)) {
-    pen.strokeStyle = STROKE_OUTLINE_COLOR;
-    pen.lineWidth = size + 2 * STROKE_OUTLINE_PX;
+    pen.strokeStyle = WHITEBOARD_STROKE_OUTLINE_COLOR;
+    pen.lineWidth = size + 2 * WHITEBOARD_STROKE_OUTLINE_WIDTH_PX;
     pen.stroke();
   }
   pen.strokeStyle = color;

@@ -1,10 +1,10 @@
 /** Turns the path of a pointer into the points of strokes. */
-import { MAX_POINTS_PER_STROKE, type WhiteboardPoint, type WhiteboardTool } from './whiteboardMessage';
+import { MAX_POINTS_PER_WHITEBOARD_STROKE, type WhiteboardPoint, type WhiteboardTool } from './whiteboardMessage';
 
 /** Points of a line may be removed if the line moves by less than this. That is invisible on a board of 1280 pixels. */
-const MAX_STROKE_SHAPE_CHANGE_PX = 0.1;
+const MAX_WHITEBOARD_STROKE_SIMPLIFICATION_ERROR_PX = 0.1;
 /** How many neighbouring points may be removed from a line. Checking more points at once would be slow for long straight lines. */
-const MAX_REMOVED_NEIGHBOURING_POINTS = 50;
+const MAX_ADJACENT_POINTS_REMOVED_FROM_STROKE = 50;
 
 /** The distance of a point from the line between two others. */
 function distance({ x, y }: WhiteboardPoint, from: WhiteboardPoint, to: WhiteboardPoint): number {
@@ -22,8 +22,8 @@ function simplify(points: readonly WhiteboardPoint[]): WhiteboardPoint[] {
     const [from, next] = [points[last]!, points[to]!];
     const between = points.slice(last + 1, to);
     if (
-      between.length < MAX_REMOVED_NEIGHBOURING_POINTS &&
-      between.every((point) => distance(point, from, next) <= MAX_STROKE_SHAPE_CHANGE_PX)
+      between.length < MAX_ADJACENT_POINTS_REMOVED_FROM_STROKE &&
+      between.every((point) => distance(point, from, next) <= MAX_WHITEBOARD_STROKE_SIMPLIFICATION_ERROR_PX)
     )
       continue;
     last = to - 1;
@@ -39,9 +39,13 @@ function simplify(points: readonly WhiteboardPoint[]): WhiteboardPoint[] {
 export function splitIntoStrokes(tool: WhiteboardTool, way: readonly WhiteboardPoint[]): WhiteboardPoint[][] {
   if (tool === 'rect' || tool === 'circle') return [way.length > 1 ? [way[0]!, way.at(-1)!] : [...way]];
   const points = simplify(way);
-  const strokes = [points.slice(0, MAX_POINTS_PER_STROKE)];
+  const strokes = [points.slice(0, MAX_POINTS_PER_WHITEBOARD_STROKE)];
   // If a line is split into several strokes, each begins with the last point of the one before.
-  for (let from = MAX_POINTS_PER_STROKE - 1; from < points.length - 1; from += MAX_POINTS_PER_STROKE - 1)
-    strokes.push(points.slice(from, from + MAX_POINTS_PER_STROKE));
+  for (
+    let from = MAX_POINTS_PER_WHITEBOARD_STROKE - 1;
+    from < points.length - 1;
+    from += MAX_POINTS_PER_WHITEBOARD_STROKE - 1
+  )
+    strokes.push(points.slice(from, from + MAX_POINTS_PER_WHITEBOARD_STROKE));
   return strokes;
 }

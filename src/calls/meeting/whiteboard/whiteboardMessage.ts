@@ -40,9 +40,9 @@ export type WhiteboardSyncMessage = { chatId: GroupId } & (
 );
 
 /** The most points of one stroke. A data channel refuses messages of 262,144 bytes, and each point takes about 40. */
-export const MAX_POINTS_PER_STROKE = 5_000;
-const MAX_STROKE_ID_CHARS = 64;
-const MAX_STROKE_WIDTH = 64;
+export const MAX_POINTS_PER_WHITEBOARD_STROKE = 5_000;
+const MAX_WHITEBOARD_STROKE_ID_CHARS = 64;
+const MAX_WHITEBOARD_STROKE_WIDTH_PX = 64;
 const HEX_COLOR = /^#(?:[0-9a-f]{3}|[0-9a-f]{6})$/i;
 
 /** Reads a message from a participant of the meeting of `chatId`. Returns null if it is invalid or claims to be from somebody else. */
@@ -61,16 +61,16 @@ export function readWhiteboardMessage(text: string, from: Did, chatId: GroupId):
     const createdAt = readTime(fields.createdAt);
     return createdAt === undefined ? null : { chatId, action: 'stroke_clear', authorDid, createdAt };
   }
-  const strokeId = fields.action === 'stroke_undo' && readFilledText(fields.strokeId, MAX_STROKE_ID_CHARS);
+  const strokeId = fields.action === 'stroke_undo' && readFilledText(fields.strokeId, MAX_WHITEBOARD_STROKE_ID_CHARS);
   return strokeId ? { chatId, action: 'stroke_undo', strokeId } : null;
 }
 
 function readStroke(fields: Fields, authorDid: Did): WhiteboardStroke | null {
-  const id = readFilledText(fields.id, MAX_STROKE_ID_CHARS);
+  const id = readFilledText(fields.id, MAX_WHITEBOARD_STROKE_ID_CHARS);
   const tool = readOneOf(fields.tool ?? 'pen', WHITEBOARD_TOOLS);
   const color = readText(fields.color);
-  const size = numberInRange(fields.size, 0, MAX_STROKE_WIDTH);
-  const points = readList(fields.points, MAX_POINTS_PER_STROKE, readPoint);
+  const size = numberInRange(fields.size, 0, MAX_WHITEBOARD_STROKE_WIDTH_PX);
+  const points = readList(fields.points, MAX_POINTS_PER_WHITEBOARD_STROKE, readPoint);
   if (!id || !tool || !color || !HEX_COLOR.test(color) || !size) return null;
   // A stroke with an invalid point is refused, because leaving out the point would change its shape.
   if (!points || points.length < (fields.points as unknown[]).length) return null;

@@ -3,7 +3,7 @@
  * lost.
  */
 import type { Chance } from '../../../crypto/core/testing/chance';
-import { type GatewaySocket, SOCKET_CONNECTING, SOCKET_OPEN } from '../../../gateway/gatewayPorts';
+import { type GatewaySocket, WEBSOCKET_STATE_CONNECTING, WEBSOCKET_STATE_OPEN } from '../../../gateway/gatewayPorts';
 import type { GatewayEvent } from '../../../gateway/wire';
 import type { Gateway } from './gateway';
 import { inPage, outsidePages, type Page } from './pages';
@@ -53,7 +53,7 @@ export function createConnection(gateway: Gateway, chance: Chance) {
       };
       const socket: Socket = {
         ...{
-          readyState: SOCKET_CONNECTING,
+          readyState: WEBSOCKET_STATE_CONNECTING,
           bufferedAmount: 0,
           onopen: null,
           onmessage: null,
@@ -71,7 +71,7 @@ export function createConnection(gateway: Gateway, chance: Chance) {
         setTimeout(() => {
           if (!open.has(end) || state === 'dead') return;
           if (state === 'cut') return end();
-          socket.readyState = SOCKET_OPEN;
+          socket.readyState = WEBSOCKET_STATE_OPEN;
           inPage(page, () => page.isClosed || socket.onopen?.({} as never));
           take = gateway.connect(hear);
         }, chance.below(30)),

@@ -3,9 +3,9 @@ import { createClock, wasDoubted } from '../../../../server/clock';
 import type { Chance } from '../../../crypto/core/testing/chance';
 import type { Did, GroupId, PrekeyBundle } from '../../../foundation/records';
 import type { GatewayAction, GatewayEvent, GroupCommit, InboundDelivery, RelayEnvelope } from '../../../gateway/wire';
-import { MAX_MESSAGE_ID_SKEW_MS, RECALL_WINDOW_MS } from '../../../protocol/messageEnvelope';
+import { MAX_MESSAGE_TIME_DIFFERENCE_FROM_GATEWAY_MS, RECALL_WINDOW_MS } from '../../../protocol/messageEnvelope';
 
-const GATEWAY_DISK_WRITE_DELAY_MS = 20;
+const SIMULATED_GATEWAY_DISK_WRITE_DELAY_MS = 20;
 
 type StoredDelivery = InboundDelivery & { delivery_id: string; at: number };
 /** What the simulated gateway has stored on its disk. */
@@ -34,7 +34,8 @@ export function createGateway() {
   const keep = (did: Did, isKept: (delivery: StoredDelivery) => boolean) =>
     void kept.boxes.set(did, boxOf(did).filter(isKept));
   function bring(did: Did, { at: _, ...data }: StoredDelivery) {
-    const isFromFuture = !data.is_doubted && data.relayed_at > clock.now() + MAX_MESSAGE_ID_SKEW_MS;
+    const isFromFuture =
+      !data.is_doubted && data.relayed_at > clock.now() + MAX_MESSAGE_TIME_DIFFERENCE_FROM_GATEWAY_MS;
     if (isFromFuture) timeDiffers.add(String(data.envelope.id));
     connected.get(did)?.({ event: 'INCOMING_MESSAGE', data });
   }
@@ -115,7 +116,7 @@ export function createGateway() {
     kill() {
       const waiting = new Set([...kept.boxes.values()].flat());
       const isKept = (delivery: StoredDelivery) =>
-        waiting.has(delivery) || Date.now() - delivery.at > GATEWAY_DISK_WRITE_DELAY_MS;
+        waiting.has(delivery) || Date.now() - delivery.at > SIMULATED_GATEWAY_DISK_WRITE_DELAY_MS;
       kept.known = new Map([...kept.known].filter(([, delivery]) => isKept(delivery)));
     },
     /** Makes the gateway forget which envelopes it has accepted, as it does after a day. It no longer recognises duplicates then. */

@@ -14,7 +14,7 @@ const [HOUR_MS, DAY_MS] = [3_600_000, 86_400_000];
  * How long the devices sleep in some steps: so long that an edit that waits to be sent comes too late, but so short that a waiting message
  * still appears at the time when it was written.
  */
-const SHORT_SLEEP_OF_ALL_DEVICES_MS = 180_000;
+const SIMULATED_SHORT_SLEEP_OF_ALL_DEVICES_MS = 180_000;
 
 export type World = {
   all: readonly Person[];
@@ -212,7 +212,7 @@ export const EVERYDAY_STEPS: Steps = [
     2,
     'sleeps, as all do',
     ({ all, gateway, texts, chance }) => {
-      const ms = chance.pick([SHORT_SLEEP_OF_ALL_DEVICES_MS, DAY_MS / 3]);
+      const ms = chance.pick([SIMULATED_SHORT_SLEEP_OF_ALL_DEVICES_MS, DAY_MS / 3]);
       for (const { setConnection: setLine } of all) setLine('dead');
       vi.setSystemTime(Date.now() + ms);
       gateway.passed(ms);

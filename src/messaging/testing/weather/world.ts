@@ -9,7 +9,7 @@ import { createPerson, type Person, sleep } from './person';
 import type { World } from './steps';
 import { createTexts } from './writtenMessages';
 
-const USER_NAMES = ['ann', 'bob', 'cal'];
+const SIMULATED_USER_NAMES = ['ann', 'bob', 'cal'];
 /** A simulation in which more timers than this have fired is endless, so the test fails. Usually about 3,000 fire. */
 const MAX_TIMERS_FIRED_PER_SIMULATION = 1e6;
 /** The real `setImmediate` lets all promises settle between two simulated timers. */
@@ -18,7 +18,7 @@ const { setImmediate } = globalThis;
 /** Creates users who are all friends, and members of one group if there are more than two. */
 async function meet(world: Parameters<typeof createPerson>[1], count: number) {
   const all: Person[] = [];
-  for (const name of USER_NAMES.slice(0, count)) all.push(await createPerson(name, world));
+  for (const name of SIMULATED_USER_NAMES.slice(0, count)) all.push(await createPerson(name, world));
   for (const { did, open, inLeadingTab } of all) {
     await open();
     const friends = all.filter((one) => one.did !== did).map((friend) => person(friend.did, friend.name));

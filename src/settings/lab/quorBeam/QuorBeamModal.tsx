@@ -10,7 +10,7 @@ import type { QuorBeamProgress } from './quorBeamReceiver';
 import type { QuorBeamPeer } from './quorBeamScanner';
 import { useQuorBeam } from './useQuorBeam';
 
-const SHOWN_DID_CHARS = 14;
+const MAX_SHOWN_DID_LENGTH = 14;
 const inMb = (bytes: number, digits: number) => (bytes / 1_024 / 1_024).toFixed(digits);
 
 /** A demonstration of sending files to devices nearby. Nothing is really sent. */
@@ -108,7 +108,7 @@ const Peer = ({ peer, isChosen, onPress }: PeerProps) => (
   <button type="button" aria-pressed={isChosen} className={styles.peer} onClick={onPress}>
     <strong>{peer.name}</strong>
     <span>~{peer.distanceMeters}m</span>
-    <code>{peer.did.slice(0, SHOWN_DID_CHARS)}...</code>
+    <code>{peer.did.slice(0, MAX_SHOWN_DID_LENGTH)}...</code>
   </button>
 );
 

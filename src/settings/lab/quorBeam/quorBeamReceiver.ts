@@ -4,7 +4,7 @@ import type { Did } from '../../../foundation/records';
 
 export const QUORBEAM_CHUNK_SIZE = 64 * 1_024;
 /** The speed of a file transfer is measured at this interval. */
-const TRANSFER_SPEED_INTERVAL_SECONDS = 0.5;
+const FILE_TRANSFER_SPEED_MEASURING_INTERVAL_SECONDS = 0.5;
 
 export type QuorBeamFileMetadata = {
   fileId: string;
@@ -66,7 +66,7 @@ export function createQuorBeamReceiver(metadata: QuorBeamFileMetadata, now = Dat
     getProgress(): QuorBeamProgress {
       const bytesTransferred = Math.min(receivedChunks.size * chunkSize, size);
       const seconds = (now() - last.at) / 1_000;
-      if (seconds >= TRANSFER_SPEED_INTERVAL_SECONDS) {
+      if (seconds >= FILE_TRANSFER_SPEED_MEASURING_INTERVAL_SECONDS) {
         const speedBps = Math.max(0, Math.round((bytesTransferred - last.bytes) / seconds));
         last = { bytes: bytesTransferred, at: now(), speedBps };
       }

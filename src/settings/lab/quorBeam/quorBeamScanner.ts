@@ -1,19 +1,19 @@
 /** The list of devices nearby, the nearest first. */
 import type { Did } from '../../../foundation/records';
 
-const NEARBY_DEVICE_TTL_MS = 15_000;
+const FORGET_UNSEEN_NEARBY_DEVICE_AFTER_MS = 15_000;
 /** The signal strength at a distance of one metre in dBm, and how quickly it decreases. */
-const RSSI_AT_ONE_METRE = -55;
-const PATH_LOSS_EXPONENT = 2.2;
-const MIN_SHOWN_DISTANCE_METRES = 0.2;
+const RADIO_SIGNAL_STRENGTH_AT_ONE_METRE_DBM = -55;
+const RADIO_PATH_LOSS_EXPONENT = 2.2;
+const MIN_SHOWN_DISTANCE_TO_DEVICE_METRES = 0.2;
 
 type Discovery = { did: Did; name: string; rssi: number; isReady: boolean };
 export type QuorBeamPeer = Discovery & { distanceMeters: number; lastSeen: number };
 export type QuorBeamInvitation = { senderName: string; fileName: string; fileSize: number };
 
 const distanceOf = (rssi: number) => {
-  const metres = 10 ** ((RSSI_AT_ONE_METRE - rssi) / (10 * PATH_LOSS_EXPONENT));
-  return Math.max(MIN_SHOWN_DISTANCE_METRES, Math.round(metres * 10) / 10);
+  const metres = 10 ** ((RADIO_SIGNAL_STRENGTH_AT_ONE_METRE_DBM - rssi) / (10 * RADIO_PATH_LOSS_EXPONENT));
+  return Math.max(MIN_SHOWN_DISTANCE_TO_DEVICE_METRES, Math.round(metres * 10) / 10);
 };
 
 type Options = {
@@ -27,7 +27,8 @@ export function createQuorBeamScanner({ onPeersUpdated, onInvitationReceived, no
   let isScanning = false;
 
   function getPeers(): QuorBeamPeer[] {
-    for (const [did, { lastSeen }] of peers) if (now() - lastSeen > NEARBY_DEVICE_TTL_MS) peers.delete(did);
+    for (const [did, { lastSeen }] of peers)
+      if (now() - lastSeen > FORGET_UNSEEN_NEARBY_DEVICE_AFTER_MS) peers.delete(did);
     return [...peers.values()].sort((a, b) => a.distanceMeters - b.distanceMeters);
   }
   const notifyPeers = () => onPeersUpdated?.(getPeers());

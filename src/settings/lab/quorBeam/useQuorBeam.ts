@@ -12,12 +12,12 @@ import { createQuorBeamScanner, type QuorBeamInvitation, type QuorBeamPeer } fro
 export const QUORBEAM_TICK_MS = 120;
 
 /** Invented devices for the demonstration. No real ones are searched for. */
-const DEMO_PEERS = [
+const DEMO_NEARBY_DEVICES = [
   { did: 'did:quor:mesh_node_alpha7', name: 'Mira (MacBook Pro)', rssi: -48, isReady: true },
   { did: 'did:quor:mesh_node_beta9', name: 'Jonas (Pixel 9)', rssi: -62, isReady: true },
 ];
 /** An empty chunk is sent instead of the file's content, which is never read. */
-const EMPTY_CHUNK = new Uint8Array(QUORBEAM_CHUNK_SIZE);
+const EMPTY_FILE_CHUNK_FOR_DEMO = new Uint8Array(QUORBEAM_CHUNK_SIZE);
 
 /** Simulates a file transfer while its dialog is open. */
 export function useQuorBeam() {
@@ -31,7 +31,7 @@ export function useQuorBeam() {
     const scanner = createQuorBeamScanner({ onPeersUpdated: setPeers, onInvitationReceived: setInvitation });
     const running = timers.current;
     scanner.startScan();
-    DEMO_PEERS.forEach(scanner.discoverPeer);
+    DEMO_NEARBY_DEVICES.forEach(scanner.discoverPeer);
     return () => {
       scanner.stopScan();
       running.forEach(clearInterval);
@@ -45,7 +45,7 @@ export function useQuorBeam() {
     let next = 0;
     const timer = setInterval(() => {
       const isOver = next >= receiver.metadata.totalChunks;
-      if (!isOver) receiver.handleIncomingChunk(next++, EMPTY_CHUNK);
+      if (!isOver) receiver.handleIncomingChunk(next++, EMPTY_FILE_CHUNK_FOR_DEMO);
       setProgress(receiver.getProgress());
       if (!isOver) return;
       clearInterval(timer);

@@ -8,9 +8,9 @@ import { useMyCard } from '../useMyCard';
 import styles from './NearfieldPairSheet.module.css';
 import { deriveSas, generateBeacon } from './proximityBeacon';
 
-const SIMULATED_DEVICE_SEARCH_MS = 2_400;
+const SIMULATED_NEARBY_DEVICE_SEARCH_MS = 2_400;
 /** The key of an invented device. No account has it. */
-export const DEMO_DEVICE_KEY = 'yeoc_fsct_dbpxal_bhlczfw_pvz_pyfjaq_sjmvzhagc';
+export const DEMO_DEVICE_PUBLIC_KEY = 'yeoc_fsct_dbpxal_bhlczfw_pvz_pyfjaq_sjmvzhagc';
 
 /** A demonstration that finds no real device. It shows how two people who stand together will add each other. */
 export function NearfieldPairSheet({ onClose }: { onClose(): void }) {
@@ -39,9 +39,9 @@ function Search({ onRetry }: { onRetry(): void }) {
     Haptics.light();
     const own = generateBeacon(did);
     const timer = setTimeout(() => {
-      setSasCode(deriveSas(own, generateBeacon(DEMO_DEVICE_KEY)).sasCode);
+      setSasCode(deriveSas(own, generateBeacon(DEMO_DEVICE_PUBLIC_KEY)).sasCode);
       Haptics.trigger('success');
-    }, SIMULATED_DEVICE_SEARCH_MS);
+    }, SIMULATED_NEARBY_DEVICE_SEARCH_MS);
     return () => clearTimeout(timer);
   }, [did]);
 
@@ -79,7 +79,7 @@ function ConfirmButton() {
     Haptics.medium();
     close();
     store.set('openSheets', (open) => open.filter(({ name }) => name !== 'addFriend'));
-    void friendActions.sendFriendRequest(DEMO_DEVICE_KEY);
+    void friendActions.sendFriendRequest(DEMO_DEVICE_PUBLIC_KEY);
   }
   return (
     <Button variant="primary" onClick={confirm}>
