@@ -21,7 +21,7 @@ export type GatewayNode = {
   /** The gateway's WebSocket address, which identifies it in this pool. */
   wsUrl: string;
   lastCheckedAt: number;
-  /** How often the gateway failed since the last successful connection. */
+  /** How many connections to this gateway have failed since the last one that worked. */
   consecutiveFails: number;
   /** The gateway's latency, or 9999 if it was not measured yet. */
   latencyMs: number;
@@ -130,7 +130,7 @@ export function createGatewayPool(homeWsUrl: string, ports: PoolPorts) {
       }
     },
 
-    /** How often the gateway failed recently, since its last successful connection. */
+    /** How many connections to this gateway have failed recently, since the last one that worked. */
     failuresOf(wsUrl: string): number {
       const node = nodes.get(wsUrl);
       return node ? failsOf(node) : 0;

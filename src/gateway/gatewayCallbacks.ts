@@ -22,7 +22,7 @@ export type GatewayCallbacks = {
    * again.
    */
   onAuthOk?(): void;
-  /** The connection to the gateway was lost or paused. Not called when the app disconnects. */
+  /** The connection to the gateway was lost or paused. Not called after the app itself has called `disconnect`. */
   onDisconnected?(): void;
   onGroupCommit?(commit: GroupCommit): void;
   onGroupSync?(result: GroupSyncResult): void;

@@ -90,7 +90,7 @@ export type GroupLogs = {
    * people have added in turn. People in `known` are not removed.
    */
   addedBy(groupId: GroupId, did: Did, known?: readonly Did[]): readonly Did[];
-  /** How often this person has left the group since the given time. */
+  /** How many times this person has left the group since the given time. */
   leavesSince(groupId: GroupId, did: Did, since: number): number;
   /** Whether this token belongs to an invite link of the group, even to one that was replaced long ago. */
   knowsLinkToken(groupId: GroupId, token: string): boolean;

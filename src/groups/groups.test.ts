@@ -500,7 +500,8 @@ test('the timer for disappearing messages of a group survives the deletion of th
   await eventually(() => expect(texts(dan, lab)).toContain('Not for me to say'));
   for (const member of [bob, dan]) expect(timerOf(member), member.name).toBe(300);
 
-  // If a plain member tells a new member of a timer that does not exist, this only counts until the owner is online again.
+  // Cal, a plain member, tells a new member of a timer that nobody has set. The new member's app uses it only until the owner is online
+  // again.
   const open = await createGroup(bob, 'Open', [cal]);
   await eventually(() => expect(cal.services.groupLogs.logged(open)?.members).toHaveLength(2));
   const openTimer = () => dan.store.get().contacts.find(({ did }) => did === open)?.expireAfterSec;

@@ -139,7 +139,8 @@ test('a blocked person reaches the user only in groups that both were in before 
   const older = await createGroup(bob, 'Older', [ann, cal]);
   for (const lab of [shared, older]) await seesGroup(ann, lab, { members: didsOf(ann, bob, cal) });
   await ann.services.conversationActions.blockContact(bob.did);
-  // Wait a moment, because the clocks of the device and the gateway may differ by some milliseconds.
+  // Wait a moment, so that Bob certainly creates the next group after Ann has blocked him: the clocks of the device and the gateway may
+  // differ by some milliseconds.
   await new Promise((resolve) => setTimeout(resolve, 50));
   const trap = await createGroup(bob, 'Hi again', [ann, cal]);
   await write(bob, trap, 'you cannot get rid of me');

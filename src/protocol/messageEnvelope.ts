@@ -110,7 +110,7 @@ export function decodeEnvelope(text: string): RichMessage {
   };
 }
 
-/** If the message quotes another one, removes the quoted text and keeps the name of its writer. */
+/** If the message quotes another message, removes the text of that quote. The name of the quoted writer stays. */
 export function emptyQuote(text: string): string {
   const { reply, ...message } = decodeEnvelope(text);
   return reply?.text ? encodeRichMessage({ ...message, reply: { ...reply, text: '' } }) : text;
@@ -128,8 +128,8 @@ export function limitText(text: string): string {
 }
 
 /**
- * The time at which a message disappears. Most messages have none and are not parsed, because this is called for whole
- * histories.
+ * The time at which a message disappears; undefined for most messages. To save time, these are not parsed: this function is called for all
+ * messages of a conversation.
  */
 export const envelopeExpiry = (text: string): number | undefined =>
   text.includes('"x":') ? decodeEnvelope(text).expireAt : undefined;
@@ -148,10 +148,7 @@ const isWithinWindow =
   (sentAtMs: number, now = sharedNow()) =>
     Number.isFinite(sentAtMs) && sentAtMs <= now && now - sentAtMs <= windowMs;
 
-/**
- * Whether a message with this id can still be unsent. For a received request, `now` is the later of the id and the time
- * at which the gateway accepted the request, because the sender's clock may be fast and the request may have waited.
- */
+/** Whether a message that was sent at the time `sentAtMs` can still be unsent at the time `now`. */
 export const withinRecallWindow = isWithinWindow(RECALL_WINDOW_MS);
-/** Whether a message with this id can still be edited. */
+/** Whether a message that was sent at the time `sentAtMs` can still be edited at the time `now`. */
 export const withinEditWindow = isWithinWindow(EDIT_WINDOW_MS);

@@ -151,9 +151,9 @@ export function createDirectSession(options: Options) {
     isInitiator,
     status: () => status,
     isOpen,
-    /** When the other device was last heard, in milliseconds. */
+    /** When the other device last sent a text or a heartbeat, in milliseconds. */
     lastSeen: () => lastSeen,
-    /** When the last text was sent or received, in milliseconds. */
+    /** When a text was last sent or received over this connection, in milliseconds. */
     usedAt: () => usedAt,
     noteLife: () => {
       lastSeen = now();

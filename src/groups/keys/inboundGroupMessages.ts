@@ -27,8 +27,8 @@ import { createLateMessages, type Opened } from './lateMessages';
 import type { PayloadOutbox } from './payloadOutbox';
 
 /**
- * Returns how a group counts to which this person has added the user: "unconfirmed" if the person is a stranger, otherwise undefined. The
- * app sends nothing to an unconfirmed group before the user writes there.
+ * What is stored as the `standing` of a group to which this person has added the user: "unconfirmed" if the person is a stranger, otherwise
+ * nothing. The app sends nothing to an unconfirmed group before the user writes there.
  */
 export const standingWith = (state: Parameters<typeof isConfirmedPeer>[0], did: Did): GroupRecord['standing'] =>
   isConfirmedPeer(state, did) ? undefined : 'unconfirmed';
@@ -52,9 +52,10 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
   let connectedAt = Number.POSITIVE_INFINITY;
   const inTurnOf = createQueues();
   /**
-   * Remembers which commits people claim to have read when they write to a group in which they or the user are not members. So the same
-   * claim is checked only once on each connection. Maps the group, the sender and the id of the sender's key to the number of the commit.
-   * The key's id is included because a gateway that was restored from a copy uses the same numbers again, but then everybody has a new key.
+   * Each message names the last commit that its sender has read. If the app does not show the message's group, it asks the gateway for the
+   * group's log, which may have changed. The number of that commit is kept here, so that the app asks only once for the same commit on each
+   * connection. There is one number for each group, sender and key of the sender. The key matters, because a gateway that was restored from
+   * a copy uses the same numbers again, but then everybody has a new key.
    */
   const lookedUp = new Map<string, number>();
 

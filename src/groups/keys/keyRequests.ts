@@ -32,8 +32,8 @@ export function createKeyRequests({ store, services }: Pick<GroupDeps, 'store' |
   /** For each group: when a member last sent a key without being asked for it. */
   const cameAt = new Map<GroupId, number>();
   /**
-   * The missing keys of each member with the time of their request, and whether any request was sent to this member. If so, a key from
-   * the member counts as an answer.
+   * `keys`: the keys that are missing from one member, each with the time at which it was requested. `wasAsked`: whether any request was
+   * sent to this member. If so, a key from the member counts as an answer.
    */
   const missing = new Map<string, { keys: Map<string, number>; wasAsked: boolean }>();
   function missingOf(groupId: GroupId, senderDid: Did) {

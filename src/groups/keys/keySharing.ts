@@ -100,8 +100,8 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
   }
 
   /**
-   * Returns the user's sender key for the group. Creates a new one if somebody has left the group since the last one was made, or if the
-   * last one `isUseless`.
+   * Returns the user's sender key for the group. Creates a new key if somebody has left the group since the last one was made, or if
+   * members cannot use the last one (`isUseless`).
    */
   async function renewed(group: GroupRecord, isUseless: boolean): Promise<OwnChain> {
     const { id, epoch } = group;
@@ -269,9 +269,9 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     },
 
     /**
-     * Answers a member who cannot decrypt the user's messages and asks for their key. If the member has already got that key twice, this
-     * device must have been restored from an older state and uses message numbers a second time, so everybody gets a new key. Returns
-     * false if this device does not know the key, because the key was lost with the user's former phone.
+     * Answers a member who cannot decrypt the user's messages and asks for their key. If the member has already got that key twice, sending
+     * it again would not help: this device was restored from an older state and uses message numbers a second time. So everybody gets a new
+     * key. Returns false if this device does not know the key, because the key was lost with the user's former phone.
      */
     async answer(group: GroupRecord, did: Did, chainId?: string): Promise<boolean> {
       const asker = normalizeDid(did);

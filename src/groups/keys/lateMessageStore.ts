@@ -75,7 +75,7 @@ const readEntries = (stored: unknown): GroupRetryEntry[] =>
 
 const shares = {
   ownerOf: ({ senderDid }: GroupRetryEntry) => senderDid,
-  // Each entry counts with at least this size, so that there are never more entries than `readEntries` accepts.
+  // Small entries count as if they had this size, so that there are never more entries than `readEntries` accepts.
   sizeOf: (entry: GroupRetryEntry) =>
     Math.max(
       MAX_CHARACTERS_OF_MESSAGES_AWAITING_KEY_PER_GROUP / MAX_MESSAGES_AWAITING_KEY_PER_GROUP,
@@ -116,8 +116,8 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
   /** The messages of each group that are being collected and will be written to the disk together. */
   const added = new Map<GroupId, { entries: GroupRetryEntry[]; stored: Promise<void> }>();
   /**
-   * For each group, the names of the stored entries. A cache, because every arriving message needs them. Cleared after entries were
-   * changed or removed.
+   * For each group, the names by which the stored messages, reactions and edits are found. A cache, because every arriving message needs
+   * these names. Cleared after an entry was changed or removed.
    */
   const present = new Map<GroupId, Promise<Set<string>>>();
   const nameOf = ({ senderDid, sk }: Pick<GroupRetryEntry, 'senderDid' | 'sk'>) =>

@@ -54,7 +54,7 @@ export function createLateMessages(
   function placeholder({ threadDid: groupId, senderDid, relayedAt, fromMe }: Arrival): ChatMessage {
     const { contacts, conversations, myIdentity } = store.get();
     const taken = new Set(messagesOf(conversations, groupId).map(({ id }) => id));
-    // Several placeholders of the same sender may have the same time, so each needs a free id.
+    // Several placeholders of the same sender may have the same time, so find an id that no other message has.
     const id = freeMessageId(taken, relayedAt);
     return {
       id,
@@ -111,7 +111,8 @@ export function createLateMessages(
     if (opened === 'expired' || opened === 'gone') {
       await loadTexts();
       const text = translate(opened === 'gone' ? 'groupErr.textGone' : 'groupErr.keyExpired');
-      // Keep this time with the placeholder: if the gateway delivers the message again, `isShown` recognises the message by it.
+      // Store the time at which the gateway accepted the message with the placeholder. If the gateway delivers the message again, `isShown`
+      // recognises the message by this time.
       const takenAt = relayedAt;
       return changeRow(groupId, msgLocalId, (row) => [{ ...row, text, takenAt, canSyncGroup: undefined }]);
     }
@@ -160,7 +161,7 @@ export function createLateMessages(
     return !isOlder || thread.some(({ canSyncGroup }) => canSyncGroup);
   }
 
-  /** For messages that no key will decrypt: asks their writers to send them again. Signals among them are dropped without a question. */
+  /** Called with messages and signals that no key will decrypt. Asks the writers to send the messages again, and drops the signals. */
   async function requestFromWriters(groupId: GroupId, entries: readonly GroupRetryEntry[]): Promise<void> {
     if (!entries.length) return;
     const shown = new Set(placeholdersIn(groupId));
@@ -297,7 +298,7 @@ export function createLateMessages(
         const entry = asked.find((one) => one.receivedAt === takenAt && !settling.has(one.msgLocalId));
         // There may be two entries for the same message, because one tab stored it just before another tab took over the connection.
         for (const copy of asked.filter(({ sk }) => sk.id === entry?.sk.id)) {
-          // Mark the message as handled at once, because several answers with it may arrive at the same time.
+          // Mark the message as handled now, because the writer may send it several times at the same moment.
           settling.add(copy.msgLocalId);
           settled.push(copy);
           if (copy !== entry) changeRow(groupId, copy.msgLocalId, () => []);
@@ -319,7 +320,7 @@ export function createLateMessages(
         } else await take(text, { ...arrival, threadDid: groupId });
       }
       for (const entry of unsent.map(find)) if (entry) await settle(groupId, entry, 'repeat');
-      // If the writer no longer has several messages, one notice stands for all of them.
+      // Some messages may not exist on the writer's device any more. One notice in the chat stands for all of them.
       const [first, ...others] = gone.flatMap((takenAt) => find(takenAt) ?? []);
       if (first) await settle(groupId, first, 'gone');
       for (const entry of others) await settle(groupId, entry, 'repeat');

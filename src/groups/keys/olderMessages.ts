@@ -138,7 +138,10 @@ export function createMessageAnswers(
     return words.slice(-MAX_EMOJI_REACTIONS_RESENT_PER_MEMBER_REQUEST);
   }
 
-  /** Answers a member who asks for messages of the user. `taken`: when the gateway accepted each of them, by which they are found. */
+  /**
+   * Answers a member who asks for messages of the user. `taken` has the times at which the gateway accepted these messages, by which they
+   * are found.
+   */
   return async (groupId: GroupId, asker: Did, taken: readonly Time[]): Promise<void> => {
     // Read the stored conversation again, because another tab may have just changed it.
     await services.stateSaver.reread([groupId]);

@@ -9,7 +9,10 @@ import type { Did, Time } from '../../foundation/records';
 /** The number of keys that are stored for a group. Receivers also keep this many keys of each sender. */
 export const MAX_STORED_ENCRYPTION_KEYS_PER_GROUP = 100;
 
-/** "due": the member has yet to get the key. "owed": the member also needs it for a message that was already sent. */
+/**
+ * Whether a member has received a key. "has": yes. "due": not yet. "owed": not yet, and a message that was already sent to the member can
+ * only be decrypted with it.
+ */
 export type Holder = 'due' | 'owed' | 'has';
 export type OwnChain = {
   id: string;
@@ -34,8 +37,8 @@ export type OwnChain = {
   /** When the gateway accepted the user's last message before this key was first used. */
   after?: Time;
   /**
-   * For members who joined while this key was in use: when the gateway accepted the user's last message before that. These members are
-   * sent no older messages.
+   * For members who joined while this key was in use: when the gateway accepted the last message that the user sent before they joined.
+   * These members are sent neither that message nor older ones.
    */
   cameAfter?: Readonly<Record<Did, Time>>;
 };

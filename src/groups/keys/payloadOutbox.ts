@@ -15,7 +15,7 @@ export type PayloadJob = QueueJob & {
   to: Did[];
   text: string;
   notify: boolean;
-  /** If a waiting signal names this group, it is only sent to people who are members of the group at that moment. */
+  /** If set, the signal is only sent to people who are members of this group at that moment. */
   groupId?: GroupId;
   /** Only set for a request to join this group. The request is only sent while the user still waits to be let in. */
   asksFor?: GroupId;

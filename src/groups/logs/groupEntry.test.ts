@@ -64,7 +64,7 @@ function play(seed: number, steps: number) {
   const stolen = new Set<string>();
   /** Former members who added the guest after their own removal. */
   const hosts = new Set<Did>();
-  /** Members who were removed by a person without the right, and the devices that know this. */
+  /** Members who were removed by a person without the right to do so, and the devices that know this. */
   const robbed: { did: Did; witnesses: readonly Did[] }[] = [];
   /** People who left the group, or who were removed by a member with the right to do so. */
   const gone = new Set<Did>();
@@ -247,7 +247,7 @@ function play(seed: number, steps: number) {
     record: truth().record,
     away,
     isForged,
-    /** Whether each removal of a person who added the guest is known to a device that still takes part. */
+    /** Whether each removal of a person who had added the guest is known to at least one device that still takes part in the test. */
     isWitnessed: [...hosts].every((did) => TEST_PEOPLE_DIDS.some((me) => !away.has(me) && removed.get(me)!.has(did))),
     isBack: robbed.every(
       ({ did, witnesses }) =>
@@ -314,9 +314,9 @@ test('a user who left a group is a member again only if the group’s log says t
   expect(left.user.is).toBe('left');
   const cases: [is: string, log: GroupChange[]][] = [
     ['member', [founded, notice, notice, notice, leave, added]],
-    // The gateway was restored from an older copy, and other members have handed in again that the user left.
+    // The gateway was restored from an older copy. Other members have handed in again the commit by which the user left.
     ['member', [founded, leave, added]],
-    // The gateway was restored, and nobody has handed in again that the user left.
+    // The gateway was restored from an older copy, and nobody has handed in again the commit by which the user left.
     ['leaving', [founded, notice]],
     ['left', [founded, leave]],
   ];
@@ -391,8 +391,8 @@ test('if an admin repeats an old removal that the gateway lost, the people whom 
   const stranger = (i: number): Did => `did:quor:${i.toString(16).padStart(32, 'e')}`;
   const known = Array.from({ length: 200 }, (_, i) => stranger(i));
   add(ada, { kind: 'kick', did: cal, name: '', known: [ada, bea, cal] });
-  // The app stores only a limited number of the known members that removals list. The following removals list so many that the app drops
-  // the list of the one above.
+  // Each removal lists the members whom its author knew. The app stores only a limited number of these members. The removals below list so
+  // many that the app drops the list of the removal above.
   for (let i = 0; i < 30; i++) add(ada, { kind: 'kick', did: stranger(300 + i), name: '', known });
   const read = (entry: GroupEntry, commits: readonly ReadCommit[]) =>
     readOn(entry, { commits, latest: commits.length }, bea, 1).entry;

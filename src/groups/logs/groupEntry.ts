@@ -117,9 +117,9 @@ export type GroupEntry = {
   broughtBy?: Did;
   broughtAt?: number;
   /**
-   * Only set while the user is out of the group: the number of the user's last own commit. If the user left, that is the commit by which
-   * they left. If the group's log only has lower numbers of the user, the gateway was restored from an older copy and has lost that
-   * commit. `seq` cannot show this, because a restored gateway assigns the same values again.
+   * Only set while the user is out of the group: the number of the user's last own commit, usually the one by which they left. Each member
+   * numbers their own commits. If the group's log only has lower numbers of the user, the gateway was restored from an older copy and has
+   * lost that commit. `seq` cannot show this, because a restored gateway assigns the same values again.
    */
   leftWith?: number;
 };
@@ -180,7 +180,7 @@ export function loggedRecord({ log, isWhole, standIn, missing }: GroupEntry): Gr
 export const departedAt = ({ log, missing }: GroupEntry, did: Did): number | undefined =>
   getEntry(log.went, did)?.at ?? missing.findLast((one) => departedBy(one) === did)?.at;
 
-/** How often this person has left the group since the given time. */
+/** How many times this person has left the group since the given time. */
 export const leavesSince = ({ read }: Pick<GroupEntry, 'read'>, did: Did, since: number): number =>
   read.filter(({ by, change, at }) => change.kind === 'leave' && by === did && at > since).length;
 
@@ -279,8 +279,8 @@ export const provisional = (id: GroupId, known: Partial<GroupRecord>): Group => 
 });
 
 /**
- * The group as its log defines it. Undefined if the app is too old to read the end of the log, because it then does not know who is a
- * member now: if the user removed somebody, the removal could list former members as known and so bring them back.
+ * The group as its log defines it. Undefined if the app is too old to read the end of the log, because the app then does not know who is a
+ * member now. If the user removed somebody, that change could list former members as known, which would bring them back.
  */
 const readRecord = (entry: GroupEntry) => (needsUpdate(entry) ? undefined : loggedRecord(entry));
 
@@ -296,8 +296,8 @@ export const fixKnownMembers = (entry: GroupEntry, id: string): GroupEntry => ({
 });
 
 /**
- * If the app is too old to read the group's log, the user can still leave the group, but change nothing else. Returns that change while
- * it waits.
+ * If the app is too old to read the group's log, the user can only leave the group. Returns the change by which the user leaves, as long as
+ * it waits to be sent.
  */
 export const dueLeave = (entry: GroupEntry): OwnChange | undefined =>
   needsUpdate(entry) ? entry.due.find(({ change }) => change.kind === 'leave') : undefined;

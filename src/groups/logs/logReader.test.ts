@@ -74,7 +74,8 @@ test('the whole log is read again if its last commit was accepted at another tim
   sync([2, renamed, 7]);
   await vi.waitFor(() => expect(entry.isWhole).toBe(false), 60_000);
 
-  // The gateway sends Bob only commits that concern him. So he may get the third commit without the new second one.
+  // With the third commit, the gateway says when it accepted the second one. If Bob's app has read another time, the gateway's log has
+  // changed, and the app reads it again.
   entry = known;
   const next = { group_id: TEST_GROUP_ID, seq: 3, term: 1, sender_did: ANN, payload_hex: renamed, taken_at: 8 };
   reader.takeCommit({ ...next, former_at: 7 });

@@ -85,8 +85,8 @@ const KEPT_DETAIL_LIMITS: readonly {
 const sums = new WeakMap<readonly ReadChange[], readonly number[]>();
 
 /**
- * Adds a commit to the list. If there are too many, the oldest commit is dropped by which nobody left or was removed. Of all commits that
- * changed the group's notice, only the latest is kept.
+ * Adds a commit to the list. If the list is too long, drops the oldest of those commits by which nobody left or was removed. Of all commits
+ * that changed the group's notice, only the latest is kept.
  */
 export function withRead(all: readonly ReadChange[], next: ReadChange): readonly ReadChange[] {
   const replaced = next.change.kind === 'notice' ? all.filter(({ change }) => change.kind === 'notice') : [];
@@ -175,8 +175,8 @@ export function withMissing(log: LoggedGroup, missing: readonly ReadChange[]): G
 }
 
 /**
- * Called with a new change by which people lose their rights. Drops earlier removals that these people have made, if the change still
- * lists the removed person as a member.
+ * Called with a new change that takes away people's rights. These people may have removed members before. Their removals are dropped if the
+ * change still lists the removed person as a member.
  */
 export function withoutVoided(
   all: readonly ReadChange[],
@@ -209,9 +209,9 @@ export function weigh(
 }
 
 /**
- * Returns which commits are still missing in the gateway's log, and which of them the user's app can hand in next. Commits that the
- * gateway would not accept any more are counted as `lost`. Only departures and changes of the owner still count on this device then, and
- * a member with the right to do so removes the person again.
+ * Returns the commits that the gateway's log still lacks, and which of them this device can hand in next. Commits that the gateway would
+ * not accept any more are counted as `lost`. Most of them are dropped, but this device still remembers who left, who was removed, and who
+ * became the owner. If the user has the right to do so, a lost removal is replaced by a new one of the user.
  */
 export function sortMissing(
   log: LoggedGroup,

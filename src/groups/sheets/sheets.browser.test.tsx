@@ -137,7 +137,7 @@ test('the open group sheet always offers exactly the actions that the user may t
   const { store, change } = start({ createdBy: BEA });
   openSheet(store, 'groupInfo', { groupId: GROUP_DID });
   const manageable = () => info.getByRole('button', { name: /^More: / });
-  // Dee is not in the contact list, so her own nickname is shown with a mark.
+  // Dee is not in the contact list, so the name that she chose herself is shown, with "~" before it.
   await expect.element(info.getByRole('button', { name: /^~Dee/ })).toBeVisible();
   expect(manageable().elements()).toHaveLength(0);
   await expect.element(info.getByRole('button', { name: 'Leave group' })).toBeVisible();

@@ -119,7 +119,7 @@ export function applyCommit(
 type MembershipChanges = { came: readonly Did[]; left: readonly Did[] };
 
 function missingIn(some: readonly Did[] = [], all: readonly Did[] = []): readonly Did[] {
-  // The lists usually differ in one place only, so skip their equal beginning and end.
+  // The lists of members before and after a change usually differ in one place only, so skip their equal beginning and end.
   let [start, end, last] = [0, all.length, some.length];
   while (start < end && all[start] === some[start]) start++;
   while (end > start && all[end - 1] === some[last - 1]) {
@@ -201,7 +201,7 @@ function mutesAfter(
   ];
   for (const did of new Set(dids)) {
     const [old, until] = [untilOf(before, did), untilOf(after, did)];
-    // The group's record still contains expired mutes. If such a member is muted again, that is a new mute.
+    // The group's record still contains mutes that have expired. If a member with an expired mute is muted again, that is a new mute.
     const isNew = old === undefined || (old > 0 && old <= at);
     if (old === until || !isIn(did) || (isNew && until === undefined)) continue;
     // If a muted member left and came back, their mute began when they were first muted, and not when they came back.

@@ -1,4 +1,4 @@
-/** Reads the JSON that `groupPayloads` writes, on this device or on that of a peer. */
+/** Reads the JSON texts that `groupPayloads` has written, on this device or on another person's. */
 import { isUserDid, normalizeDid } from '../../foundation/did';
 import { clampExpireSeconds } from '../../foundation/expiry';
 import { MAX_PERSON_NAME_LENGTH_IN_MESSAGES } from '../../foundation/nickname';
