@@ -94,7 +94,7 @@ describe('reconnecting to the gateway', () => {
 });
 
 describe('detecting a dead connection', () => {
-  test('a connection is replaced 15 seconds after the last answer', async () => {
+  test('the client replaces a connection 15 seconds after the last answer of the gateway', async () => {
     const { clock, logIn, take } = setUp();
     logIn();
     await clock.advance(14_999);
@@ -213,7 +213,7 @@ describe('checking the connection when the app wakes up', () => {
     },
   );
 
-  test('a connection is kept if it answers quickly after the app has woken up', async () => {
+  test('a connection is kept if the gateway answers quickly after the app has woken up', async () => {
     const { clock, controller, logIn, take } = setUp();
     logIn();
     controller.stopHeartbeat();

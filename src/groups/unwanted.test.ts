@@ -174,7 +174,7 @@ test('a blocked person reaches the user only in groups that both were in before 
   expect(texts(phone, trap)).not.toContain('and now?');
 });
 
-test('group messages that the gateway drops between a user and a person whom they blocked arrive later', async () => {
+test('group messages between a user and a person whom they blocked are sent again if the gateway has lost them', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   await ann.services.conversationActions.blockContact(bob.did);

@@ -46,7 +46,7 @@ test('a user who has left a group still sends members the keys for messages from
   expect(withoutKeyInUse(left, 2 * DAY_MS)).toBe(left);
 });
 
-test('a group message counts as sent to the members who needed its key at that time', () => {
+test('the app knows to which members an old group message was sent: to those who needed its key at that time', () => {
   const first = withUse(withDue(withChain([], key(1), 0), 'k1', [BOB], { after: 0 }), 'k1', 0);
   const withCal = withDue(first, 'k1', [CAL], { after: 10 });
   // Cal has left the group again, so he does not get the second key.

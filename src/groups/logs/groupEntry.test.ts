@@ -371,7 +371,7 @@ test('a removed member cannot add people to a group by signing a new commit in t
   expect(shownRecord(entry, bea)?.members).toEqual([ada, bea]);
 });
 
-test('if an admin repeats an old removal that the gateway lost, the people whom the removed member had added also go', () => {
+test('if an admin repeats an old removal that the gateway lost, the people whom the removed member had added are removed, too', () => {
   const [ada, bea, cal, dan] = TEST_PEOPLE_DIDS as [Did, Did, Did, Did];
   const made: ReadCommit[] = [];
   const add = (did: Did, change: GroupChange) => {
@@ -517,7 +517,7 @@ describe('after the gateway was restored from a copy in which a member still had
     if (!held) expect(shownRecord(fresh, bea)).toMatchObject(seen);
   });
 
-  test('a commit that reuses the id of another one is judged by its own content', () => {
+  test('a commit with the same id as an earlier commit is judged by its own content', () => {
     const logWith = (by: Did, number: number, change: GroupChange) =>
       logOf([founded, appointed, [by, number, change]]).map((one) =>
         one.change === change ? { ...one, id: 'same' } : one,

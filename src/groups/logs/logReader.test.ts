@@ -123,8 +123,8 @@ describe('a long log is read completely and stored in few parts', () => {
     ['although another setting of the group is stored meanwhile, which is kept', 3, 'Ferns', { seconds: 60, setAt: 5 }],
     ['although the gateway is restored with another log before any part is stored', 3, 'Mosses'],
     ['although the gateway is restored with another log after a part is stored', 7, 'Mosses'],
-    ['although the connection breaks before any of it is stored', 3, 'Ferns'],
-    ['although the connection breaks when some is stored', 7, 'Ferns'],
+    ['although the connection breaks before any part is stored', 3, 'Ferns'],
+    ['although the connection breaks after a part is stored', 7, 'Ferns'],
   ])('%s', async (_, question, name, timer) => {
     const [ferns, mosses] = await both;
     let log = ferns;
