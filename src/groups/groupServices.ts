@@ -183,7 +183,7 @@ export type GroupActions = {
   dissolveGroup(groupId: GroupId): Promise<void>;
 };
 export type ActionDeps = App & { now(): number };
-/** Those actions of the user whose code is loaded when they are first used. */
+/** What the user can do in groups by code that is only loaded when it is first used. */
 export type LazyActions = Omit<GroupActions, 'inviteUrl'>;
 
 declare module '../foundation/app' {

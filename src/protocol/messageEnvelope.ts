@@ -128,8 +128,8 @@ export function limitText(text: string): string {
 }
 
 /**
- * The time at which a message disappears; undefined for most messages. To save time, these are not parsed: this function is called for all
- * messages of a conversation.
+ * The time at which a message disappears; undefined if it stays. Messages without such a time are not parsed, because this function is
+ * called for all messages of a conversation.
  */
 export const envelopeExpiry = (text: string): number | undefined =>
   text.includes('"x":') ? decodeEnvelope(text).expireAt : undefined;

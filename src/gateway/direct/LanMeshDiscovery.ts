@@ -43,8 +43,8 @@ export function createLanMeshDiscovery({ now }: { now(): number }) {
   let channel: BroadcastChannel | undefined;
   let timers: ReturnType<typeof setInterval>[] = [];
   /**
-   * This number rises with each start and stop. If it has changed while a start was loading the cryptography, that start is outdated and
-   * opens no channel.
+   * This number rises whenever the search for devices starts or stops. If it has changed while a start was loading the cryptography, that
+   * start is outdated and opens no channel.
    */
   let run = 0;
 

@@ -112,8 +112,7 @@ export function createDirectSession(options: Options) {
   /** Runs one step of the connection's setup. If the step throws or returns false, the connection is closed. */
   async function step(name: string, run: (ends: Awaited<typeof opening>) => Promise<unknown>) {
     try {
-      // Stop waiting for the step when the connection ends, because browsers never answer a request on a closed
-      // connection.
+      // Stop waiting when the connection ends, because browsers never answer a request on a closed connection.
       if ((await Promise.race([run(await opening), ended])) === false) close();
     } catch (error) {
       if (status !== 'closed') console.warn(`[P2pDirectMesh] Failed to ${name} ${peerDid}`, error);

@@ -161,7 +161,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
   const late = createLateMessages(deps, { payloads, open, take });
   const unread = createUndecryptedEnvelopes((deliveryIds) => services.session?.gateway.confirmSaved(deliveryIds));
 
-  /** Tries again to decrypt the messages that wait for this key, or for any key. */
+  /** Tries again to decrypt the messages that wait for `key`. Without `key`, tries all waiting messages. */
   const drain = (groupId: GroupId, key?: Key) => inTurnOf(groupId, () => late.drain(groupId, key));
 
   /** Handles reactions and edits that arrived before the message to which they belong. */
@@ -232,8 +232,8 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
       const { senderDid } = arrival;
       if (!(await isFromMember(groupId, arrival, { seq: 0 })))
         return warn('rejecting a missed text from:', senderDid, groupId);
-      // These messages do not go through the group's queue, because that queue may be waiting until everything that this person sent has
-      // been handled, and that includes these messages.
+      // Messages that were sent again do not go through the group's queue. That queue may be waiting until everything that this person has
+      // sent is handled, including these messages.
       await late.takeAgain(groupId, missed, arrival);
       void drain(groupId).catch((error) => warn('late messages not read', error));
     },

@@ -241,7 +241,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
           await renewed(group, false);
           const isFormer = !tries && former && Number(former.epoch) >= group.epoch;
           const sk = isFormer ? former : await services.session!.crypto.groupEncrypt(groupId, text, id);
-          // The crypto worker has a key from before the last departure, because it was restored from an older state. So create a new key.
+          // The crypto worker was restored from an older state, so its key is from before somebody left the group. Create a new key.
           if (Number(sk.epoch) < group.epoch) await renewed(group, true);
           else if (await owe(groupId, String(sk.chain_id), othersIn(group))) return sk;
         }
@@ -315,10 +315,10 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     forget: (groupId: GroupId): Promise<void> =>
       alone(groupId, 'known members', () =>
         alone(groupId, 'other members', () =>
-          // Runs in the same queue as the encryption of messages. Otherwise a message could be encrypted after the keys were deleted, and
-          // the crypto worker would create a new key for it.
+          // The keys are deleted in the same queue in which messages are encrypted. Otherwise a message could be encrypted after the keys
+          // were deleted, and the crypto worker would create a new key for it.
           renewals(normalizeDid(groupId), async () => {
-            // Stop if the user is in the group again, because somebody has added them.
+            // Keep the keys if the user is in the group again, because somebody has added them.
             if (!services.groupLogs.left().includes(normalizeDid(groupId))) return;
             await chains.sealReplaced(groupId, await chains.update(groupId, (all) => withoutKeyInUse(all, now())));
             await services.session?.crypto.groupForget(groupId);

@@ -36,7 +36,7 @@ export type GroupRetryEntry = {
   /** The gateway's id for the envelope, if the gateway still keeps it. */
   deliveryId?: string;
   fromMe: boolean;
-  /** Only set for a reaction or edit that was decrypted while the message to which it belongs is still missing: its decrypted text. */
+  /** The decrypted text of a reaction or edit. Only set while the message to which the reaction or edit belongs is still missing. */
   text?: string;
   /**
    * No key will decrypt this message any more: its key only opens later messages, or was lost with the writer's phone. So the writer's
@@ -75,7 +75,7 @@ const readEntries = (stored: unknown): GroupRetryEntry[] =>
 
 const shares = {
   ownerOf: ({ senderDid }: GroupRetryEntry) => senderDid,
-  // Small entries count as if they had this size, so that there are never more entries than `readEntries` accepts.
+  // A small message counts as if it had this size, so that there are never more waiting messages than `readEntries` accepts.
   sizeOf: (entry: GroupRetryEntry) =>
     Math.max(
       MAX_CHARACTERS_OF_MESSAGES_AWAITING_KEY_PER_GROUP / MAX_MESSAGES_AWAITING_KEY_PER_GROUP,
@@ -83,7 +83,7 @@ const shares = {
     ),
 };
 
-/** Removes the ciphertext of an entry, because no key can decrypt it any more. */
+/** Removes the ciphertext of a waiting message, because no key can decrypt it any more. */
 export const asOlder = (entry: GroupRetryEntry): GroupRetryEntry => {
   const { id, group_id, chain_id, sender_did } = entry.sk;
   return { ...entry, sk: { id, group_id, chain_id, sender_did }, isOlder: true };

@@ -17,7 +17,7 @@ import type { KeySharing } from './keySharing';
 import type { GroupRetryEntry, LateMessageStore } from './lateMessageStore';
 import type { PayloadOptions, PayloadOutbox } from './payloadOutbox';
 
-/** Many messages that no key can decrypt may arrive together. The app waits this long, and then requests all of them at once. */
+/** Many messages that no key can decrypt may arrive together. The app waits this long, and then asks for all of them in one request. */
 const COLLECT_UNDECRYPTABLE_MESSAGES_FOR_ONE_REQUEST_MS = 500;
 /** The same message is sent again to the same member at most once in this time. */
 const MIN_INTERVAL_BETWEEN_RESENDING_SAME_GROUP_MESSAGE_MS = 600_000;

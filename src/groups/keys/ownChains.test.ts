@@ -39,7 +39,7 @@ test('a replaced group key is remembered with the members who may ask for it, as
   expect(ids(used(12, 200, 20 * DAY_MS, chains))).toHaveLength(100);
 });
 
-test('a user who has left a group still sends members the keys for messages from before', () => {
+test('a user who has left a group still sends members the keys of messages that were written before', () => {
   const left = withoutKeyInUse(withDue(used(1, 2, 0), 'k2', ['did:quor:d'], { after: 0 }), DAY_MS);
   expect(left.map(waitingFor)).toEqual([[CAL], [CAL]]);
   expect(left.every((chain) => isHeldBy(chain, BOB))).toBe(true);

@@ -81,7 +81,7 @@ export const withSealed = (chains: OwnChains, id: string, sealed: string): OwnCh
 export const withoutKeyInUse = (chains: OwnChains, now: number): OwnChains =>
   chains.every(({ replacedAt }) => replacedAt !== undefined) ? chains : chains.map((chain) => replaced(chain, now));
 
-/** Notes the first message that was sent with a key. `after`: when the gateway accepted the user's last message before that. */
+/** Notes that the first message was sent with this key. `after`: when the gateway accepted the message that the user had sent before. */
 export const withUse = (chains: OwnChains, id: string, after: Time): OwnChains =>
   changed(chains, id, (chain) => (chain.isUnused ? { ...chain, isUnused: undefined, after } : chain));
 

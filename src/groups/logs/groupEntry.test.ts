@@ -62,7 +62,7 @@ function play(seed: number, steps: number) {
   let isForged = false;
   /** Ids of commits whose authors had already lost the right to make them. */
   const stolen = new Set<string>();
-  /** Former members who added the guest after their own removal. */
+  /** Former members who added a guest although they had been removed. */
   const hosts = new Set<Did>();
   /** Members who were removed by a person without the right to do so, and the devices that know this. */
   const robbed: { did: Did; witnesses: readonly Did[] }[] = [];

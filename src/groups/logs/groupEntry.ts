@@ -1,6 +1,6 @@
 /**
- * What this device stores about one group: the log as far as it was read, the user's own changes that are not in it yet, and what members
- * sent outside the log. All functions are pure and return the next entry.
+ * What this device stores about one group: the log as far as it was read, the user's own changes that are not in it yet (`due`), and what
+ * members sent outside the log. All functions are pure and return the next entry.
  *
  * How far the log was read decides what is shown:
  *
@@ -69,7 +69,7 @@ export type GroupEntry = {
   id: GroupId;
   user: Standing;
   log: LoggedGroup;
-  /** How many hex digits of the group's log this device has read. */
+  /** How much of the group's log this device has read, in hex digits. */
   digits: number;
   /**
    * Identifies the last commit that was read. If the gateway has another commit with the same number, its log is not the same as before.

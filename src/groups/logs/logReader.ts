@@ -226,7 +226,9 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     gathered.set(id, { ...all, ahead: judge(id, { commits: page, latest }, ahead).catch(() => undefined) });
   }
 
-  /** Applies each part of a long log in memory as soon as its signatures are checked. Applying all parts at once would freeze the page. */
+  /**
+   * Applies each part of a long log in memory as soon as its signatures are checked. Applying all parts in one step would freeze the page.
+   */
   async function judge(
     id: GroupId,
     { commits, latest }: { commits: Promise<ReadCommit[]>; latest: number },

@@ -96,6 +96,6 @@ export function forgetEntry(entry: GroupEntry, me: Did): GroupEntry | undefined 
   if (hasLeft(entry) || user.is === 'withdrawn' || user.is === 'undecided') return entry;
   const isSpokenOf = user.is === 'spokenOf';
   if (entry.due.length && !isSpokenOf) return { ...entry, user: { is: 'leaving' } };
-  // A group that was never shown needs no record that the user left it.
+  // If a group was never shown, this device need not remember that the user left it.
   return leftWith !== undefined || (log.seq && !isSpokenOf) ? goneEntry(entry, me) : undefined;
 }

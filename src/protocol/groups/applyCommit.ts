@@ -172,7 +172,7 @@ const untilOf = (record: Group | undefined, did: Did): number | undefined =>
 
 const lasts = (until: Time, at: number) => until === 0 || until > at;
 
-/** If members were muted when they left and come back now, they stay muted until the same time. */
+/** If members were muted when they left and come back now, they stay muted until their mute ends. */
 function withFormerMutes({ mutes }: LoggedGroup, after: Group, { came }: MembershipChanges, at: number): Group {
   const ends = came.flatMap((did): [Did, Time][] => {
     const mute = getEntry(mutes, did);

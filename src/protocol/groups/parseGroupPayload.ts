@@ -1,4 +1,4 @@
-/** Reads the JSON texts that `groupPayloads` has written, on this device or on another person's. */
+/** Reads signals and notices about groups from JSON. `groupPayloads` writes them, on this device or on another person's. */
 import { isUserDid, normalizeDid } from '../../foundation/did';
 import { clampExpireSeconds } from '../../foundation/expiry';
 import { MAX_PERSON_NAME_LENGTH_IN_MESSAGES } from '../../foundation/nickname';
@@ -28,7 +28,7 @@ import { readNotice } from './readNotice';
 import { readOfChain } from './readOfChain';
 import { MAX_GROUP_MEMBERS } from './roles';
 
-/** The most missing group messages in one request and in its answer. */
+/** How many missing group messages a member can request in one signal. The answer contains no more messages than this, either. */
 export const MAX_MISSED_GROUP_MESSAGES_PER_REQUEST = 500;
 
 const did = (value: unknown): Did | undefined => {

@@ -109,8 +109,8 @@ export function losingRightsBy(
     case 'kick':
     case 'leave': {
       const did = change.kind === 'kick' ? normalizeDid(change.did) : by;
-      // If the affected person is a plain member, there is nothing to undo. People whom they removed earlier, while they were an admin,
-      // stay out.
+      // If the person who leaves or is removed is a plain member, there is nothing to undo. People whom this person removed earlier, while
+      // still an admin, stay out.
       return members.includes(did) && groupRoleOf(did, createdBy, admins) === 'member' ? [] : [did];
     }
     // Handing over the group takes away the rights of the sender, and also those of the present owner, if somebody else
@@ -135,8 +135,8 @@ export const removedBy = ({ went }: Pick<Logged, 'went'>, did: Did): readonly Di
     .map(([gone]) => gone);
 
 /**
- * The affected person may have removed members whom the sender of the change knew. They come back as plain members. `voided`: the people
- * who had made the undone removals.
+ * People who lose rights by this change may have removed members whom the sender of the change knew. Such members come back as plain
+ * members. `voided`: the people who had removed them.
  */
 export function withRemovalsUndone(
   { record, went, added }: Logged & { record: Group },
@@ -150,8 +150,8 @@ export function withRemovalsUndone(
   const isBack = (did: Did) => silenced.has(removerOf(did) ?? '') && !silenced.has(did);
   const all = [...new Set(known)].filter((did) => isBack(did) && !record.members.includes(did));
   if (!all.length) return { record, voided: [] };
-  // Remove the members who leave by this change before others come back. Otherwise the affected person could fill the group to keep them
-  // out.
+  // First remove the members who leave by this change, and then let others come back. Otherwise a removed person could keep the others out
+  // by filling the group before.
   const gone = change.kind === 'kick' ? normalizeDid(change.did) : change.kind === 'leave' ? by : '';
   const rest = withoutMember(record, gone);
   const { members } = change.kind === 'kick' ? withoutMembersAddedBy(rest, added, gone, known!) : rest;
