@@ -291,8 +291,8 @@ test('wrong guesses at a password do not lock out the account’s owner', async 
   for (let i = 0; i < 50; i++) await open('guess', `192.0.2.${i}`);
   expect(await open('right', '192.0.3.1')).toBe(429);
   expect(await open('right', '198.51.100.77')).toBe(200);
-  // A neighbour with the same address guesses at the password of another handle until the gateway refuses further guesses. The owner can
-  // still sign in from there.
+  // Somebody at the owner's address guesses at the password of another handle until the gateway refuses further guesses. The owner can
+  // still sign in from this address.
   const moss = { quor_id: 'moss', did: ann.did, auth_token: 'x', encrypted_blob: 'two' };
   await ann.post('/quorid/vault/put', moss);
   const headers = { 'X-Forwarded-For': '198.51.100.1' };

@@ -92,8 +92,8 @@ test('after the clock was set back by an hour, rate limits still recover, and pe
 });
 
 /**
- * Resolves when the gateway no longer delays its answers to this client. The client asks three times, because the first answers may come at
- * once: frames that arrive together are handled together.
+ * Resolves when the gateway no longer delays its answers to this client. One heartbeat is not enough: the gateway handles frames that
+ * arrive together in one go, so the first answers may come before the delay begins.
  */
 async function waitForAnswers(client: TestClient) {
   for (let i = 0; i < 3; i++) await client.receipt();
@@ -301,7 +301,7 @@ test('with SQLite, other clients are served between two frames of a busy client'
   const done: string[] = [];
   const turns = createTurns(() => {});
   const flood = turns.join({
-    // The database answers a few microtasks later, like SQLite, which runs in this process.
+    // The work on a frame ends a few microtasks later, as with SQLite, which runs in this process.
     handle() {
       void Promise.resolve().then(() => Promise.resolve().then(() => done.push('flood') && keepBusy(10)));
       return true;
@@ -478,7 +478,7 @@ test('requests that are never finished cannot fill the memory', () => {
   expect(cut).toEqual(['long']);
   short.add(10 * MB);
   expect(cut).toEqual(['long', 'b4']);
-  // The network that uses the most memory loses requests first. Each of them is short, while another network has a longer one.
+  // The network "c" now uses the most memory, so its requests are aborted, although a request from another network is longer.
   for (let i = 0; i < 5; i++) open('c', `c${i}`).add((5 + i) * MB);
   expect(cut).toEqual(['long', 'b4', 'c3', 'c4']);
 });

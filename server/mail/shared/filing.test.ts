@@ -6,8 +6,8 @@ import { createFriendsFirstQueue } from './envelopeQueues';
 import { createFiling } from './filing';
 
 /**
- * Starts the code that stores envelopes, with a simulated database. `answer` gets the recipients when envelopes are written, and returns
- * the answer to that query. `other` answers all other queries.
+ * Starts the code that stores envelopes, with a simulated database. For each query that writes envelopes, `answer` gets the recipients and
+ * returns the answer of the database. `other` answers all other queries.
  */
 function start(
   answer: (people: string[]) => unknown,
@@ -100,7 +100,7 @@ test('a large envelope or a full mailbox delays only senders who write to the sa
   for (const did of ['cal', 'full', 'eve']) send(did);
   await expect.poll(() => done).toEqual(['eve']);
   expect(asked).toEqual(['cal', 'full', 'eve']);
-  // Dan gets this group message at once, although it is also for a person whose mailbox is full.
+  // Dan gets this group message without a delay, although it is also for a person whose mailbox is full.
   void file({ ...filingFor('full'), recipients: ['full', 'dan'] });
   await expect.poll(() => heard).toEqual(['dan']);
 });

@@ -9,7 +9,9 @@ import { createDiskFiles } from '../diskFiles';
 import { refuseMoved } from './databaseFile';
 import { openSqlite, storeIn } from './sqliteStore';
 
-/** How often deleted data is removed from the database's journal. Until then, delivered envelopes can still be read from the disk. */
+/**
+ * At this interval, deleted data is removed from the database's journal. Until then, delivered envelopes can still be read from the disk.
+ */
 const CLEAR_DATABASE_JOURNAL_INTERVAL_MS = 600_000;
 
 /** `onLost` is called when the last changes could not be written. What the gateway has in memory may then differ from the database. */
