@@ -49,7 +49,7 @@ test('thousands of messages from strangers to one phone need few database querie
   expect(pushed.filter(({ isFriend }) => isFriend).map(({ did }) => did)).toEqual([didOf('b'), didOf('c')]);
   // Only 52 messages wake a phone. For all others, the gateway notes that nobody has to be woken, so no gateway tries it again.
   expect(woken + pushed.length).toBe(5_002);
-  // Further messages from strangers do not wake the phone either.
+  // Strangers have used up their limit for this phone, so their further messages do not wake it.
   for (let i = 0; i < 100; i++) await write(`${i}`, 'b', count);
   expect(pushed).toHaveLength(52);
 });

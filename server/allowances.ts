@@ -39,7 +39,10 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
   /** People whose number of stored bytes was changed directly in the database, so this gateway has to read it again. */
   const changedInDatabase = new Set<Did>();
 
-  /** Writes the changes for all people in one statement, because a statement for each person would take as long as storing an envelope. */
+  /**
+   * Writes for all people together by how many bytes their stored data has changed. A statement for each person would take as long as
+   * storing an envelope.
+   */
   const noteAll = (ask: Query, changes: readonly (readonly [did: Did, bytes: number])[]) =>
     ask(
       `INSERT INTO text_usage

@@ -47,8 +47,8 @@ export type Connection = {
   /** Takes back frames that `spend` has counted for the client's rate limit, because they caused no work after all. */
   giveBack(frames: number): void;
   /**
-   * Runs `then` when all frames that this client sent before the current one are handled. This is now, unless the database still works on
-   * some of them.
+   * Runs `then` when all frames that this client sent before the current one are handled. Runs it immediately, unless the database still
+   * works on some of them.
    */
   whenDone(then: () => void): void;
   /**

@@ -361,7 +361,8 @@ export function createGroups(deps: Deps) {
     const behind = (await newestOf([...lastSent.keys()])).filter(isBehind);
     const turns = behind.map(({ group_id }) =>
       inTurnOf(group_id, async () => {
-        // Checks again whether members lack commits. While this code waited for its turn, the new ones may have been sent.
+        // Checks again whether the database lacks commits that members have read. While this code waited for its turn, members may have
+        // handed them in again.
         const [last] = (await newestOf([group_id])).filter(isBehind);
         if (!last) return;
         lastSent.delete(group_id);

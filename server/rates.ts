@@ -67,7 +67,7 @@ export function createSharedPaces(perSecond: number, now: () => number) {
   };
 }
 
-/** How many requests were counted for one key in its present time window. `since` is when the window began. */
+/** How many requests were counted for one key, such as an address, in its present time window. `since` is when the window began. */
 type Counted = { count: number; since: number };
 
 /**

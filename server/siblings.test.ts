@@ -368,7 +368,7 @@ testWithPostgres(
   },
 );
 
-testWithPostgres('a sender is told that a reader at another gateway is away', async () => {
+testWithPostgres('a sender is told if the app of a reader at another gateway does not respond', async () => {
   const [first, second] = (await runSiblings(2)) as [Gateway, Gateway];
   const ann = await connectTestClient(first.origin);
   const bob = await connectTestClient(second.origin, { autoPong: false });

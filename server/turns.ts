@@ -27,7 +27,10 @@ const MAX_TIME_RESERVED_FOR_NEW_CONNECTIONS_MS = 40;
  */
 const SLOW_EVENT_LOOP_ROUND_MS = 50;
 const MAX_FRAME_QUEUE_PAUSE_AFTER_SLOW_ROUND_MS = 500;
-/** During such a pause, the queue checks at this interval whether other clients still send frames. If not, the pause ends. */
+/**
+ * While the queue of frames pauses after a slow round, it checks at this interval whether other clients still send frames. If not, the
+ * pause ends.
+ */
 const FRAME_QUEUE_RESUME_CHECK_INTERVAL_MS = 10;
 
 /** What waits in a client's queue: a frame, or a function that continues the work on an earlier frame. */

@@ -37,7 +37,7 @@ type Flow = {
   isPageStale: boolean;
   /** The number of the newest envelope that arrived while older ones were still waiting. 0 if there is none. */
   newestWhileReading: number;
-  /** Callbacks. They run when the page of envelopes that is being read has also been sent. */
+  /** Callbacks that run when the page of envelopes that is now being read from the database has also been sent. */
   whenRead: (() => void)[];
   sendWindow: ReturnType<typeof createSendWindow>;
   /** True if envelopes wait in the mailbox because the connection is too slow for all of them. */

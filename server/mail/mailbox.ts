@@ -154,7 +154,7 @@ export type Mailbox = {
 };
 
 export const DAY_MS = 86_400_000;
-/** The size of an envelope in bytes. Its length would be too small, because many characters take up to three bytes. */
+/** The size of an envelope in bytes. The number of characters would be too small, because many of them take up to three bytes. */
 export const sizeOf = ({ envelope }: Pick<MailboxItem, 'envelope'>): number => Buffer.byteLength(envelope);
 /**
  * Waiting envelopes are sent in pages of at most this many envelopes and bytes. With smaller pages, the reader would wait for more round
@@ -448,7 +448,7 @@ export function createMailbox(deps: Deps): OwnMailbox {
     toWake: () =>
       unwoken.all().map(({ recipient, n, sender, wake }) => ({ recipient, n, wake: { sender, ...JSON.parse(wake) } })),
     readsInPieces: false,
-    // Only this gateway stores envelopes, and it delivers them in their order. So a new envelope always is the next one.
+    // Only this gateway stores envelopes, and it delivers them in their order. So a new envelope is always the next one to send.
     isNext: () => true,
     onNews() {},
     left() {},
@@ -463,8 +463,8 @@ export function createMailbox(deps: Deps): OwnMailbox {
 }
 
 /**
- * The JSON text for nearly all envelopes, because most values of `Wake` only have this field besides the sender. So it need not be encoded
- * each time.
+ * The JSON text for nearly all values of `Wake`, because most have only this field besides the sender. So they need not be encoded each
+ * time.
  */
 const USUAL_PUSH_DETAILS_JSON = '{"tellSender":true}';
 const wakeText = ({ sender: _, ...wake }: Wake) =>

@@ -39,8 +39,8 @@ const UNDELIVERED_TYPING_SIGNAL_KEPT_MS = 10_000;
 /** How many ids of envelopes the gateway collects for one answer to a heartbeat. Apps send a heartbeat long before there are so many. */
 const MAX_ENVELOPE_IDS_PER_HEARTBEAT_ANSWER = 10_000;
 /**
- * After each so many ids that are added to an answer, the gateway counts the memory that they use. Counting after each single id would be
- * slow.
+ * The gateway counts the memory that the ids in an answer use only after each so many new ids, because counting after each single one would
+ * be slow.
  */
 const ENVELOPE_IDS_ADDED_BETWEEN_MEMORY_ESTIMATES = 100;
 const ESTIMATED_MEMORY_PER_ENVELOPE_ID_BYTES = 500;

@@ -18,7 +18,7 @@ const MAX_PING_TIME_OF_FAST_CONNECTION_MS = 250;
 
 export function createSendWindow(connection: Pick<Connection, 'ping' | 'backlog'>, elapsed: () => number) {
   let window = INITIAL_SEND_WINDOW_BYTES;
-  /** How many bytes were sent that no answered ping covers. They may still be on their way. */
+  /** How many bytes were sent after the last ping that the client has answered. They may still be on their way. */
   let unansweredBytes = 0;
   let isPinging = false;
 

@@ -175,8 +175,8 @@ export function createLists({
       // person's address.
       if (isNew && !hasRoom(did, storedLimits.presence.bytes)) return;
       if (isNew) sources.add(did, storedLimits.presence.bytes);
-      // New entries are added before old ones are removed. So a friend who moves from one of the two lists to the other is never missing in
-      // both.
+      // New entries are added before old ones are removed. So when the person allows a friend to see them, or no longer does, this friend
+      // is always in at least one of the two lists of friends.
       await add('visible', did, visible.added);
       await add('other_friends', did, others.added);
       await remove('visible', 'viewer', did, visible.gone);

@@ -166,7 +166,7 @@ export function createPresence(deps: Deps) {
     try {
       return await catchUp(current);
     } catch (error) {
-      // The changes are noted again, so that the next update handles them.
+      // After an error, the changes are noted again, so that the next update handles them.
       for (const [did, change] of current) note(did, change);
       throw error;
     }

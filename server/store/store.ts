@@ -36,8 +36,8 @@ export type Store = {
 export const one = async <Row>(rows: Promise<Row[]>): Promise<Row | undefined> => (await rows)[0];
 
 /**
- * SQL that is true if there is at least one such row. `rows` is the part of a query from FROM on. `EXISTS` would mean the same. But
- * PostgreSQL would then read the whole table if it takes it for a small one, and it may do so for a minute after a million rows were
+ * SQL that is true if a query finds at least one row. `rows` is the part of this query from FROM on. `EXISTS` would mean the same. But
+ * PostgreSQL would then read the whole table while it takes it for a small one, and it may do so for a minute after a million rows were
  * written.
  */
 export const isThere = (rows: string) => `(SELECT 1 ${rows} LIMIT 1) IS NOT NULL`;

@@ -41,7 +41,7 @@ const filingFor = (recipient: Did, envelope = '{}'): Filing => ({
 });
 const filedFor = (people: string[]) => people.map((did) => ({ did, last: 1, places: '', is_elsewhere: false }));
 
-test('an envelope that takes too long to store does not hold up others, and is refused if the database stores others quickly', async () => {
+test('if the database stores all envelopes except one quickly, only this one is refused, and it delays no others', async () => {
   const tooLong = Object.assign(new Error('canceling statement due to statement timeout'), { code: '57014' });
   /** Simulates that the whole database is too slow at first. The gateway checks this by a query, which fails once. */
   let isBusy = true;
@@ -126,7 +126,7 @@ test('a sender does not wait for another sender’s flood of envelopes, and frie
   for (let i = 0; i < 2; i++) add('ann');
   expect(await takeNext(3)).toEqual(['ann', 'ann', undefined]);
   add('ann');
-  // Strangers get the next batch, although another message of a friend is waiting.
+  // The next batch has the messages of strangers, although another message of a friend is waiting.
   expect((await takeNext(5_000)).filter(Boolean)).toHaveLength(5_000 - 500);
 });
 

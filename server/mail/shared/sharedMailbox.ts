@@ -127,8 +127,8 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
     // Always empty: when a gateway ends, the other gateways wake the people whom it still had to wake.
     toWake: () => [],
     readsInPieces: true,
-    // Another gateway may have stored an envelope between these two. The envelopes of each person are numbered without gaps, so there is
-    // none between two numbers in a row.
+    // Another gateway may have stored an envelope between `sent` and `n`. But the envelopes of each person are numbered without gaps, so
+    // there is none if `n` directly follows `sent`.
     isNext: (sent, n) => n === sent + 1,
     onNews(run) {
       onNews = run;

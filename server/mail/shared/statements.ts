@@ -89,7 +89,9 @@ export function createPieces() {
     all: () => Buffer.from(texts.join('')),
   };
 }
-/** Where rows without a text find an empty one in the joined texts: at the beginning. PostgreSQL counts bytes from 1. */
+/**
+ * For rows without a text: the position of an empty text in the joined texts. It is at the beginning, and PostgreSQL counts bytes from 1.
+ */
 export const POSITION_OF_EMPTY_TEXT = { from: 1, length: 0 };
 /**
  * SQL that cuts one text out of the joined texts. `bytes` is the column with the joined texts. `from` and `length` are the columns that say
