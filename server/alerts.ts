@@ -368,7 +368,7 @@ export function createAlerts(deps: Deps) {
       siblings.tell('away', `${sender} ${recipient} ${id}`);
     }
     if (!hasPhone) return woken();
-    // If the call has ended or already rings, no further push notification is sent.
+    // The invitation to a call makes the phone ring, unless it already rings for this call or the call has ended.
     return call?.action === 'invite'
       ? inTurnOrReport(sender, () => startRinging(sender, recipient, call, id).then(woken))
       : push.send({

@@ -40,8 +40,8 @@ const MIN_PUSH_RETRY_PAUSE_MS = 3_000;
 const MAX_PUSH_RETRY_PAUSE_MS = 300_000;
 const MAX_RETRIES_PER_PUSH_NOTIFICATION = 300;
 /**
- * After an outage of the database, apps send the messages that were written meanwhile within this time. Their push notifications are
- * collected until then.
+ * After an outage of the database, apps need at most this long to send the messages that were written during the outage. Their push
+ * notifications are collected until then.
  */
 export const PUSH_DELAY_AFTER_DATABASE_OUTAGE_MS = 10_000;
 const PAUSE_BEFORE_FIRST_PUSH_RETRY_MS = {

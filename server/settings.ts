@@ -207,7 +207,7 @@ export function settingsFromEnvironment(
     throw new Error('HALVEX_DATABASE is missing: only gateways on one PostgreSQL can serve the same people');
   if (!settings.turnSecret && settings.turnUrls.some((url) => url.startsWith('turn')))
     throw new Error('HALVEX_TURN_SECRET is missing: browsers refuse the relay of HALVEX_TURN_URL without it');
-  // An unknown name is logged and does not prevent the start, because container systems add variables of their own.
+  // An unknown environment variable is logged, but does not prevent the start, because container systems add variables of their own.
   for (const name of Object.keys(env))
     if (name.startsWith('HALVEX_') && !known.has(name)) log(`[gateway] there is no setting ${name}`);
   return settings;

@@ -170,8 +170,8 @@ export function createTurns(flush: () => void) {
       let isCut = false;
       function wait(job: Job, add: 'push' | 'unshift') {
         line.jobs[add](job);
-        // A client that waits because too many of its frames are unfinished may still continue the work on one of them. It may be the one
-        // for which the client waits.
+        // If too many frames of a client are unfinished, its next frame has to wait. But the work on an unfinished one may continue,
+        // because this may end the wait.
         if (add === 'unshift' && busyLines.delete(line)) enqueue(line);
         if (line.isWaiting) return;
         line.isWaiting = true;

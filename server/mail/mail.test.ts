@@ -43,7 +43,7 @@ test('an envelope that is sent again after the gateway was killed has the same d
   ann.relay(envelope);
   const { data } = await bob.next('INCOMING_MESSAGE');
 
-  // A gateway that was killed before it wrote any of this to the disk. The sender has no confirmation, and so sends the envelope again.
+  // This gateway was killed before it wrote the envelope to the disk. The sender has no confirmation, and so sends the envelope again.
   const second = await runGateway({ dataDir: left });
   const sender = await connectTestClient(second.origin, { identity: ann.identity });
   const recipient = await connectTestClient(second.origin, { identity: bob.identity });

@@ -183,7 +183,7 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
     // Whether the envelope is an important signal: keys, an invitation, an edit, or that a message was unsent. If it were lost, other
     // messages could not be read, or would stay outdated.
     const isService = envelope.service === true;
-    // Only an envelope to one person can call. In a group call, each member gets an envelope of their own.
+    // The signals of a call always go to one person. In a group call, each member gets an envelope of their own.
     const call = single ? callOf(envelope) : undefined;
     const isFleeting = quiet && !call && envelope.fleeting === true;
     const callKeptMs =

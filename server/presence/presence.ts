@@ -26,8 +26,8 @@ import { createLists } from './lists';
 import { createSights, type Person, type Told } from './sights';
 
 /**
- * For the client's rate limit, setting one's presence or asking for that of others counts as more frames if it causes much work: as one
- * more frame for each so many changed entries of a list, people who have to be told, or entries that are sent.
+ * If a frame about presence causes much work, it counts as several frames for the client's rate limit: as one more for each so many changed
+ * entries of a list, people who have to be told, or entries that are sent.
  */
 const PRESENCE_LIST_CHANGES_RATE_LIMITED_AS_ONE_FRAME = 50;
 const PRESENCE_NOTIFICATIONS_RATE_LIMITED_AS_ONE_FRAME = 10;

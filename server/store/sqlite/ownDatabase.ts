@@ -28,7 +28,7 @@ export function openOwnDatabase({ durable, onLost, ...deps }: Deps): Database {
     durable,
     say,
     onLost(error) {
-      // There are no connections yet, so the gateway is still starting. The error makes the start fail, and is logged.
+      // If there are no WebSocket connections yet, the gateway is still starting. Then the error makes the start fail, and is logged.
       if (!sockets()) throw error;
       report('changes could not be written', error);
       forgetMail();

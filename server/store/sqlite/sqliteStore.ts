@@ -53,8 +53,8 @@ const MAX_UNCOMMITTED_DATABASE_BYTES = 2 * 1024 * 1024;
 
 export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite {
   const { db, closeInOrder } = openDatabaseFile(path, say);
-  // With `FULL`, each commit waits until the data is on the disk. This is necessary, because the gateway confirms messages to their
-  // senders, and must not lose them in a power cut.
+  // With `synchronous = FULL`, each commit waits until the data is on the disk. This is necessary, because the gateway confirms messages to
+  // their senders, and must not lose them in a power cut.
   db.exec(`PRAGMA synchronous = ${durable ? 'FULL' : 'OFF'}`);
   // The journal is copied into the database file only when it is long. Most envelopes are deleted within seconds, and never have to be
   // copied.
