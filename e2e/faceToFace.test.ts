@@ -224,8 +224,8 @@ test.concurrent('a transfer that breaks off or finds no gateway shows an error, 
 });
 
 /**
- * Writes a message every second, and returns a function that stops this and returns the texts. Not faster, because the new device fetches
- * missing messages in portions of 30, up to a minute apart.
+ * Writes a message every second. Returns a function that stops this, and returns the written texts. More messages would take too long to
+ * arrive: the new device fetches missing ones in portions of 30, up to a minute apart.
  */
 async function keepWriting({ page }: Person): Promise<() => Promise<string[]>> {
   const writing = await (await appIn(page)).evaluateHandle(({ store, services }) => {

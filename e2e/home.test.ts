@@ -1,4 +1,4 @@
-/** Tests the list of chats: invite links, marks, drafts, search, and the app lock. */
+/** Tests the list of chats: invite links, pinned and muted chats, drafts, search, and the app lock. */
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
 import { accessFaults, lookForFaults } from './accessFaults';

@@ -140,8 +140,8 @@ test('a large file can be sent and received in any tab, and the transfer continu
 });
 
 /**
- * Resolves with the number of received pieces as soon as there are more than `pieces`. With `pauses`, it also pauses the transfer at that
- * moment, because a click on the button would be too late.
+ * Waits until the page has received more than `pieces` pieces of a file, and returns their number. With `pauses`, also pauses the transfer
+ * at that moment, because a click on the button would come too late.
  */
 async function watchTransfer(page: Page, pieces: number, { pauses = false } = {}) {
   const watch = await (await appIn(page)).evaluateHandle(

@@ -34,7 +34,7 @@ test('an incoming call rings in the tab that was opened last', async () => {
   await hangUp(second, ben.page);
 });
 
-test('a call can be started at once in a tab that is not leading; that tab then leads until the call ends', async () => {
+test('a call can be started immediately in a tab that is not leading; that tab then leads until the call ends', async () => {
   await openThread(first, ben.name);
   await call(first);
   await callOn(ben.page).getByRole('button', { name: 'Accept' }).click();

@@ -91,9 +91,9 @@ test.each(Object.entries(everydayTasks))(
       }
       const asked = new Set(await actWithout(without, refusal));
       if (!isLong) continue;
-      // Say in the error what was refused, because the task may fail before its last click.
+      // If the task fails halfway, the error does not say what was refused, so add that.
       const note = (one: string) => (error: Error) => void faults.push(`${name}, without ${one}: ${error.message}`);
-      // `asked` grows during this loop, because a task that gets further may use more requests, frames or files.
+      // This loop also adds to `asked`: when something else is refused, the task may get further and use more requests, frames or files.
       for (const one of asked) for (const more of (await actWithout(one).catch(note(one))) ?? []) asked.add(more);
     }
     expect(faults).toEqual([]);

@@ -91,8 +91,8 @@ async function keepDevice({ page, context }: Person, origin: string) {
 }
 
 /**
- * Runs in the browser page, not in Node. Replaces encrypted records by plain ones, because their key cannot leave this browser. The app reads plain records,
- * too, and encrypts them at its next start.
+ * Runs in the browser page, not in Node. Replaces encrypted records by plain ones, because their key cannot leave this browser. The app
+ * reads plain records, too, and encrypts them at its next start.
  */
 async function storeKeysUnencrypted(): Promise<void> {
   const done = <T>(request: IDBRequest<T>) =>

@@ -50,7 +50,7 @@ const wave = async (page: Page) =>
     await services.sendControl(friend.did, '__hv:ctrl:v1:{"k":"wave"}');
   });
 
-test('both releases work together while the page and the gateway are updated, and after the page is downgraded', async () => {
+test('pages and gateways of two releases work together during an update, and after the page is downgraded', async () => {
   const next = await buildNextRelease();
   const folder = mkdtempSync(join(tmpdir(), 'halvex-releases-'));
   const [appDir, dataDir] = [join(folder, 'app'), join(folder, 'data')];

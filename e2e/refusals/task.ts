@@ -19,8 +19,8 @@ export type Task = {
   without: string;
   refusal: string;
   /**
-   * Checks in a newly loaded page whether the task has succeeded after all. Without this function, the task counts as done if nothing was
-   * refused.
+   * Checks after a reload whether the task has really succeeded. Called if the screen reports success although something was refused.
+   * Without this function, the test believes the screen.
    */
   isDone?(page: Page): Promise<boolean>;
 };

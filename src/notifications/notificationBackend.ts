@@ -1,6 +1,6 @@
 import type { Did } from '../foundation/records';
 
-/** Whether notifications were turned on. `status` says the same as a text for the user. */
+/** Whether notifications were turned on. `status` tells the user the same, or why it did not work. */
 export type PushEnableResult = { ok: boolean; status: string };
 export type PushStatus = {
   enabled: boolean;

@@ -106,7 +106,7 @@ test('the service worker uses a new page when all files of its build are availab
   expect(await open('new')).toBe(pageOf('old'));
   gateway.missing = '';
   expect(await open('new')).toBe(pageOf('new'));
-  // The page now comes from another gateway that still has the former build. So the stored page is used.
+  // The page now comes from another gateway, which still has the former build. So the newer, stored page is used.
   gateway.page = 'old';
   expect(await open('new')).toBe(pageOf('new'));
 });

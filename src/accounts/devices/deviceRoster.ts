@@ -183,7 +183,7 @@ export function createDeviceRoster({ now, services }: Deps) {
     }),
     isTicketValid: (ticket: PairingTicket | null): boolean => ticket !== null && ticket.expiresAt > now(),
 
-    /** Whether the sender of a message is a device of this account that was not removed. */
+    /** Whether a message was sent by the account itself, or by one of its devices that was not removed. */
     isOwnDevice(accountDid: Did, senderDid: Did): boolean {
       if (!accountDid || !senderDid) return false;
       if (sameDid(accountDid, senderDid)) return true;

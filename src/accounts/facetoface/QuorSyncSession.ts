@@ -26,7 +26,7 @@ const RESUME_TRANSFER_BELOW_UNSENT_BYTES = 32 * 1_024;
 export type QuorSyncPhase =
   'idle' | 'pairing' | 'handshaking' | 'exporting' | 'streaming' | 'restoring' | 'done' | 'error';
 
-/** A text that the user sees, stored by its key, so that it follows the language of the app. */
+/** A text for the user. It is stored as a key of the translated texts, so that it follows the language of the app. */
 export type StatusText = { key: TextKey; params?: TextParams };
 
 export type QuorSyncProgress = {
@@ -42,7 +42,7 @@ export type QuorSyncProgress = {
 
 const ACCOUNT_TRANSFER_MESSAGE_TYPES = ['CODE_NUMBER', 'META_OFFER', 'CHUNK_DATA', 'TRANSFER_FINISH'] as const;
 export type QuorSyncEnvelopeType = (typeof ACCOUNT_TRANSFER_MESSAGE_TYPES)[number];
-/** A decrypted part of the transfer. `payload` is JSON text that was not validated yet. */
+/** A decrypted message from the other device. `payload` is JSON text that was not validated yet. */
 export type QuorSyncEnvelope = { type: QuorSyncEnvelopeType; payload: string };
 
 export type QuorSyncSessionOptions = {
@@ -56,9 +56,12 @@ export type QuorSyncSessionOptions = {
   onProgress(progress: QuorSyncProgress): void;
   /** Called when the other device has connected. If both devices show the six digits in `code`, nobody intercepts the connection. */
   onOpen(code: string): void;
-  /** Called for each envelope, in the order in which they were sent. The next one waits until the returned promise is settled. */
+  /**
+   * Called for each message from the other device, in the order in which they were sent. The next message waits until the returned promise
+   * is settled.
+   */
   onEnvelope(envelope: QuorSyncEnvelope): void | Promise<void>;
-  /** Called when the other device has disconnected, after its last envelope was handled. */
+  /** Called when the other device has disconnected, after its last message was handled. */
   onClosed(): void;
   /**
    * Called if the QR code has expired before the two devices found each other: nobody has scanned it, or the old device does not answer.
@@ -285,8 +288,8 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
   }
 
   /**
-   * By this, the old device says that it has sent the whole account, and the new one that it has stored it. Resolves when the message has
-   * left.
+   * The old device sends this message after the whole account. The new device sends it when it has stored the account. Resolves when the
+   * message has left.
    */
   async function sendFinish(checksum: string): Promise<void> {
     await sendEnvelope('TRANSFER_FINISH', seal({ ok: true, checksum }));

@@ -134,7 +134,7 @@ test('an attacker who photographed the pairing code cannot connect to the new de
   expect(fresh.codes).toEqual(old.codes);
 });
 
-test('the old device shows no error while it waits for a scan, but one if the connection then takes over 25 seconds', async () => {
+test('the old device shows no error while it waits for a scan, but shows one if connecting then takes over 25 seconds', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
   onTestFinished(() => void vi.useRealTimers());
   const [near, far] = line(({ type }) => type !== 'receiver_ready');

@@ -21,7 +21,7 @@ function Said({ notice, error }: Pick<AccountTransfer, 'notice' | 'error'>) {
   );
 }
 
-/** Asks for a password, directly below the button that needs it. `asks` lists the actions of that button. */
+/** Asks for a password, directly below the buttons that need it. `asks` lists the actions of these buttons. */
 export function PasswordQuestion({ transfer, asks }: Props & { asks: readonly PasswordPrompt['mode'][] }) {
   const mode = transfer.passwordPrompt?.mode;
   return mode && asks.includes(mode) && <Question key={mode} transfer={transfer} isCode={mode === 'decrypt_qr'} />;
