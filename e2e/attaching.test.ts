@@ -180,7 +180,7 @@ test('a screen reader can record and cancel a voice note, although it presses an
   await recording.waitFor();
   await press('Cancel');
   await recording.waitFor({ state: 'detached' });
-  // Enter starts the next recording, because the focus has returned to the microphone.
+  // Pressing Enter starts the next recording, because the focus has returned to the microphone button.
   await ada.page.keyboard.press('Enter');
   await recording.waitFor();
   await press('Stop and send');

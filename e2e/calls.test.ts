@@ -156,8 +156,8 @@ test('if the caller reloads the page while the call rings or later, the call end
   const call = () => ada.page.getByRole('button', { name: 'Voice call' }).click();
   const accept = ben.page.getByRole('button', { name: 'Accept' });
   /**
-   * If the other person disappears, the app ends a call by itself after some time. This timeout is shorter, so that the test fails if the
-   * call only ends that way.
+   * If the other person disappears, the app ends a call by itself after some time. The test waits for a shorter time, so that it fails if
+   * the call only ends that way.
    */
   const isOver = { state: 'detached', timeout: 15_000 } as const;
   const rows = ben.page.getByRole('log').getByText(/ call/);

@@ -130,7 +130,7 @@ test('an unused device marks the chats whose new messages go to the other device
   await goesOn('Weekly');
   expect(await unread()).toBe(0);
 
-  // A friend's next message goes to the device that has answered last.
+  // A friend's next message goes to the device from which the user has answered last.
   await leaveThread(fin.page);
   await openThread(fin.page, eli.name);
   for (const { name, page } of [eli, phone]) {

@@ -163,7 +163,7 @@ export async function everyScreen(page: Page, locale: Locale): Promise<Screen[]>
     ...{ id, senderDid: people.me, text, isSelf: true, sender: 'me', status, time: '09:00' },
   });
 
-  /** Opens a chat with an unfinished message, or with an edit of an earlier message. */
+  /** Opens a chat with an unfinished message or, if `isEdit` is true, with an unfinished edit of an earlier message. */
   async function compose(isEdit: boolean) {
     await openThread(about.friend);
     await app.evaluate(

@@ -85,7 +85,7 @@ test('a meeting takes place in the tab in which the user starts it', async () =>
   await makeGroup(second, 'Weekly', [ben.name]);
   await openThread(ben.page, 'Weekly');
   await openThread(first, 'Weekly');
-  // Simulate that another tab has just taken the lead.
+  // Simulate that another tab has just become the leading one.
   await (await appIn(second)).evaluate(({ services }) => services.session!.crypto.stealLeadership());
   await first.getByRole('button', { name: 'Group video meeting' }).click();
   await ben.page.getByText('1 joined').waitFor();

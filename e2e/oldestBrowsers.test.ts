@@ -74,7 +74,8 @@ function usesIn(code: string, own: Set<string>): Use[] {
     named.add(key);
     if (key.type === 'Identifier') own.add(key.name);
   };
-  // The visitor reaches a call before it reaches the name of the called function. By then, `relied` already contains that name.
+  // The code is read from the outside to the inside: a call comes before the name of the called function. So `relied` already contains the
+  // function when its name is reached.
   new Visitor({
     CallExpression: ({ callee, optional }) => void (optional || relied.add(callee)),
     NewExpression: ({ callee }) => void relied.add(callee),

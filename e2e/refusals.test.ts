@@ -27,7 +27,7 @@ const about = { friend, group: 'Weekend hikes' };
 
 const UNREADABLE_FILE_ERROR_TEXT = 'This file cannot be read. Please choose it again';
 
-/** Opens the app in a new page. Closes the old one first: unlike a reload, this does not ask about unfinished work. */
+/** Opens the app in a new page, and closes the old one. A reload instead could ask about unfinished work. */
 async function open(): Promise<Page> {
   await (await appIn(page)).evaluate(({ services }) => services.stateSaver.save());
   await page.close();
@@ -51,7 +51,7 @@ const goHome = async () =>
   });
 
 await open();
-// Wait until the example photo has reached the friend. Otherwise the first refusal would stop the photo, too.
+// Wait until the example photo has reached the friend. Otherwise the first thing that the test refuses could also stop the photo.
 if (isLong) await vi.waitUntil(async () => (await findWrongStatuses(page, friend.page)).length === 0, 60_000);
 
 test.each(Object.entries(everydayTasks))(

@@ -77,8 +77,8 @@ async function signUpAnew(): Promise<void> {
 }
 
 /**
- * Leave out binary values: only the app's reserve for a full disk has them. It is a hundred times larger than the rest, and the app creates
- * it again.
+ * Leave out binary values. The only ones are the space that the app reserves for a full disk. This space is a hundred times larger than all
+ * other data, and the app reserves it again.
  */
 const withoutBytes = (name: string, value: unknown) => (name === 'valueEncoded' ? undefined : value);
 

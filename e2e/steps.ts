@@ -73,7 +73,7 @@ export async function signUp(page: Page, quorId: string, password = TEST_ACCOUNT
   await register(page, quorId, password);
   // Find the heading by its HTML element. After an invite link, a sheet may cover the list of chats and hide it from screen readers.
   await page.locator('h1', { hasText: /^Chats/ }).waitFor();
-  // Mark the offers as answered again, because a new account does not inherit the former answers.
+  // Mark the offer of notifications and the reminder to save a backup as answered again, because they appear once more for a new account.
   await settleOffers(page);
 }
 

@@ -117,7 +117,8 @@ test('pages and gateways of two releases work together during an update, and aft
   await openThread(ada, benName);
   await message(ada, 'What is that?').waitFor();
 
-  // In this group, Ben's release cannot even read whether he is a member.
+  // This group got a topic before Ben joined. Ben's release does not know topics, so it stops reading the group's log there, and does not
+  // learn that he is a member.
   await leaveThread(ada);
   await makeChangedGroup(ada, 'Den');
   await write(ada, 'Welcome');

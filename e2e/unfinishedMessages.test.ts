@@ -187,7 +187,7 @@ test.for(Object.entries(begun))(
   },
 );
 
-test('no unfinished message that the tests of this file have interrupted has reached another chat', async () => {
+test('in all tests of this file, no unfinished message has reached a wrong chat', async () => {
   await leaveThread(hers);
   await openThread(hers, ben.name);
   await hers.getByText('Say hello to ben_k').waitFor();

@@ -380,7 +380,7 @@ test.each([
   },
 );
 
-test('no unfinished post, drawing or file of the tests in this file has reached other people or chats', async () => {
+test('in all tests of this file, no unfinished post, drawing or file has reached the wrong people', async () => {
   const outsideOfGroups = async ({ page }: typeof ada) =>
     (await appIn(page)).evaluate(({ store }) => {
       const { conversations, moments } = store.get();

@@ -64,7 +64,7 @@ const allowed = {
   e2e: ['server', 'src', 'scripts'],
   bench: ['server', 'src', 'e2e', 'scripts'],
 };
-/** The shell may import everything. Folders without an entry are features, and may import the common folders. */
+/** The folder `src/shell` may import everything. Folders without an entry are features, and may import the common folders. */
 const inSource = readdirSync(join(root, 'src')).map((name) => `src/${name}`);
 allowed['src/shell'] = inSource;
 for (const folder of inSource) allowed[folder] ??= common;

@@ -30,7 +30,7 @@ export type LoadCommand =
    * Lets the people whom the command "gather" has connected write as on an ordinary day. Returns the milliseconds that each message took.
    */
   | { do: 'live on'; perSecond: number; seconds: number }
-  /** Asks `count` times for the list of online friends. */
+  /** Requests the list of online friends `count` times. */
   | { do: 'list online'; count: number }
   /** Connects people who stay online. When their gateway stops, they connect to the gateways in `others`. */
   | { do: 'move in'; origin: string; count: number; others: string[] }

@@ -101,7 +101,7 @@ function live(i: number) {
   });
   const { openSocket } = ports;
   ports.openSocket = (url) => {
-    // The client only opens a new connection after it has lost or given up the former one.
+    // The client only opens a new connection after it has lost or given up the former one. So count the former one as lost.
     lose();
     const socket = openSocket(url) as unknown as WebSocket;
     socket.on('close', () => client.isReady() || lose());

@@ -7,9 +7,9 @@ import type { Person } from '../testApp';
 export type About = { friend: Person; group: string };
 
 export type Task = {
-  /** Prepares the task before anything is refused, starting from the list of chats. */
+  /** Brings the app into the state that the task needs, before anything is refused. Starts from the list of chats. */
   prepare?(page: Page, about: About): Promise<unknown>;
-  /** Does the task, up to its last click. */
+  /** Does what the user does for this task, up to the last click. */
   act(page: Page, about: About): Promise<unknown>;
   /** Ends a call or meeting that the task has started, after the test has checked the screen. */
   end?(page: Page, about: About): Promise<unknown>;

@@ -217,7 +217,7 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
     async close(page: Page) {
       forget(page);
       const devtools = await context.newCDPSession(page).catch(() => undefined);
-      // Repeat the request, because Chromium sometimes forgets to close a page.
+      // Ask Chromium again to close the page, because it sometimes forgets to do so.
       const again = setInterval(() => devtools?.send('Page.close').catch(() => {}), 5_000);
       await page.close().finally(() => clearInterval(again));
     },

@@ -87,7 +87,7 @@ function useKeyboardOpen(): boolean {
   const [isOpen, setIsOpen] = useState(false);
   useEffect(() => {
     const { visualViewport: seen } = window;
-    // The keyboard may have been open before this screen appeared, so the full height is also estimated from the display.
+    // The keyboard may have been open before this screen appeared. So the window's full height is also estimated from that of the display.
     const fullHeight = Math.max(innerHeight, (screen.height || 0) * 0.7);
     const follow = () => setIsOpen(fullHeight - (seen?.height ?? innerHeight) > MIN_ON_SCREEN_KEYBOARD_HEIGHT_PX);
     addEventListener('resize', follow);

@@ -123,7 +123,7 @@ test('a new handle is looked up while it is typed, and a late answer about a for
   expect(tried).toEqual([typed]);
 });
 
-test('after a wrong password, the user can say that they changed it on another device, and it is tried again', async () => {
+test('after a wrong password, the user can say that they changed the password on another device, and the app tries it again', async () => {
   const { tried } = openGate({ account: ANN });
   await userEvent.type(page.getByLabelText('Local Password'), 'the new one');
   await expect.element(button('Unlock Halvex')).toBeEnabled();
@@ -246,7 +246,7 @@ test('the welcome screen shows one slide after the other, and then opens the app
 
 test('start, lock and sign-in screens pass the accessibility rules of WCAG in both themes', async () => {
   async function check(what: string) {
-    // axe cannot measure the contrast of text on a gradient.
+    // The accessibility checker cannot measure the contrast of text on a gradient.
     document.querySelector('main')!.style.background = 'var(--ground)';
     for (const theme of ['dark', 'light']) {
       document.documentElement.dataset.theme = theme;

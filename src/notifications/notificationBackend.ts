@@ -22,7 +22,7 @@ export type NotificationRequest = {
   tag?: string;
   /** The user of a phone cannot swipe the notification away. */
   ongoing?: boolean;
-  /** Runs when the notification is clicked, if the page itself shows it. */
+  /** Called when the user clicks the notification. Only works if the page has shown it, and not the service worker. */
   onClick?(): void;
 };
 

@@ -71,7 +71,7 @@ test.each([
   expect(kept.has('/apple-touch-icon.png')).toBe(isKept);
 });
 
-/** A device and a gateway that has one of two small builds, and may lack one of its files. */
+/** A test device, and a gateway that serves one of two small builds of the app. The gateway may lack one file of that build. */
 const buildOf = (id: string) => ({ id, files: [`/assets/${id}.js`, `/assets/${id}-later.js`, '/favicon.svg'] });
 const pageOf = (id: string) => `<script src="/assets/${id}.js"></script>`;
 function device(room?: number) {

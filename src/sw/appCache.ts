@@ -76,7 +76,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
     const former = await keptBuild();
     if (former?.id === build.id) return true;
     const cache = await caches.open(CACHE_NAME);
-    /** Files that replace those of the former build. They are written together at the end. */
+    /** The new versions of files whose names are the same in every build. They are written together at the end. */
     const replacing = new Map<string, Response>();
     let isFull = false;
     async function take(path: string) {

@@ -77,7 +77,7 @@ export async function packUpload(payload: CloudBackupPayload, password: string, 
   return { body: new Blob([body], { type: 'application/json' }), hashHex: toHex(hash.digest()) };
 }
 
-/** Reads the envelope from an upload, which contains it as JSON or as base64. */
+/** Reads the object with the encrypted history from an uploaded backup. In the upload, this object may be encoded as base64. */
 async function openUpload(file: Blob): Promise<Opened | null> {
   const open = await openObject(file, 'ciphertextB64');
   const envelope = readFields(open?.fields.envelope);

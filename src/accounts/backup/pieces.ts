@@ -16,7 +16,7 @@ const BACKUP_PIECES_PER_FILE_READ = 10;
  */
 export type Pieces = AsyncIterable<Bytes>;
 
-/** Yields the same bytes in pieces of equal length. Only the last piece can be shorter. */
+/** Yields the bytes of `pieces` in new pieces of equal length. Only the last one can be shorter. */
 export async function* evenPieces(pieces: Pieces, pieceBytes = BACKUP_PROCESSING_PIECE_BYTES): AsyncGenerator<Bytes> {
   const next = new Uint8Array(pieceBytes);
   let length = 0;

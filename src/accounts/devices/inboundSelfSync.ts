@@ -107,7 +107,8 @@ export function createInboundSelfSync({ store, services, now }: Deps) {
   }
 
   /**
-   * Handles a message from another device of the account. Returns false for all other messages, also if their sender is not in the roster.
+   * Handles a message from another device of the account. Returns false for all other messages, also if their sender is not in the
+   * account's device roster.
    */
   return (text: string, arrival: Arrival): boolean | Promise<boolean> => isForDevices(text) && take(text, arrival);
 }

@@ -16,9 +16,9 @@ import type { Session } from '../../messaging/session';
 import type { DeviceRoster } from './deviceRoster';
 import type { RevocationRegistry } from './revocationRegistry';
 
-/** The copy of a sent message begins with this text. */
+/** With this text begins the copy of a sent message, which a device sends to the user's other devices. */
 export const SELF_SYNC_PREFIX = '__hv:self_sync:v1:';
-/** A change of a conversation, such as pinning it, begins with this text. */
+/** With this text begins a change of a conversation, such as pinning it, which a device sends to the user's other devices. */
 export const STATE_SYNC_PREFIX = '__hv:state_sync:v1:';
 
 export type SelfSyncPayload = {

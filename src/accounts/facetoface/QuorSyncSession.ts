@@ -151,7 +151,8 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
     channel = opened;
     opened.binaryType = 'arraybuffer';
     const agreeOnCode = async () => {
-      // Wait for the queue of signals: on a busy device the channel can open before the page has handled the last description.
+      // Wait until all queued signals are handled: on a busy device, the data channel can open before the page has handled the last
+      // connection description.
       const ends = await nextSignal(
         async () => pc && [sdpFingerprint(pc.localDescription?.sdp), remoteFingerprint(pc)],
       );
@@ -221,7 +222,10 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
     sendDescription();
   }
 
-  /** Adds the connection candidates of a repeated description, because their own signals may have been lost. */
+  /**
+   * Adds the connection candidates that a repeated description contains. Each of them was also sent in a signal of its own, which may have
+   * been lost.
+   */
   async function takeCandidatesOf({ sdp = '' }: RTCSessionDescriptionInit) {
     for (const [, candidate] of sdp.matchAll(/^a=(candidate:.*?)\r?$/gm))
       await remoteEnd?.addCandidate({ candidate, sdpMLineIndex: 0 });
@@ -239,7 +243,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
         await remoteEnd?.describe(signal.sdp);
         await pc.setLocalDescription(await pc.createAnswer());
       } else await takeCandidatesOf(signal.sdp);
-      // A repeated offer means that the first answer may have been lost, so answer again.
+      // The other device repeats its connection offer, because our answer may have been lost. So answer again.
       if (!isOpen()) sendDescription();
     } else if (signal.type === 'answer' && isInitiator) {
       if (pc.signalingState === 'have-local-offer') await remoteEnd?.describe(signal.sdp);

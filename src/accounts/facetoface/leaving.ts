@@ -16,8 +16,8 @@ const BROWSER_TAB_COUNTS_AS_FROZEN_AFTER_MS = 4_000;
 const STOP_RECEIVING_IN_ALL_TABS_TIMEOUT_MS = 30_000;
 
 /**
- * Whether the browser has frozen a tab. Tabs are told to release the lock. A running tab first requests the lock again, for later, and then
- * releases it. A frozen tab holds the lock without having requested it again.
+ * Whether the browser has frozen a tab. When tabs are told to release the lock, each running tab first requests the lock again, for later.
+ * A frozen tab holds the lock without having done so.
  */
 async function isAnyTabSilent(): Promise<boolean> {
   const { held = [], pending = [] } = await navigator.locks.query();

@@ -53,7 +53,7 @@ function openSide(isInitiator: boolean, port: SignalPort) {
     onProgress: (report) => void reports.push(report),
     onOpen: (code) => void codes.push(code),
     async onEnvelope(envelope) {
-      // Handle some envelopes slowly, to test that their order is kept.
+      // Handle some messages slowly, to test that their order is kept.
       if (envelopes.length % 7 === 0) await new Promise((next) => setTimeout(next, 5));
       envelopes.push(envelope);
     },

@@ -5,7 +5,7 @@ import type { AccountTransfer, PasswordPrompt } from './useAccountTransfer';
 
 type Props = { transfer: AccountTransfer };
 
-/** Shows the result of an action at the end of the transfer settings, and scrolls to it, because they are long. */
+/** Shows the result of an action at the end of the transfer settings. Scrolls to the result, because these settings are long. */
 export function PanelAnswers({ transfer: { notice, error } }: Props) {
   return (notice || error) && <Said key={`${notice} ${error}`} notice={notice} error={error} />;
 }
