@@ -1,6 +1,6 @@
 /**
- * Tests the app on a full phone: the browser stores nothing more, not even a smaller record in place of a larger one. It still deletes
- * data.
+ * Tests the app on a full phone: the browser stores nothing more, not even a smaller record in place of a larger one. Deleting data still
+ * works.
  */
 import { expect, test } from 'vitest';
 import { decodeEnvelope } from '../src/protocol/messageEnvelope';

@@ -1,6 +1,6 @@
 /**
- * Tests that unfinished posts, drawings, uploads and sheets survive interruptions, and never reach the wrong people. `unfinishedMessages.test.ts` tests
- * unfinished messages.
+ * Tests that unfinished posts, drawings, uploads and sheets survive interruptions, and never reach the wrong people. For unfinished
+ * messages, see `unfinishedMessages.test.ts`.
  */
 import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';

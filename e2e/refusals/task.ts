@@ -9,7 +9,7 @@ export type About = { friend: Person; group: string };
 export type Task = {
   /** Brings the app into the state that the task needs, before anything is refused. Starts from the list of chats. */
   prepare?(page: Page, about: About): Promise<unknown>;
-  /** Does what the user does for this task, up to the last click. */
+  /** Does all steps of the task, up to the last click. */
   act(page: Page, about: About): Promise<unknown>;
   /** Ends a call or meeting that the task has started, after the test has checked the screen. */
   end?(page: Page, about: About): Promise<unknown>;
