@@ -71,7 +71,7 @@ export function createIntroduction({ store, services }: App): Life {
     }, PUBLISH_OWN_PUBLIC_KEYS_RETRY_INTERVAL_MS);
   }
 
-  /** Whether the user has just moved the account to this device. Then friends are told of this device even before the user touches it. */
+  /** Whether the user has just moved the account to this device. If so, friends are told of this device even before the user touches it. */
   let hasArrived = false;
   const tellOfTransfer = () => {
     // After a reload, telling friends of this device continues even if the user has not touched it yet, unless another device is

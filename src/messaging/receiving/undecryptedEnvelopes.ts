@@ -18,8 +18,8 @@ const MIN_BYTES_COUNTED_PER_UNDECRYPTED_ENVELOPE = 1_000;
 const BYTES_OF_UNDECRYPTED_ENVELOPES_AFTER_CLEANUP = 1_800_000;
 
 /**
- * To whom an envelope is counted. Each friend has a separate quota. Members of shared groups, strangers and blocked people have one quota
- * per kind, because anybody can create more accounts.
+ * The sender or group of senders whose quota an undecrypted envelope uses up. Each friend has a separate quota. All members of shared
+ * groups have one together, and so have all strangers and all blocked people, because anybody can create more accounts.
  */
 type Owner = Did | Standing;
 type Entry = { owner: Owner; deliveryId: string; size: number; isService: boolean };

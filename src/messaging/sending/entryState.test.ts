@@ -80,7 +80,7 @@ test('an encrypted message is not sent if it was edited or its reader began a ne
   expect(outcome(other, sealed)).toBe('same');
 });
 
-test('an unsending is retried for ever, and one that came too late is undone after asking the gateway whether it has the message', () => {
+test('an unsending is retried for ever, and one that came too late is undone only after the gateway was asked whether it has the message', () => {
   const late: EntryEvent = { name: 'too late', at: T + 9 };
   const asking = next(unsending(states.sealed, 'of the text'), late)!;
   expect(asking.state).toEqual({ name: 'asking', envelopeId: 'of the text', takenLateAt: T + 9 });
@@ -89,7 +89,7 @@ test('an unsending is retried for ever, and one that came too late is undone aft
   expect(again.state).toEqual(asking.state);
   expect(outcome(again, late)).toBe('late');
   expect(outcome(unsending(states.late), { name: 'encrypted', from: asking, text: '', envelope, at: T })).toBe('same');
-  // The gateway refused the unsending because it has no room, so nobody has it. It goes back to "written", because it may be too late
+  // The gateway has no room for the unsending, so nobody has it. Its state becomes "written" again. So it can be undone if it is too late
   // when there is room again.
   const refused: EntryEvent = { name: 'attempt failed', retriesForever: true, at: T };
   expect(outcome({ ...unsending(states.sealed), attempts: 99 }, refused)).toBe('written');

@@ -231,8 +231,8 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     ...user,
 
     /**
-     * Called when the account has moved to another device, which has copies of these messages and may send them. Removes them here and
-     * shows them as failed, so that the user can send them again.
+     * Called when the account has moved to another device, which has copies of the waiting messages and may send them. Removes them here
+     * and shows them as failed, so that the user can send them again.
      */
     async holdBack(): Promise<void> {
       const held = await queue.update((entries) => {

@@ -241,8 +241,8 @@ export function createScheduledMessages({
     },
 
     /**
-     * Returns the messages that another device has to send after the account has moved there. Their times are corrected if this device's
-     * clock was wrong. Leaves out messages that are already in their conversation.
+     * Returns the scheduled messages that another device has to send after the account has moved there. Their times are corrected if this
+     * device's clock was wrong. Leaves out messages that are already in their conversation.
      */
     async forOtherDevice(): Promise<ScheduledMessageRecord[]> {
       const { conversations } = store.get();
