@@ -145,7 +145,7 @@ describe('friend requests', () => {
     expect(JSON.stringify(parseFriendRequestEnvelope({ ...plain, ...fields })).length).toBeLessThan(1_000);
   });
 
-  test('a second friend request to the same person replaces the first one, but keeps the handle', () => {
+  test('a second friend request to the same person replaces the first one, but the person’s handle is kept', () => {
     const unsent = upsertFriendRequest([], request(BEA, { direction: 'out', unsent: true, quorId: 'bea' }));
     expect(unsent).toMatchObject([{ unsent: true }]);
     const both = upsertFriendRequest(

@@ -115,8 +115,8 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
   }
 
   /**
-   * Handles a request, an acceptance and a refusal. A request is accepted without asking the user if the user has sent one to the same
-   * person, or if the two are friends already.
+   * How the app handles friend requests, acceptances and refusals. A request is accepted without asking the user if the user has sent one
+   * to the same person, or if the two are friends already.
    */
   const actions: Record<
     FriendRequestAction,

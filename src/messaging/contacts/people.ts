@@ -94,7 +94,7 @@ export function joinPeople(copy: People, own: People, seen: 'copy' | 'own' = 'ow
 }
 
 /**
- * Whether two copies have the same people, apart from the order, and from the names and photos of contacts, which each device receives
+ * Whether two copies of the people are equal, apart from their order, and from the names and photos of contacts, which each device receives
  * itself.
  */
 export function areAlike(one: People, other: People): boolean {

@@ -201,7 +201,7 @@ test('a reaction waits for everything that the author of its message had sent be
   expect([ME, BEA].map((author) => behindAuthor(reactionTo(author), arrival))).toEqual([undefined, undefined]);
 });
 
-test('an unsending waits until the message of its sender that keeps failing is processed', async () => {
+test('an unsending waits until another message of the same person, which keeps failing, is processed', async () => {
   const { come, end, behindAuthor, setAside } = openPage();
   const word = parsePeerControl(encodeRecallControl(1));
   const arrival = { delivery: { delivery_id: 'recall' }, senderDid: BEA, threadDid: BEA } as never;

@@ -204,8 +204,8 @@ export function createDeliveryQueue({ store, services }: Deps) {
         if (sender.deliveries.length) isWaiting = true;
         if (lane.inProgress >= maxInProgress) break;
       }
-      // While people of one kind have to wait, for example friends, only one delivery at a time is processed for each kind of less close
-      // people.
+      // Each lane belongs to one group of people: friends first, then members, strangers and blocked people. While deliveries in one lane
+      // wait, only one delivery at a time is processed in each lane after it.
       if (isWaiting) maxInProgress = 1;
     }
     if (pauseMs < Number.POSITIVE_INFINITY) timer = setTimeout(next, pauseMs);

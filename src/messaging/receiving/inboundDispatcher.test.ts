@@ -422,7 +422,7 @@ describe('messages that are already in a conversation cannot be rewritten', () =
     }
   });
 
-  test('after a fast gateway clock is set back, messages keep their order and none is dated in the future', async () => {
+  test('after the gateway’s fast clock was set back, messages keep their order and none is dated in the future', async () => {
     const { store, world, receive, delivery, settle } = open();
     const DAY = 86_400_000;
     world.behindMs = 3 * DAY;

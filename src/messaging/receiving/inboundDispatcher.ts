@@ -200,8 +200,8 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     if (services.otherDevice.isOnline()) hasArrived();
     const { notify, call_id, service, type } = delivery.envelope as CipherEnvelope;
     const isText = notify !== false && !call_id;
-    // This signal may have been an edit or unsending. Note when it came, so that it is not too late when its sender repeats it. That is
-    // only done for contacts, because the space for such notes is limited, and strangers could use it up.
+    // This signal may have been an edit or unsending. Note when the signal came, so that the change is still accepted when its sender
+    // repeats it. That is only done for contacts, because the space for such notes is limited, and strangers could use it up.
     if (notify === false && service && type !== 'SESSION_RESET' && findContact(store.get().contacts, senderDid))
       noteLostChange(senderDid, relayedAt, delivery.is_doubted);
     if (notify !== false && !fromMe && !isUnwanted(senderDid)) void showElsewhereNotice(deps, arrival);
@@ -323,8 +323,8 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
   async function take(delivery: InboundDelivery): Promise<void> {
     if (!ledger.admit(delivery)) return;
     const { envelope } = delivery;
-    // `relayedAt` is the gateway's time for the envelope. The ids and ages of messages depend on it, so a time in the future is replaced by
-    // the present time. Until this device has compared its clock with the gateway's, it accepts any time.
+    // `relayedAt` is when the gateway accepted the envelope. The ids and ages of messages depend on it, so a time in the future is replaced
+    // by the present time. Until this device has compared its clock with the gateway's, it accepts any time.
     const latest = clock.isKnown() ? latestTime(now()) : Number.MAX_SAFE_INTEGER;
     const relayedAt = numberInRange(delivery.relayed_at, 1, latest) ?? now();
     const senderDid = senderOf(delivery);

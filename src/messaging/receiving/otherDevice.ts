@@ -240,7 +240,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
         leave();
         for (const did of waiting.keys()) decide(did, false);
         awaitingOther = [];
-        // Forget the cached record, because the user may sign in to another account next.
+        // Forget what is cached about the other device, because the user may sign in to another account next.
         stored = undefined;
       };
     },

@@ -213,8 +213,8 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
 
   /**
    * Applies a new timer for disappearing messages, and adds a notice about it. If both people have chosen a timer, the later choice counts
-   * for both. If that is the other person's choice, the notice stands where it arrived. If its own date decided, that person could hide the
-   * notice among old messages.
+   * for both. If that is the other person's choice, the notice stands where it arrived, and not at the date of the choice, by which that
+   * person could hide the notice among old messages.
    */
   function applyExpireSetting(did: Did, seconds: number, byPeer: boolean, setAt: MessageId, arrivedAt = setAt): void {
     store.set('contacts', (all) =>

@@ -257,8 +257,8 @@ export function createReceipts({ store, services, now }: Deps) {
 
     /**
      * Called when the user has read messages in another tab. That tab has stored which receipt is due. But if the messages arrived late,
-     * after the user had read newer ones, it may not have known that they need a new receipt, because changes of local storage reach other
-     * tabs with a delay. So this function checks that again.
+     * after the user had read newer ones, that tab may not have known that they need a new receipt, because changes of local storage reach
+     * other tabs with a delay. So this function checks that again.
      */
     readElsewhere(upToByDid: ReadonlyMap<Did, MessageId>, groupId?: GroupId): void {
       if (!store.get().isCryptoLeader) return;

@@ -46,7 +46,7 @@ export function createBulkSender({ store, services, sender, maxParallel: atOnce 
     } catch (error) {
       console.warn(`[${sender}] not handed over yet`, did, error);
     }
-    // If the connection was lost, this does not count as a failed attempt to reach the person.
+    // If there is no connection any more, the person may be reachable, so this does not count as a failed attempt.
     if (!isReady()) return false;
     const attempts = (failures.get(did)?.attempts ?? 0) + 1;
     failures.set(did, {

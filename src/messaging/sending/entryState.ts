@@ -56,7 +56,7 @@ type Common = QueueJob & {
 /** An outbox entry with a message, which has the same id in its conversation. */
 export type TextEntry = Common & {
   notify?: undefined;
-  /** If the writer edited this message before it was sent, when that was. Readers are not told of such edits. */
+  /** When the writer edited this message, if that was before it was sent. Readers are not told of such edits. */
   editedAt?: Time;
 };
 /** What is stored about the message that a signal unsends or edits. */

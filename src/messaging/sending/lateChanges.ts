@@ -27,7 +27,7 @@ type Deps = {
   resending: Pick<Resending, 'sendRestored'>;
 };
 
-/** Finds the present version of the user's message, of which `former` is an earlier one. */
+/** Finds the present version of a message of the user. `former`: an earlier version of that message. */
 const findCurrent = (messages: readonly ChatMessage[], former: ChatMessage) =>
   findOwn(messages, sharedIdOf(former), former.senderDid);
 
@@ -79,8 +79,8 @@ export function createLateChanges({ store, services, now, update, resending }: D
     // written.
     const sentAt = message.takenAt ?? Math.max(acceptedAtOf(message), former.leftAt ?? 0);
     const isOpen = parsePeerControl(text)?.kind === 'edit' ? withinEditWindow : withinRecallWindow;
-    // A message's id may be a little ahead of the gateway's clock, so the change never counts as older than the message. Readers do the
-    // same.
+    // A message's id may be a little ahead of the gateway's clock, so an unsending or edit never counts as older than its message. Readers
+    // do the same.
     return !isOpen(sentAt, Math.max(state.name === 'asking' ? state.takenLateAt : takenAt, sentAt));
   }
 

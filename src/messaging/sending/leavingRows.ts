@@ -107,7 +107,7 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
       services.stateSaver.changeMessages([{ did: entry.conversationId, id: entry.id, to: contentFromEntry(entry) }]);
     },
 
-    /** Moves a failed message to the place of the time at which it failed, so that it does not stand above what others wrote meanwhile. */
+    /** Moves a failed message in the chat to the time at which it failed, so that it does not stand above what others wrote meanwhile. */
     showFailed({ id, conversationId: did, notify }: Pick<Attempt, 'id' | 'conversationId' | 'notify'>): void {
       const row = rowOf({ id, conversationId: did, notify });
       if (!row || !isWaiting(row)) return;

@@ -766,7 +766,7 @@ test.each<[how: string, isMarkedAtOnce: boolean, hinder: (world: World) => void]
   expect(new Set(marks)).toEqual(new Set([true]));
   expect(next.store.get().conversations[BEA]![0]!.isChangeWaiting).toBeUndefined();
 
-  // Another tab has marked the change as pending just after the gateway had accepted it. The mark is removed again.
+  // Another tab has marked the unsending as pending just after the gateway had accepted it. This tab removes the mark.
   next.store.set('conversations', store.get().conversations);
   await next.outbox.failLost();
   expect(next.store.get().conversations[BEA]![0]!.isChangeWaiting).toBeUndefined();
@@ -854,7 +854,7 @@ test('if a message was unsent too late for its readers, the unsending is undone 
   }
 });
 
-test('an unsending that reaches the gateway right after its message is accepted by readers, even if another tab wrote the message long before', async () => {
+test('readers accept an unsending that reaches the gateway right after its message, even if another tab wrote the message long before', async () => {
   const { outbox, store, services, world } = outboxHarness();
   const [former] = store.get().conversations[BEA]!;
   const [text, takenAt] = [encodeRecallControl(T), T + 3_600_000];

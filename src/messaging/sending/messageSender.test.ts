@@ -249,10 +249,11 @@ test('only a failed message can be sent again, and it keeps its id', async () =>
   const { handleResend, deliver, sendControl, rows, world } = harness({ contacts, conversations: { [BEA]: [row] } });
   await handleResend(row);
   await handleResend(message(T + 2, 'c', { ...failed, status: 'sent' }));
-  // The message keeps everything but its expiry, because the conversation's timer has changed.
+  // The message keeps everything but its expiry, because the conversation's timer for disappearing messages has changed.
   expect(deliver.mock.calls).toMatchObject([[{ id: T, text: text(T + 60_000) }]]);
   expect(rows()[0]).toMatchObject({ status: 'sending', text: text(T + 60_000), expireAt: T + 60_000 });
-  // A message with a `claimedId` may already have been sent by another device. So its expiry is set before it is passed to the outbox.
+  // A message with a `claimedId` may already have been sent by another device, so the outbox does not change it. Its new expiry is set
+  // before the outbox gets it.
   world.time = T + 3_600_000;
   await handleResend({ ...row, claimedId: T });
   expect(deliver).toHaveBeenLastCalledWith(expect.objectContaining({ text: text(T + 3_660_000) }));

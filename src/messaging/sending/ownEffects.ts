@@ -29,8 +29,8 @@ export function createOwnEffects({ store, services, now }: Deps) {
 
   return {
     /**
-     * Reads the stored conversation again if a message is missing in this tab that is about to be sent, or to which a signal refers.
-     * Another tab may have stored that message just before it was closed.
+     * Reads the stored conversation again if this tab lacks a message that is about to be sent, or to which a signal refers. Another tab
+     * may have stored that message just before it was closed.
      */
     async loadMessages(did: Did, entries: readonly MessageOutboxEntry[]): Promise<void> {
       if (entries.some((entry) => entry.conversationId === did && isMissingHere(entry)))

@@ -126,7 +126,8 @@ export function createResending({ store, services, now, update }: Deps) {
    */
   function addTimer(entries: Entries, did: Did) {
     const { expireAfterSec = 0, expireSetAt } = findContact(store.get().contacts, did) ?? {};
-    // If the notice about the present timer is the user's own, the user has chosen it. Otherwise there is nothing to send.
+    // If the notice about the present timer for disappearing messages is the user's own, the user has chosen that timer. Otherwise there is
+    // no timer to send.
     const own = rowsOf(did).find(({ id, isSystem }) => isSystem && id === expireSetAt);
     if (own) addSignalLast(entries, did, own.id + 0.5, encodeExpireControl(expireAfterSec, own.id));
   }
