@@ -10,7 +10,7 @@ import { BUILD_VERSION_INFO, buildName, isNewerVersion, readVersionRecord, type 
 
 const DISMISSED_UPDATE_KEY: LocalKey = 'hv_dismissed_update_version';
 const CHECK_FOR_APP_UPDATES_EVERY_MS = 30 * 60_000;
-/** How often the download of a newer version is tried again after it failed. */
+/** How long the app waits after a failed download of a newer version before it tries again. */
 const APP_UPDATE_DOWNLOAD_RETRY_INTERVAL_MS = 5 * 60_000;
 /** The shortest time between two checks for updates, however often the user comes back to the page. */
 const MIN_INTERVAL_BETWEEN_APP_UPDATE_CHECKS_MS = 60_000;
@@ -98,7 +98,7 @@ export function createVersionCheck({ build, fetch, now, fetchBuild }: Deps) {
     start(): () => void {
       const check = () => void checkUpdate();
       const checkWhenSeen = () => void (document.hidden || checkUpdate());
-      // Runs when a new service worker has taken over, because it belongs to another version of the app.
+      // A new service worker belongs to another version of the app. So check for updates now, even if the last check was a moment ago.
       const checkNow = () => void checkUpdate(true);
       const timers = [
         setTimeout(check, FIRST_APP_UPDATE_CHECK_DELAY_MS),

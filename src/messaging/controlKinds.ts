@@ -104,8 +104,9 @@ const isChangeInTime = (control: Of<'recall' | 'edit'>, arrival: Arrival, state:
   const takenAt = arrival.delivery.is_doubted && isRecent ? 0 : arrival.relayedAt;
   const isOpen = control.kind === 'edit' ? withinEditWindow : withinRecallWindow;
   if (isOpen(sentAt, Math.max(takenAt, sentAt))) return true;
-  // The gateway accepted this edit or unsending within the time limit, but it was encrypted for a former device or a lost session. So the
-  // writer's app has sent it again, and it still counts. That never happens in groups, because all devices can decrypt their messages.
+  // The gateway accepted this edit or unsending within the time limit, but this device could not decrypt it, because it was encrypted for a
+  // former device or a lost session. So the writer's app has sent it again, and it still counts. This never happens in groups, because all
+  // devices of a member can decrypt messages to the group.
   const madeAt = (control.kind === 'edit' ? control.editedAt : control.madeAt) ?? 0;
   return (
     !isGroupDid(arrival.threadDid) &&

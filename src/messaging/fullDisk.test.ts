@@ -110,7 +110,7 @@ test('a message that cannot be stored on a full phone fails at once, also in a g
   }
 });
 
-// The outbox entry can still be stored here, because it is smaller than a whole conversation.
+// The full phone still has room for an outbox entry, because this is smaller than a whole conversation.
 test('messages that were sent while their conversation could not be stored show as sent after a restart', async () => {
   const phone = diskWithLimit();
   const [ann, bob] = await friends({ Ann: phone });

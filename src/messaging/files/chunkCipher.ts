@@ -13,7 +13,7 @@ export function p2pKeyFromHex(hex: string): Bytes {
   return key;
 }
 
-/** The last imported encryption key, because a file has thousands of chunks with the same one. */
+/** A cache: the last imported encryption key, because all chunks of a file have the same one. */
 let last: { hex: string; key: Promise<CryptoKey> } | null = null;
 
 function importKey(hex: string, use: string): Promise<CryptoKey> {

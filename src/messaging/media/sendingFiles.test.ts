@@ -35,8 +35,8 @@ test('an upload continues after a lost connection and a reload, and the file arr
   await vi.waitFor(async () => expect((await ann.services.mediaOutbox.getAll())[0]?.cids).toHaveLength(3), {
     timeout: 60_000,
   });
-  // The upload of the fourth chunk never gets an answer. Wait until it has begun; otherwise the first upload after the reload would get
-  // none.
+  // The gateway answers the upload of the fourth chunk only after ten minutes. Wait until this upload has begun. Otherwise the first upload
+  // after the reload would get the late answer.
   await eventually(() => expect([uploads(), gateway().switches.blobAnswers]).toEqual([4, []]));
   ann.close();
 

@@ -134,7 +134,7 @@ export function createDeletedMoments({ read, write }: Place = { read: readLocal,
     text = read(DELETED_MOMENTS_KEY);
   }
 
-  /** Reads what was deleted in Moments, in all tabs. */
+  /** Reads all stored deletions in Moments, also those that other tabs have stored. */
   function load(): Deleted {
     const stored = read(DELETED_MOMENTS_KEY);
     // If the disk had no space for the deletions of this tab, try to store them again.

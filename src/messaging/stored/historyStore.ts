@@ -133,7 +133,8 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
 
     /**
      * Writes the conversations that have changed, and reads those in `alsoRead`, which another tab has written. Resolves with all
-     * conversations as they are now, including the changes of other tabs. If there are none, this is the object `conversations` itself.
+     * conversations as they are now, including the changes of other tabs. If other tabs have changed nothing, resolves with the object
+     * `conversations` itself.
      */
     saveConversations: (conversations: Conversations, alsoRead: Iterable<Did> = []): Promise<Conversations> =>
       next(async () => {

@@ -100,7 +100,7 @@ test('the state is saved at once when the page is hidden', async () => {
   }, 30_000);
 });
 
-test('a draft is stored even if its writer never pauses', async () => {
+test('a draft is stored even if the user never stops typing', async () => {
   const [tab, next] = await Promise.all([openTab(), openTab()]);
   await tab.load();
   const writeOn = async () => {

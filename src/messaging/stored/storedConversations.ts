@@ -27,7 +27,7 @@ function joinReactions(before: ChatMessage | undefined, mine: ChatMessage, their
   return joined.length ? joined : undefined;
 }
 
-/** Keep the latest edit or unsending, because the other tab may have stored the message before it had arrived there. */
+/** Keep the latest edit or unsending. The other tab may have stored the message without it. */
 function saidLast(mine: ChatMessage, theirs: ChatMessage, before?: ChatMessage): Partial<ChatMessage> {
   const { text, recalled, isEdited, editedAt, editHistory } = mine;
   // The other tab may have undone this edit or unsending, because it came too late.
@@ -175,8 +175,8 @@ export function joinThread(
 }
 
 /**
- * Joins this tab's conversations with the changes between `before` and `theirs`. Returns `mine` if there are none. After loading, `before`
- * is empty, so messages that arrived meanwhile are kept.
+ * Adds the changes that other tabs have made between `before` and `theirs` to this tab's conversations. Returns `mine` if there are none.
+ * When the stored conversations have just loaded, `before` is empty, so messages that arrived meanwhile are kept.
  */
 export function joinConversations(before: Conversations, theirs: Conversations, mine: Conversations): Conversations {
   if (mine === before) return theirs;

@@ -84,7 +84,8 @@ export function storedRecords<T extends object>(
         const names = changedFields(old ?? my, their);
         if (!names.length) continue;
         const news: Values = {};
-        // If both tabs added the same record, the other tab has not removed the fields that only this tab's record has, so keep them.
+        // If both tabs have added the same record, keep the fields that only this tab's record has. The other tab has not removed them, but
+        // never had them.
         for (const name of names) if (old || name in their) news[name] = (their as Values)[name];
         const next = settle({ ...my, ...news }, my, their, old);
         if (!changedFields(my, next).length) continue;

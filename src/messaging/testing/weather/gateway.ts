@@ -122,8 +122,9 @@ export function createGateway() {
     /** Makes the gateway forget which envelopes it has accepted, as it does after a day. It no longer recognises duplicates then. */
     forget: () => kept.known.clear(),
     /**
-     * Loses some messages of a mailbox, also from the gateway's backup. Otherwise a restored backup could deliver a message whose edit the
-     * reader had ignored, because the message was missing. The writer's app sends the lost message again with its edited text.
+     * Loses some messages of a mailbox, also from the gateway's backup. Otherwise the gateway could later restore a lost message with its
+     * old text, although the reader's app has ignored an edit of it, because the message was missing. The writer's app sends the lost
+     * message again with its edited text.
      */
     lose(did: Did, chance: Chance) {
       const isLost = (delivery: StoredDelivery) => isMessage(delivery) && chance.below(3) === 0;
