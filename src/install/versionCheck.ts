@@ -29,7 +29,7 @@ export function createVersionCheck({ build, fetch, now, fetchBuild }: Deps) {
   const found = createStore<{ update: VersionRecord | null }>({ update: null });
   let lastCheckedTime = Number.NEGATIVE_INFINITY;
   let lastCheckError: string | null = null;
-  /** The newest version, as the gateway's last answer named it. */
+  /** The newest version that the gateway named in its last answer. */
   let newest: VersionRecord | null = null;
   /** Whether the newest version could not be downloaded. */
   let hasDownloadFailed = false;
@@ -37,7 +37,7 @@ export function createVersionCheck({ build, fetch, now, fetchBuild }: Deps) {
   const isDismissed = (record: VersionRecord) => readLocal(DISMISSED_UPDATE_KEY) === buildName(record);
 
   async function fetchNewest(): Promise<VersionRecord | null> {
-    // On a phone the page comes from the installed app, so its own address is not that of a gateway.
+    // On a phone, the page comes from the installed app and not from a gateway, so ask the gateway that was set when the app was built.
     const base = isNativeShell() ? buildSettings.prodGatewayOrigin : location.origin;
     const options = { cache: 'no-store', headers: { Accept: 'application/json' } } as const;
     const answer = await fetch(`${base}/version.json?t=${Date.now()}`, options);
@@ -59,8 +59,8 @@ export function createVersionCheck({ build, fetch, now, fetchBuild }: Deps) {
 
   /**
    * Returns the newer version, if there is one. It is offered to the user when it has been downloaded, unless they have dismissed it.
-   * `ignoreDismissed` is for a check that the user has started: the version is then offered at once, even if they had dismissed it. If the
-   * check fails, nothing changes, and `getLastCheckError` has the reason.
+   * `ignoreDismissed` is for a check that the user has started: the version is then offered immediately, even if they had dismissed it. If
+   * the check fails, nothing changes, and `getLastCheckError` has the reason.
    */
   async function checkUpdate(force = false, ignoreDismissed = false): Promise<VersionRecord | null> {
     if (!force && now() - lastCheckedTime < MIN_INTERVAL_BETWEEN_APP_UPDATE_CHECKS_MS) return found.get().update;

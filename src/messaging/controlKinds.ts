@@ -81,7 +81,10 @@ export function findTarget(
   return control.kind === 'react' ? findMessage(messages, control) : findOwn(messages, control.msgId, senderDid);
 }
 
-/** For edits: how far the clock of a writer's device may be ahead of the gateway's. */
+/**
+ * An edit that is sent again names the time at which it was made. This may be at most this much later than the gateway's acceptance of the
+ * first copy, because the writer's clock may be slightly ahead.
+ */
 const MAX_EDIT_TIME_AHEAD_OF_GATEWAY_CLOCK_MS = 1_000;
 /**
  * How old a message may be to be edited while the gateway doubts its own time. Late edits are accepted then, so without this limit people

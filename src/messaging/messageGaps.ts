@@ -79,7 +79,7 @@ export function readReceiptKey(key: string): { peerDid: Did; groupId?: GroupId }
 type Kind = 'left' | 'came' | 'unseen' | 'refused' | 'lost changes';
 const nameOf = (kind: Kind, did: string) => `${MISSING_MESSAGES_STORAGE_KEY_PREFIX}:${kind}:${did}` as const;
 
-/** The newest message id in a record. Ids are times. */
+/** The newest message id in a record of the local storage. Ids are times, so this tells how old the record is. */
 const newestIn = (name: LocalName) => Math.max(0, ...(readLocal(name)?.match(/\d+/g) ?? []).map(Number));
 
 function writeRecord(
@@ -99,7 +99,9 @@ function writeRecord(
 
 const readIds = (value: unknown, most: number) => readList(value, most, readTime) ?? [];
 
-/** Reads the ids of the latest messages that were sent to this person or group in the present session, in their order. */
+/**
+ * Reads the ids of the latest messages that were sent to this person or group in the present encryption session, in the order of sending.
+ */
 const readSentIds = (did: Did) =>
   readIds(readLocalJson(nameOf('left', normalizeDid(did))), REMEMBERED_SENT_MESSAGE_IDS_PER_CONVERSATION);
 
@@ -138,7 +140,8 @@ export function previousMessageId(did: Did, id: MessageId, own: readonly ChatMes
 export const hasLeft = (did: Did, id: MessageId): boolean => readSentIds(did).includes(id);
 
 /**
- * When a new session begins, forgets which messages were sent. Otherwise the reader would notice missing messages from before the session.
+ * When a new session begins, forgets which messages were sent. Otherwise messages from before the session would count as missing for the
+ * reader.
  */
 export const forgetSentIds = (did: Did): void => writeRecord('left', normalizeDid(did), []);
 
@@ -191,8 +194,8 @@ function withGap(gaps: readonly Gap[], gap: Gap): readonly Gap[] {
  * What is left of a gap after one of its messages has arrived. Nothing is missing between that message and the one that was sent before it.
  */
 function without([after, last]: Gap, id: MessageId, former: MessageId): readonly Gap[] {
-  // If `former` is 0, the writer's app has no earlier message. But if an earlier one did arrive here, the writer may have lost those in
-  // between, so that gap stays open.
+  // If `former` is 0, the writer's app has no earlier message. But if this device has received an earlier one, the writer may have lost
+  // those in between, so that gap stays open.
   const coveredFrom = former || (after && id - 1);
   const rest: Gap[] = [
     [after, coveredFrom],
@@ -204,8 +207,8 @@ function without([after, last]: Gap, id: MessageId, former: MessageId): readonly
 /** Notes that a received message is stored, so that it cannot be lost with the page any more. Returns true if it was missing. */
 export function noteStored(from: string, id: MessageId, former: MessageId | undefined): boolean {
   const came = readReceived(from);
-  // If a missing message arrives without the id of the one before it, its writer's app did not know yet that messages are missing. It will
-  // send the message again with that id, so the gap stays open until then.
+  // If a missing message arrives without the id of the one before it, the writer's app sent it before it knew that messages are missing.
+  // The app will send it again with that id, so the gap stays open until then.
   const isNews = former !== undefined && former < id && isInGap(came.gaps, id);
   const gaps = isNews ? came.gaps.flatMap((gap) => (isInGap([gap], id) ? without(gap, id, former) : [gap])) : came.gaps;
   const maybeLost = came.maybeLost.filter((one) => one !== id);
@@ -229,7 +232,7 @@ export function writersToAsk(now: Time): { from: string; latest: MessageId }[] {
   });
 }
 
-/** The group members whose messages from this period are missing here, each with the group. */
+/** The group members of whom this device lacks messages from this period, each with the group. */
 export function membersWithGaps(since: Time, until: Time): (readonly [GroupId, Did])[] {
   const start = nameOf('came', '');
   return localNames(start).flatMap((name) => {

@@ -67,7 +67,7 @@ export function compareMessages(a: ChatMessage, b: ChatMessage): number {
 export const sortMessagesCausally = (messages: readonly ChatMessage[]): ChatMessage[] =>
   [...messages].sort(compareMessages);
 
-/** Replaces the message at `index`, and sorts the list only if it is out of order then. */
+/** Replaces the message at `index`. Sorts the list only if the new message would be in the wrong place. */
 export function withRow(messages: readonly ChatMessage[], index: number, row: ChatMessage): ChatMessage[] {
   const changed = messages.with(index, row);
   const [above, below] = [messages[index - 1], messages[index + 1]];

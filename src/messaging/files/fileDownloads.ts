@@ -32,7 +32,10 @@ type Download = {
   peerDid: Did;
   /** 'preparing': the app is counting which chunks are already stored. */
   status: TransferProgress['status'] | 'preparing';
-  /** Which chunks of the file are stored. Kept in memory, because reading them each time would take longer than receiving them. */
+  /**
+   * Which chunks of the file are stored. Kept in memory, because it would take longer to read this from the database for each chunk than to
+   * receive the chunk.
+   */
   stored: Set<number>;
   /** All chunks of the file before this index are stored. */
   firstMissing: number;

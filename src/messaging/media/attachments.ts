@@ -82,7 +82,7 @@ export function createAttachments({ store, services, offerLarge }: Deps) {
     try {
       return await work;
     } finally {
-      // Signing out resets the counter of unstored files, so it must not become negative here.
+      // Signing out resets the counter of unstored files to 0. So do not count below 0 afterwards.
       store.set('unstoredFiles', (all) => Math.max(0, all - count));
     }
   }

@@ -154,7 +154,7 @@ test('if the gateway refuses a file, the reason is shown and the user can send i
   const failed = rowOf(ann, bob)!;
   const error = translate('gatewayErr.ownFilesFull');
   expect(messageContent(failed).pendingMedia).toMatchObject({ state: 'failed', error });
-  // The timer of a disappearing message begins when it is sent.
+  // The timer of a disappearing message begins when the message is sent.
   expect(failed.expireAt).toBeUndefined();
 
   gateway().settings.blobQuotaBytes = 10 * FILE_UPLOAD_CHUNK_BYTES;

@@ -41,7 +41,10 @@ export type Deleted = {
   names: ReadonlySet<string>;
   /** Posts with deleted comments or likes. */
   thinned: ReadonlySet<string>;
-  /** For each post and person, a time: older likes of this person under the post are deleted. */
+  /**
+   * For each post and person, the time of the latest like that was deleted. All likes of this person under the post up to this time are
+   * deleted.
+   */
   likesUntil: ReadonlyMap<string, Time>;
 };
 

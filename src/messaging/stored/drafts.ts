@@ -92,7 +92,7 @@ function editIn({ drafts, conversations, myIdentity }: State, did: Did, now: num
 export const keepComposer = (store: Store): void =>
   store.set('drafts', (drafts) => withEntries(drafts, entriesOf(store.get().composer)));
 
-/** Changes the composer and stores its content at once. */
+/** Changes the composer and immediately stores its content. */
 export const setComposer = (store: Store, composer: Composer): void =>
   store.together(() => {
     store.set('composer', composer);

@@ -168,7 +168,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
     return queued;
   }
 
-  /** Deletes messages from the state and the storage at once, because the page may close. */
+  /** Immediately deletes messages from the state and the storage, because the page may close. */
   function remove({ did, ids }: Deleted): Promise<void> {
     const gone = new Set(ids);
     const messages = messagesOf(store.get().conversations, did);
@@ -196,8 +196,8 @@ export function createStateSaver({ store, historyStore }: Deps) {
     },
 
     /**
-     * Waits until this tab has taken over what all tabs have stored. Call this before you delete something as unused, because a new or
-     * frozen tab may lack messages. Returns false if the user has signed out meanwhile.
+     * Waits until this tab has loaded what all tabs have stored. Call this before you delete something as unused, because a new or frozen
+     * tab may lack messages. Returns false if the user has signed out meanwhile.
      */
     async caughtUp(): Promise<boolean> {
       await whenLoaded(store);
@@ -232,7 +232,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
       historyStore.forgiveDeleted(did, ids);
     },
 
-    /** Changes own messages in all tabs at once, because joining the stored copies could not tell that these changes are newer. */
+    /** Immediately changes own messages in all tabs, because joining the stored copies could not tell that these changes are newer. */
     changeMessages(changes: readonly RowChange[]): void {
       tell({ changed: changes });
       change(changes);

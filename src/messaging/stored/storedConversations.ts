@@ -12,7 +12,8 @@ import { asIs, storedRecords, whenFilled, whenTrue } from './storedRecords';
 type Thread = readonly ChatMessage[];
 
 /**
- * A message without the fields that exist only while the app runs. The compiler asks for each new field below and in `readStoredMessage`.
+ * A message without the fields that exist only while the app runs. The compiler reports a new field that is missing in the table below or
+ * in `readStoredMessage`.
  */
 export type StoredMessage = Omit<ChatMessage, 'recalledText' | 'thinkingTrace'>;
 

@@ -22,7 +22,7 @@ export type StoredRecords<T> = {
   toStored(record: T): T;
   /** Adds the changes of other tabs to this tab's records. Returns the same list if there are none. A deletion wins over a change. */
   join(before: readonly T[], theirs: readonly T[], mine: readonly T[]): readonly T[];
-  /** Whether two lists of records are stored in the same way, in any order. */
+  /** Whether two lists contain equal records, in any order. Compares only fields that are stored. */
   isAlike(a: readonly T[], b: readonly T[]): boolean;
 };
 
@@ -92,7 +92,7 @@ export function storedRecords<T extends object>(
         joined.set(key, next);
         changed = true;
       }
-      // The remaining records were deleted by another tab.
+      // The records that are still in `known` are not in `theirs`, because another tab has deleted them.
       for (const key of known.keys()) changed = joined.delete(key) || changed;
       return changed ? [...joined.values()] : mine;
     },

@@ -40,7 +40,10 @@ export function createGateway() {
     connected.get(did)?.({ event: 'INCOMING_MESSAGE', data });
   }
 
-  /** Stores an envelope in a mailbox. Returns when the gateway accepted it, which is an earlier time for a duplicate. */
+  /**
+   * Stores an envelope in a mailbox. Returns the time at which the gateway accepted it. For a duplicate, this is when the first copy was
+   * accepted.
+   */
   function take(did: Did, envelope: RelayEnvelope): number {
     const name = `${did} ${envelope.id}`;
     const former = kept.known.get(name);
