@@ -15,7 +15,7 @@ const BECOME_LEADING_TAB_RETRY_DELAY_MS = 1_000;
 export type Locks = Pick<LockManager, 'request'>;
 
 type Deps = {
-  /** Null if the browser has no locks. Then each new worker takes the lead at once, and the latest one keeps it. */
+  /** Null if the browser has no locks. Then each new worker takes the lead immediately, and the latest one keeps it. */
   locks: Locks | null;
   clock: Clock;
   /** Stores this tab as the leader, with a number higher than `atLeast`. */
@@ -174,7 +174,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
     /** Called when the database shows that another tab leads. */
     standDown,
 
-    /** Called when this worker has no account or is about to end. It never leads again. */
+    /** Called when this worker has no account or is about to end. After this call, it never leads again. */
     leave(): void {
       generation++;
       takesPart = false;

@@ -32,7 +32,9 @@ export type MomentsState = {
   posts: readonly MomentPost[];
   notices: readonly MomentNotice[];
   profile: MomentsProfile;
-  /** The ids (`deletedName`) of the user's own posts that were deleted, and of deleted comments and likes under their posts. */
+  /**
+   * The ids of the user's own posts that were deleted, and of deleted comments and likes under their posts. `deletedName` makes these ids.
+   */
   deleted: readonly string[];
 };
 

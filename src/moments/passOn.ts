@@ -19,8 +19,8 @@ const MIN_INTERVAL_TO_PASS_COMMENTS_TO_OTHER_FRIENDS_MS = 5_000;
 const MIN_DELAY_TO_PASS_COMMENT_TO_OTHER_FRIENDS_MS = 500;
 
 /**
- * How much work it causes to pass on a deletion, for each recipient. It counts against the friend who has deleted something, whose next
- * deliveries may then have to wait. So one friend cannot keep the device busy.
+ * The estimated time that this device needs to pass on a friend's deletion to one other friend. If a friend deletes a lot, their next
+ * deliveries have to wait for as long as this takes, so that one friend cannot keep the device busy.
  */
 const ESTIMATED_TIME_TO_SEND_DELETION_PER_RECIPIENT_MS = 5;
 

@@ -15,7 +15,10 @@ const MOMENTS_POSTS_STORAGE_KEY = 'halvex_moments_posts_v1';
 const MOMENTS_NOTICES_STORAGE_KEY = 'halvex_moments_notices_v1';
 const MOMENTS_PROFILE_STORAGE_KEY = 'halvex_moments_profile_v1';
 
-/** The ids of the latest changes are stored at the end of each list, so that tabs recognise which of their changes it contains. */
+/**
+ * With each list, the app stores the ids of this many of its latest changes. By these ids, a tab recognises which of its own changes are in
+ * the list.
+ */
 const MAX_FEED_CHANGE_IDS_STORED_FOR_OTHER_TABS = 50;
 /** If the browser refuses to store a list because it is too long, the next attempt stores a list that is shorter by this factor. */
 const FEED_SHRINK_FACTOR_PER_STORAGE_RETRY = 0.8;

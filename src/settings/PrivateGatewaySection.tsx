@@ -37,14 +37,14 @@ function ChooseGateway() {
   const [typed, setTyped] = useState(resolveHttpBase);
   const [busy, setBusy] = useState<'probe' | 'save' | 'leaving' | null>(null);
   const [answer, setAnswer] = useState<{ locale: string; health?: GatewayHealth; message?: string }>();
-  // The result of the last test is hidden when the app's language changes, because it was written in the former language.
+  // The result of the last test of a gateway is hidden when the app's language changes, because it was written in the former language.
   const { health, message } = answer?.locale === locale ? answer : {};
 
   const showMessage = (message: string) => setAnswer((former) => ({ ...former, locale, message }));
 
   function type(address: string) {
     setTyped(address);
-    // When the user types another address, the result of the last test is hidden.
+    // When the user types another address, the result for the former address is hidden.
     setAnswer(undefined);
   }
 

@@ -115,7 +115,10 @@ export function createMeeting(about: MeetingBanner, myDid: Did, { store, service
 
     isOld: (did: Did, ts: number): boolean =>
       ts < (connectionBeganAt.get(normalizeDid(did)) ?? Number.NEGATIVE_INFINITY),
-    /** Notes that a new connection to this participant begins. Returns false for a signal that is not newer than the last one. */
+    /**
+     * Notes that a signal with the time `ts` begins a new connection to this participant. Returns false if the present connection is newer
+     * than the signal.
+     */
     noteNewConnection(did: Did, ts: number): boolean {
       if (ts <= (connectionBeganAt.get(normalizeDid(did)) ?? Number.NEGATIVE_INFINITY)) return false;
       connectionBeganAt.set(normalizeDid(did), ts);

@@ -122,7 +122,7 @@ export type CryptoEngine = {
   sign_commit(text: string): string;
 };
 
-/** How often expired sessions are deleted. */
+/** The interval at which expired sessions are deleted. */
 const DELETE_EXPIRED_ENCRYPTION_SESSIONS_EVERY_MS = 3_600_000;
 /** Limits the stored group keys of one sender, because a stranger can send keys for any number of invented groups. */
 const MAX_GROUPS_WITH_STORED_KEYS_PER_SENDER = 200;

@@ -19,7 +19,10 @@ export type MeshMetricsSnapshot = {
   isFollower: boolean;
   directPeersCount: number;
   lanPeers: readonly LanPeer[];
-  /** An estimate from the number of connections and nearby devices, because packets are not counted. */
+  /**
+   * The estimated number of transfers that did not go through the gateway. It follows from the number of connections and nearby devices,
+   * because the app does not count packets.
+   */
   totalP2pTransfers: number;
   savedGatewayBandwidthKb: number;
 };

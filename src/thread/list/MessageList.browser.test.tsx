@@ -305,7 +305,7 @@ test('messages far from the reader are no longer rendered, and nothing moves whe
   expect(list().scrollTop).toBeGreaterThan(-100);
   expect(moved).toBeLessThan(2);
 
-  // After the reader has jumped far by scroll bar or key, the messages at the new position appear at once.
+  // After the reader has jumped far by scroll bar or key, the messages at the new position appear immediately.
   await scrollUntil(first, -180);
   list().scrollTop /= 4;
   await expect.poll(() => few.some(isInView)).toBe(true);
