@@ -256,7 +256,7 @@ export const answerSleepAndStress = answerFrom(SLEEP_AND_STRESS_ANSWERS);
 export const answerWorkplace = answerFrom(WORKPLACE_ANSWERS);
 export const answerMoney = answerFrom(MONEY_ANSWERS);
 
-/** The answer if no list has one that matches the question. It explains how to think about the question. */
+/** The answer to a question for which the assistant has no prepared answer. It explains how to think about the question. */
 export function answerGeneric(question: string, locale: 'zh' | 'en' = 'zh'): string {
   const topic = question.replace(/[，。！？、\s]+/g, ' ').trim();
   return locale === 'zh' ? genericZh(topic) : genericEn(topic);

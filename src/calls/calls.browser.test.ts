@@ -74,7 +74,7 @@ async function connected(caller: Partner, callee: Partner, mode: 'audio' | 'vide
   await reaches(callee, 'connected');
 }
 
-test('two people in a video call see the same code, and all connections and tracks are closed when the call ends', async () => {
+test('two people in a video call see the same verification code, and all connections and tracks are closed when the call ends', async () => {
   const { ada, ben } = start();
   await connected(ada, ben);
   for (const one of [ada, ben]) {
@@ -340,7 +340,7 @@ test('accepting a call on the phone’s notification only answers the caller tha
   expect(ui(ada)?.phase).toBe('incoming');
 });
 
-test('calls of strangers do not ring, an invalid offer closes the microphone, and a call without a connection fails', async () => {
+test('calls of strangers do not ring, an invalid offer closes the microphone, and a call that cannot connect fails', async () => {
   const { world, ada, ben, cal } = start();
   ada.store.set('contacts', (all) => all.filter(({ did }) => did !== cal.did));
   await cal.calls.startOutgoing(ada.did, 'audio');

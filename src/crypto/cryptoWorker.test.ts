@@ -120,7 +120,7 @@ describe('starting the crypto worker', () => {
     expect((await start(world, mine.openTab())).identity).toEqual(identity);
   });
 
-  test('a tab that does not lead writes nothing', async () => {
+  test('a tab that does not lead writes nothing to the database', async () => {
     const { world, browser } = setUp();
     const mine = browser();
     const { identity } = await start(world, mine.openTab(), { seedHex: ACCOUNT_SEED });
@@ -213,7 +213,7 @@ describe('several tabs of one browser', () => {
     expect((await start(world, mine.openTab())).identity).toEqual(identity);
   });
 
-  test('a tab whose database was deleted writes nothing back and ends', async () => {
+  test('if the database is deleted, the crypto worker of an open tab writes nothing back and ends', async () => {
     const { world, browser } = setUp();
     const mine = browser();
     const tab = mine.openTab();
@@ -390,7 +390,7 @@ describe('messages between two people', () => {
     expect(requests).toEqual([expect.stringContaining('/prekeys/lookup')]);
   });
 
-  test('if the disk is full, encrypting a message fails, and the next message can be decrypted', async () => {
+  test('if the disk is full, encrypting a message fails, and a later message can be encrypted and read again', async () => {
     const setting = setUp();
     const { world, published } = setting;
     const mine = setting.browser();

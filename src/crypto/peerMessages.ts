@@ -43,8 +43,8 @@ type Deps = {
 
 export function createPeerMessages({ scheduler, store, lookup, cache, clock, leads, randomIntBelow }: Deps) {
   /**
-   * People whose last lookup found no keys, with the pause before the next one. Some stay in the contact list for years
-   * and never have keys.
+   * People whose last lookup found no keys, with the pause before the next lookup. Some stay in the contact list for
+   * years and never have keys.
    */
   const keyless = new Map<Did, { at: number; pauseMs: number }>();
 
@@ -142,8 +142,8 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
   }
 
   /**
-   * Adds the duration to an error, because a sender whose messages take long has to wait for other senders, even if all
-   * these messages are refused.
+   * Adds to an error how long decrypting took, because a sender whose messages take long has to wait for other senders,
+   * even if all these messages are refused.
    */
   function withDurationInErrors<T>(open: () => T): T {
     const startedAt = clock.now();

@@ -22,7 +22,7 @@ export type CoverTheme = (typeof COVER_PICTURE_THEMES)[number];
 
 export type MomentsProfile = {
   coverTheme: CoverTheme;
-  /** The user's own photo. If set, it is shown instead of the theme. */
+  /** The user's own cover picture. If set, it is shown instead of the theme. */
   coverMedia?: MediaDescriptor;
   signature: string;
 };

@@ -49,8 +49,8 @@ import { withoutDeleted } from './withoutDeleted';
  */
 const FEED_SAVE_DELAY_MS = 100;
 /**
- * If two tabs save at the same moment, the changes of one are lost. For this time after saving, each tab checks that its changes are still
- * stored, and applies them again if not.
+ * If two tabs save the feed at the same moment, the changes of one are lost. For this time after saving, each tab checks that its changes
+ * are still stored, and applies them again if not.
  */
 const RESTORE_OVERWRITTEN_FEED_CHANGES_FOR_MS = 3_000;
 
@@ -128,7 +128,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
     return kept !== null;
   }
 
-  /** Shows a change without saving it. Returns false if there is nothing to save. */
+  /** Shows a change of the feed without saving it. Returns false if there is nothing to save. */
   function applyWithoutSaving(change: FeedChange): boolean {
     const wasBehind = mergeStored();
     const next = withoutDeletedEntries(change(getState()));

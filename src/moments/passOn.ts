@@ -103,8 +103,8 @@ export function createPassOn({ store, services, outbox, friends, now }: Deps) {
     said(event: MomentsEvent, posts: readonly MomentPost[]): void {
       if (event.action !== 'comment' && !(event.action === 'like' && event.liked)) return;
       const post = findPost(posts, { id: event.postId, authorDid: me() });
-      // Passing on would show that the user is online. If they hide their presence, friends get these likes and comments when they ask for
-      // posts.
+      // If the app passed on likes and comments now, others would see that the user is online. So if the user hides their presence, friends
+      // only get these likes and comments when they ask for posts.
       if (!post || isPresenceHidden()) return;
       const old = findPost(before, post) ?? post;
       const likes = post.likes.filter(({ did }) => hasLike(old, did));

@@ -14,7 +14,7 @@ import { type GatewayHealth, probeGatewayHealth } from '../foundation/probeGatew
 import { Button, SettingsSection, TextField } from '../ui';
 import styles from './PrivateGatewaySection.module.css';
 
-/** The page waits this long before it reloads, so that the user can read the message. */
+/** The page waits this long before it reloads, so that the user can read that the gateway was changed. */
 const RELOAD_DELAY_AFTER_GATEWAY_CHANGE_MS = 650;
 
 export function PrivateGatewaySection() {

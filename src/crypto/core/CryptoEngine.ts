@@ -135,7 +135,9 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
   let loaded: Account | null = null;
   let peerKeys: PeerKeys = new Map();
   const records = createStateRecords();
-  /** The account and the peer keys that the caller has stored last, to notice changes. */
+  /**
+   * The account and the peer keys as they are in the database. If they have changed since, `take_changes` returns them.
+   */
   let stored: { account: Account | null; peerKeys: PeerKeys } = { account: null, peerKeys };
 
   function account(): Account {

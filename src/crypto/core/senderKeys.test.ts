@@ -154,7 +154,8 @@ test('a sender key that arrives late decrypts the last 200 messages and no older
   expect(late.group_decrypt(sent[50]!)).toBe('text 50');
   expect(late.group_decrypt(sent[249]!)).toBe('text 249');
   expect(() => late.group_decrypt(sent[49]!)).toThrow('group key begins later');
-  // A message that was already read counts as a duplicate, not as one that is too old for the key.
+  // If a message that was already read arrives again, the error says that it is a duplicate, and not that it is too old
+  // for the sender key.
   expect(() => late.group_decrypt(sent[50]!)).toThrow('duplicate message rejected');
   // After receiving the same key a second time, a member still cannot decrypt a message twice.
   late.group_accept_distribution(author.group_sender_distribution(GROUP_ID));

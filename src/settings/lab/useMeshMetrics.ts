@@ -77,7 +77,7 @@ export function useMeshMetrics() {
     return { url: origin, ok: Boolean(isKnown), message };
   }
 
-  /** Tests a gateway and adds it to the pool. Resolves to true if it is in the pool now. */
+  /** Tests a gateway and adds it to the gateways that the app may use. Resolves to true if it is one of them now. */
   async function testAndAddGateway(typed: string): Promise<boolean> {
     const address = typed.trim();
     if (!/^https?:\/\//.test(address)) {

@@ -45,7 +45,7 @@ function open(messages: readonly ChatMessage[], state: Partial<AppState> = {}, p
 const list = () => page.getByRole('log').element() as HTMLElement;
 const row = ({ id }: ChatMessage) => list().querySelector<HTMLElement>(`[data-msg-id="${id}"]`);
 const bubble = (of: ChatMessage) => row(of)!.querySelector<HTMLElement>('[data-bubble]')!;
-/** All texts in the list, in reading order. */
+/** All texts in the message list, in reading order. */
 function texts(): string[] {
   const found = [];
   const walker = document.createTreeWalker(list(), NodeFilter.SHOW_TEXT);

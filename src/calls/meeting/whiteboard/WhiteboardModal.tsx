@@ -90,7 +90,7 @@ function Whiteboard({ chatId, chatName, board: { engine, whoDraws, hasDrawing } 
     setSending(true);
     try {
       const picture = await renderToPng(engine.getElements(), sharedNow());
-      // If the drawing cannot be sent, the user has been told why, and the board stays open.
+      // If the drawing cannot be sent, the user has been told why, and the whiteboard stays open.
       if (!(await attachments.send(chatId, [picture]))) return;
       toast(t('whiteboard.sentToast'));
       close();
