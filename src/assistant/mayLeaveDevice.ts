@@ -28,7 +28,7 @@ export async function mayLeaveDevice(question: string): Promise<boolean> {
   if (/[0-9a-f]{64}/.test(text.replace(/[\s:,-]/g, ''))) return false;
   const words = text.match(/[a-z]+/g) ?? [];
   if (words.length < MIN_RECOVERY_WORDS_THAT_REVEAL_PHRASE) return true;
-  // Without the list of recovery words, the question cannot be checked, so it is not sent.
+  // Without the list of recovery words, the question cannot be checked, so it is not sent to a cloud service.
   const list = await import('@scure/bip39/wordlists/english.js').catch(() => null);
   if (!list) return false;
   const known = new Set(list.wordlist);

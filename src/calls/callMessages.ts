@@ -29,7 +29,7 @@ export function createCallMessages({ store, services, nextMessageId }: CallMessa
 
     log(peerDid: Did, record: CallLog): void {
       const [id, text] = [nextMessageId(), encodeCallLogControl(record)];
-      // Also stores the message about the call on its own, because a closing page has no time to save the whole conversation.
+      // Also stores the message about the call separately, because a closing page has no time to save the whole conversation.
       writeLocalJson(LAST_CALL_MESSAGE_KEY, { peerDid, id, text });
       place(peerDid, id, text);
       forgetOnceSaved(id);

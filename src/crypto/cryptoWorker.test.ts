@@ -390,7 +390,7 @@ describe('messages between two people', () => {
     expect(requests).toEqual([expect.stringContaining('/prekeys/lookup')]);
   });
 
-  test('if the disk is full, encrypting a message fails, and a later message can be encrypted and read again', async () => {
+  test('if the disk is full, encrypting a message fails, and works again as soon as there is space', async () => {
     const setting = setUp();
     const { world, published } = setting;
     const mine = setting.browser();

@@ -143,7 +143,7 @@ export function createMomentsActions(deps: Deps) {
   }
 
   /**
-   * Tells everybody who got a post that it was deleted. Also needed if the page closed right after the deletion, or if another device of
+   * Tells everybody who got a post that it was deleted. Also called if the page closed right after the deletion, or if another device of
    * this account deleted the post.
    */
   async function tellDeleted(): Promise<void> {
