@@ -175,7 +175,7 @@ export class GatewayClient {
 
   /**
    * Call this when the app wakes up or the device is online again. If the gateway was silent for too long, replaces the connection. With
-   * `hard`, a shorter silence is too long.
+   * `hard`, it does so after a shorter silence.
    */
   resume(options?: { hard?: boolean }): void {
     if (!this.isFollowerProxy) this.connection.reconnect.resume(options);

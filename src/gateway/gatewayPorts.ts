@@ -53,7 +53,7 @@ export type GatewayPorts = {
   setTimer(run: () => void, delayMs: number): Undo;
   /** A random whole number from 0 to `maxExclusive` - 1. */
   randomBelow(maxExclusive: number): number;
-  /** Whether the browser takes the device for online. False is reliable, but true does not prove that there is a connection. */
+  /** Whether the browser believes that the device is online. False is reliable, but true does not prove that there is a connection. */
   isOnline(): boolean;
   fetch(url: string, options: RequestInit, limitMs: number): Promise<Response>;
   /** The gateway that the user has chosen, or null. The client never switches away from a chosen gateway. */

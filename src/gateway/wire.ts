@@ -74,8 +74,8 @@ export type GroupCommit = {
 export type GroupSyncResult = { group_id: GroupId; latest_seq: number; commits: GroupCommit[] };
 /**
  * Why the gateway refused a change of a group. `too many`: the user has changed this group too often recently. `vain`: the author has no
- * right to make this change, and older apps cannot read it. They stop reading a group's log at such a change, so the gateway does not store
- * it for nothing. If the same commit is sent twice, the second one gets no answer.
+ * right to make this change, and older apps cannot read it. It is not stored, because these apps would stop reading the group's log there.
+ * If the same commit is sent twice, the second one gets no answer.
  */
 export type GroupRefusal = { group_id: GroupId; reason: 'no room' | 'too many' | 'no member' | 'invalid' | 'vain' };
 export type PeerPresence = { did: Did; state: PresenceState };

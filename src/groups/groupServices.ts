@@ -183,7 +183,7 @@ export type GroupActions = {
   dissolveGroup(groupId: GroupId): Promise<void>;
 };
 export type ActionDeps = App & { now(): number };
-/** What the user can do in groups by code that is only loaded when it is first used. */
+/** Actions of the user in groups. Their code is only loaded when one of them is first used. */
 export type LazyActions = Omit<GroupActions, 'inviteUrl'>;
 
 declare module '../foundation/app' {
