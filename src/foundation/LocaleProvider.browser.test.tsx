@@ -31,7 +31,7 @@ afterEach(() => {
   setTitleUnread(null);
 });
 
-test('a new language applies to screens, language attribute, title, storage and notifications at once', async () => {
+test('when the user chooses another language, the screens, the language attribute, the title, the storage and the notifications follow', async () => {
   setLocale('en');
   act(() =>
     root.render(

@@ -101,7 +101,10 @@ export const addServices = (app: App): All<ServicesOf<Union>> =>
 type SessionServicesOf<F> = F extends { sessionServices(): Promise<(app: App) => infer S> } ? S : never;
 export type SessionServices = All<SessionServicesOf<Union>>;
 
-/** Menu entries and signal handlers show texts before any sheet has loaded them, so features with these load their texts early. */
+/**
+ * Whether the feature needs its texts before any of its sheets has loaded them. That is so if it has menu entries or signal handlers,
+ * because these show texts.
+ */
 const needsTexts = (feature: Feature, { services }: App) =>
   Object.keys(services.features).some((room) => room in feature);
 

@@ -265,7 +265,8 @@ test(
           await writeAll(cal, [bob.did, group], body);
           await eventually(() => expect([cal.did, group].every((did) => hasText(bob, did, body))).toBe(true));
         });
-        // Do not check this for broken envelopes: in a real page, they only keep the crypto worker busy, and not the page.
+        // For broken envelopes, do not check how long the thread was blocked: in a real page, they only keep the crypto worker busy, and
+        // not the page.
         if (CASES && halt > MAX_EVENT_LOOP_BLOCKED_MS && way !== 'sealed')
           faults.push(`nothing else could happen for ${halt} ms`);
         draw();

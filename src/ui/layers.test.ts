@@ -29,7 +29,7 @@ test('a new layer always lies above the open ones, and Back closes the topmost l
   expect(open('dialog', 'later')).toBe(LAYER_Z_INDEX.dialog);
 });
 
-test('selecting messages does not count as opening a layer, neither on a screen nor inside a layer', () => {
+test('while the user selects messages, the selection does not count as a layer that covers the screen', () => {
   const layers = createLayerStack();
   const selection = layers.listen(() => {});
   expect(layers.isCovering()).toBe(false);
@@ -52,7 +52,7 @@ test('while the app is locked, Back closes nothing, and new layers open below th
   expect(closed).toEqual(['dialog']);
 });
 
-test('on Android, each press on Back closes one layer, and leaves the page if no layer is open', () => {
+test('on Android, each press on Back closes one layer, or leaves the page if no layer is open', () => {
   const waiting = new Set<FakeWatcher>();
   class FakeWatcher {
     onclose: (() => void) | null = null;

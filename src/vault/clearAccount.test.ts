@@ -36,7 +36,7 @@ test('signing out unsubscribes the device from pushes at the gateway before it d
       return answer;
     },
   });
-  // Disable this time limit, because a busy machine may take longer. The limit is tested below.
+  // Disable the time limit for the phone and the gateway, because a busy machine may need longer. Another test checks that limit.
   const timer = vi.spyOn(globalThis, 'setTimeout').mockReturnValueOnce(0 as never);
   await clearAccount();
   expect(timer).toHaveBeenNthCalledWith(1, expect.anything(), 1_200);
@@ -48,32 +48,41 @@ test('signing out unsubscribes the device from pushes at the gateway before it d
 });
 
 test.each<[what: string, answers: (() => Promise<Response>)[], ends: number]>([
-  ['all gateways have forgotten it', [async () => new Response(), async () => new Response()], 0],
-  ['one of them cannot be reached', [async () => new Response(), async () => Promise.reject(new TypeError())], 1],
-  ['one does not answer in time', [async () => new Response(), () => new Promise<never>(() => {})], 1],
-  ['one refuses', [async () => new Response(null, { status: 401 })], 1],
-  ['the start after a sign-out clears again, and has nobody to ask', [], 0],
-])(
-  'a signed-out browser gets no more pushes, and its push subscription is only cancelled if a gateway did not confirm: %s',
-  async (_what, answers, ends) => {
-    vi.useFakeTimers();
-    const unsubscribe = vi.fn(async () => true);
-    const pushManager = { getSubscription: async () => ({ endpoint: PUSH_ENDPOINT, unsubscribe }) };
-    vi.stubGlobal('navigator', { serviceWorker: { getRegistrations: async () => [{ pushManager }] } });
-    localStorage.setItem('halvex_native_push_token_v1', 'phone');
-    answers.forEach((_, i) => void saveDaemonToken('did:quor:a', 'token', `https://${i}.example`));
-    const done = createClearAccount({
-      resetStores: async () => {},
-      fetch: (url) => answers[Number(new URL(url).hostname[0])]!(),
-    })();
-    await vi.advanceTimersByTimeAsync(1_200);
-    await done;
-    expect(unsubscribe).toHaveBeenCalledTimes(ends);
-    expect(localStorage.getItem('halvex_native_push_token_v1')).toBe(ends ? null : 'phone');
-  },
-);
+  [
+    'stays if all gateways have confirmed that they send no more pushes',
+    [async () => new Response(), async () => new Response()],
+    0,
+  ],
+  [
+    'is cancelled if a gateway cannot be reached',
+    [async () => new Response(), async () => Promise.reject(new TypeError())],
+    1,
+  ],
+  [
+    'is cancelled if a gateway does not answer in time',
+    [async () => new Response(), () => new Promise<never>(() => {})],
+    1,
+  ],
+  ['is cancelled if a gateway refuses to stop its pushes', [async () => new Response(null, { status: 401 })], 1],
+  ['stays at the next start, which clears the account again but knows no gateway any more', [], 0],
+])('when the user signs out, the push subscription of the browser %s', async (_what, answers, ends) => {
+  vi.useFakeTimers();
+  const unsubscribe = vi.fn(async () => true);
+  const pushManager = { getSubscription: async () => ({ endpoint: PUSH_ENDPOINT, unsubscribe }) };
+  vi.stubGlobal('navigator', { serviceWorker: { getRegistrations: async () => [{ pushManager }] } });
+  localStorage.setItem('halvex_native_push_token_v1', 'phone');
+  answers.forEach((_, i) => void saveDaemonToken('did:quor:a', 'token', `https://${i}.example`));
+  const done = createClearAccount({
+    resetStores: async () => {},
+    fetch: (url) => answers[Number(new URL(url).hostname[0])]!(),
+  })();
+  await vi.advanceTimersByTimeAsync(1_200);
+  await done;
+  expect(unsubscribe).toHaveBeenCalledTimes(ends);
+  expect(localStorage.getItem('halvex_native_push_token_v1')).toBe(ends ? null : 'phone');
+});
 
-test('data that is kept for a signed-out account is deleted before another account is installed', async () => {
+test('some data of a signed-out account stays on the device, but is deleted before another account is installed', async () => {
   const me = `did:quor:${'a'.repeat(32)}`;
   const services = { revocationRegistry: { getSecret: () => '', getTombstone: () => undefined } };
   createDeviceRoster({ now: Date.now, services }).loadRoster(me);

@@ -9,56 +9,61 @@ const [phrase, key, nothing] = [
 ];
 
 const cases: [what: string, found: DeviceState, brought: ArrivingSecrets, way: string, mustAsk?: 'asks'][] = [
-  ['the device is new', { whose: 'nobody', isRunning: false, vault: null }, phrase, 'moveIn'],
+  ['on a new device replaces nothing', { whose: 'nobody', isRunning: false, vault: null }, phrase, 'moveIn'],
   [
-    'the same account is signed in, and the user enters no new password',
+    'keeps the vault if the same account is signed in, and the user enters no new password',
     { whose: 'same', isRunning: true, vault },
     nothing,
     'join',
   ],
   [
-    'the same account is signed in, and the user enters a new password',
+    'replaces only the vault if the same account is signed in, and the user enters a new password',
     { whose: 'same', isRunning: true, vault },
     phrase,
     'lockAnew',
   ],
   [
-    'the same account is signed in, but its vault was lost',
+    'replaces only the vault if the same account is signed in, but its vault was lost',
     { whose: 'same', isRunning: true, vault: null },
     phrase,
     'lockAnew',
   ],
-  ['the same account was signed out', { whose: 'nobody', isRunning: false, vault }, phrase, 'moveIn'],
   [
-    'the account of another person is signed in',
+    'replaces everything if the same account was signed out',
+    { whose: 'nobody', isRunning: false, vault },
+    phrase,
+    'moveIn',
+  ],
+  [
+    'asks before it replaces the account of another person',
     { whose: 'other', isRunning: true, vault: { isSame: false, hasWords: true } },
     phrase,
     'moveIn',
     'asks',
   ],
   [
-    'there are chats of another person, whose vault was lost',
+    'asks before it deletes the chats of another person whose vault was lost',
     { whose: 'other', isRunning: false, vault: null },
     phrase,
     'moveIn',
     'asks',
   ],
-  // In these cases the user enters the private key, and the recovery phrase is only in the vault on the device.
+  // In the following cases, the recovery phrase is only in the vault on the device.
   [
-    'the user enters the private key while the same account is signed in',
+    'by its private key keeps the vault if the same account is signed in',
     { whose: 'same', isRunning: true, vault },
     key,
     'join',
   ],
   [
-    'the user enters the private key on the sign-in screen of the same account',
+    'by its private key asks before it replaces the vault if the same account is locked',
     { whose: 'same', isRunning: false, vault },
     key,
     'lockAnew',
     'asks',
   ],
   [
-    'the user enters the private key after signing out',
+    'by its private key asks before it replaces the vault if the same account was signed out',
     { whose: 'nobody', isRunning: false, vault },
     key,
     'moveIn',
@@ -66,9 +71,6 @@ const cases: [what: string, found: DeviceState, brought: ArrivingSecrets, way: s
   ],
 ];
 
-test.each(cases)(
-  'whether installing an account keeps or replaces what is on the device: %s',
-  (_what, found, brought, way, mustAsk) => {
-    expect(planInstall(found, brought)).toEqual({ way, mustAsk: mustAsk === 'asks' });
-  },
-);
+test.each(cases)('installing an account %s', (_what, found, brought, way, mustAsk) => {
+  expect(planInstall(found, brought)).toEqual({ way, mustAsk: mustAsk === 'asks' });
+});

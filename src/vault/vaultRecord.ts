@@ -68,7 +68,8 @@ export type VaultExtras = {
   /** The gateway and handle for which the recovery phrase was uploaded, as written by `placeOfCopy`. */
   copiedTo?: string;
   /**
-   * True if the account should have come with chats, but they are missing. Removed once the chats are stored or the user knows about it.
+   * True if chats were to be installed together with the account, but are missing. Removed once the chats are stored, or once the user
+   * knows that they are missing.
    */
   lacksHistory?: true;
   /** When the user signed in on this device without the account's older chats. */

@@ -34,14 +34,14 @@ async function answer(
 }
 
 test.each<[what: string, changes: Parameters<typeof answer>[1], holds: boolean]>([
-  ['as asked', {}, true],
-  ['for another site', { client: { origin: 'https://evil.example' } }, false],
-  ['over another challenge', { client: { challenge: toBase64Url(new Uint8Array(32)) } }, false],
-  ['of a registration', { client: { type: 'webauthn.create' } }, false],
-  ['for another party', { rpId: 'evil.example' }, false],
-  ['without a verified user', { flags: 1 }, false],
-  ['changed after signing', { late: 1 }, false],
-])('whether a biometric signature is accepted: %s', async (_what, changes, holds) => {
+  ['for this site and challenge is accepted', {}, true],
+  ['for another site is refused', { client: { origin: 'https://evil.example' } }, false],
+  ['for another challenge is refused', { client: { challenge: toBase64Url(new Uint8Array(32)) } }, false],
+  ['from the registration of a fingerprint is refused', { client: { type: 'webauthn.create' } }, false],
+  ['for another domain is refused', { rpId: 'evil.example' }, false],
+  ['without a check of the finger or face is refused', { flags: 1 }, false],
+  ['whose data was changed afterwards is refused', { late: 1 }, false],
+])('a biometric signature %s', async (_what, changes, holds) => {
   expect(await answer('ec', changes)).toBe(holds);
   if (holds) expect(await answer('rsa', changes)).toBe(holds);
 });

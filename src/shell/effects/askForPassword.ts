@@ -23,7 +23,7 @@ export function askForPassword({ services }: App): () => void {
 
   const handleHere = () => accountVault.getVaultHints()?.quorId ?? '';
 
-  /** Whether the question is no longer needed, because the gateway got its copy of the account while the question waited. */
+  /** Whether the app no longer needs to ask for the password, because the gateway has received a copy of the recovery phrase meanwhile. */
   const isAnswered = (question: Question) =>
     question !== 'newPassword' && accountVault.accountInVault()?.wayBack === 'handle';
 

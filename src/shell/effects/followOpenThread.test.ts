@@ -48,7 +48,7 @@ test('a chat that another tab deletes is closed here, and so are sheets about a 
   expect([exitThreadView.mock.calls.length, store.get().composer.text]).toEqual([1, '']);
 });
 
-test('new messages that another tab adds to the open chat are marked as read, but those that the user marks as unread stay unread', () => {
+test('new messages that another tab adds to the open chat are marked as read, but messages that the user has marked as unread stay unread', () => {
   const { store, maybeSendReceiptForThread } = open('');
   store.set('storedStateLoaded', true);
   store.set('conversations', { [BEA]: [message(T)] });

@@ -7,7 +7,7 @@ import type { App } from '../../foundation/app';
 import { isKept } from '../../messaging/stored/drafts';
 import { isTyping } from '../../ui/isTyping';
 
-/** How often to check whether the page may reload. A call that has just ended also needs this time to tell the other side. */
+/** The time between two checks whether the page may reload. A call that has just ended also needs this time to tell the other side. */
 const CHECK_IF_PAGE_MAY_RELOAD_INTERVAL_MS = 1_000;
 
 export function followUpgrade({ store, services }: App, reload = () => location.reload()): () => void {

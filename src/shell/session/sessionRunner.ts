@@ -103,8 +103,8 @@ export function createSessionRunner(app: App) {
 
   /** Clears everything about the former account, so that it is neither shown nor stored with the next one. */
   function forgetState(): void {
-    // Setting this to false stops saving, so it comes first. Otherwise the emptied list of contacts would be stored, as if the user had
-    // deleted everybody.
+    // While `storedStateLoaded` is false, the app stores nothing, so set it first. Otherwise the emptied list of contacts would be stored,
+    // as if the user had deleted everybody.
     store.set('storedStateLoaded', false);
     const { httpBase } = store.get();
     const { avatarEmoji: myAvatar } = services.profileStore.load();
