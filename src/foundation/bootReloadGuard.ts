@@ -46,7 +46,7 @@ export const loadInBackground = (load: () => Promise<unknown>): Promise<unknown>
     load().catch(() => new Promise((done) => setTimeout(done, IGNORE_FURTHER_SCRIPT_LOADING_ERRORS_FOR_MS))),
   );
 
-/** Whether the server from which the page was loaded answers. `navigator.onLine` may be true although the connection does not work. */
+/** Whether the page's own server can be reached. `navigator.onLine` may be true although the connection does not work. */
 export const isServerReachable = async (): Promise<boolean> =>
   navigator.onLine &&
   fetchWithTimeout('./').then(

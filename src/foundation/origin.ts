@@ -113,7 +113,7 @@ export function resolveHttpBase(): string {
 export const onHttpBaseChange = (tell: (base: string) => void): (() => void) =>
   knownGateways.subscribe(() => tell(resolveHttpBase()));
 
-/** The address from which attachments are downloaded. `base` is the gateway that this page found when it started. */
+/** The address from which attachments are downloaded. `base` is the address for HTTPS requests (`httpBase`) in the app's state. */
 export function resolveBlobHttpBase(base?: string): string {
   if (getCustomGatewayOrigin() || isNativeShell()) return resolveHttpBase();
   return withoutSlash(base ?? resolveHttpBase()) || buildSettings.prodGatewayOrigin || location.origin;

@@ -167,7 +167,7 @@ export type ScheduledMessageRecord = {
   scheduledForMs: Time;
   /** The message to which the scheduled message replies. Its text is looked up when the scheduled message is sent. */
   reply?: { msgId: MessageId; author: Did };
-  /** Why the message could not be sent. It waits then until the user decides what to do. */
+  /** Why the scheduled message could not be sent. It then waits until the user decides what to do. */
   refusedFor?: Refusal;
 };
 

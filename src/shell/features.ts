@@ -118,7 +118,7 @@ export async function addSessionServices(app: App): Promise<void> {
   for (const make of makers) Object.assign(app.services, make?.(app));
 }
 
-/** Collects what features do during a session. Their services must exist before. */
+/** Collects what features do during a session. Call this after the features' services were created. */
 export async function addLives(app: App): Promise<readonly Life[]> {
   const makers = await Promise.all(features.map((feature) => feature.life?.()));
   return makers.flatMap((make) => make?.(app) ?? []);

@@ -95,7 +95,10 @@ function slowness(): number {
   return tookMs / quickestMs;
 }
 
-/** The longest time for which the thread was blocked, as on a machine that does nothing else. A page would freeze for that long. */
+/**
+ * For how long at most nothing else could run, converted to a machine that does nothing besides this test. A page would freeze for that
+ * long.
+ */
 async function longestHalt(work: () => Promise<void>): Promise<number> {
   let longest = 0;
   if (CASES) slowness();
@@ -265,8 +268,7 @@ test(
           await writeAll(cal, [bob.did, group], body);
           await eventually(() => expect([cal.did, group].every((did) => hasText(bob, did, body))).toBe(true));
         });
-        // For broken envelopes, do not check how long the thread was blocked: in a real page, they only keep the crypto worker busy, and
-        // not the page.
+        // Broken envelopes may take long: in a real page, they only keep the crypto worker busy, and do not block the page.
         if (CASES && halt > MAX_EVENT_LOOP_BLOCKED_MS && way !== 'sealed')
           faults.push(`nothing else could happen for ${halt} ms`);
         draw();

@@ -188,7 +188,7 @@ declare module '../foundation/app' {
 export function useMedia(media: AnyMedia | null | undefined): MediaView {
   const { shownMedia } = useServices();
   const key = media && keyOf(media);
-  // `media` may be a new object for the same file after each render. So this depends on `key`, which stays the same.
+  // `media` may be a new object for the same file after each render. So this effect depends on `key`, which stays the same.
   const watch = useCallback(
     (tell: () => void) => (media ? shownMedia.watch(media, tell) : () => {}),
     [shownMedia, key],

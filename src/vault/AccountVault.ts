@@ -213,7 +213,8 @@ export function createAccountVault({
 
   async function unlockVault(typed: string): Promise<VaultData> {
     const data = await openVault(typed);
-    // Another tab may just have finished this sign-in. So check again under the lock, when no other tab can change the account.
+    // Another tab may just have finished this sign-in. So check again whether it is still needed, now under the lock, while no other tab
+    // can change the account.
     if (isSealed())
       await withAccountLock(
         async () =>

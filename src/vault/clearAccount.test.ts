@@ -48,39 +48,30 @@ test('signing out unsubscribes the device from pushes at the gateway before it d
 });
 
 test.each<[what: string, answers: (() => Promise<Response>)[], ends: number]>([
-  [
-    'stays if all gateways have confirmed that they send no more pushes',
-    [async () => new Response(), async () => new Response()],
-    0,
-  ],
-  [
-    'is cancelled if a gateway cannot be reached',
-    [async () => new Response(), async () => Promise.reject(new TypeError())],
-    1,
-  ],
-  [
-    'is cancelled if a gateway does not answer in time',
-    [async () => new Response(), () => new Promise<never>(() => {})],
-    1,
-  ],
-  ['is cancelled if a gateway refuses to stop its pushes', [async () => new Response(null, { status: 401 })], 1],
-  ['stays at the next start, which clears the account again but knows no gateway any more', [], 0],
-])('when the user signs out, the push subscription of the browser %s', async (_what, answers, ends) => {
-  vi.useFakeTimers();
-  const unsubscribe = vi.fn(async () => true);
-  const pushManager = { getSubscription: async () => ({ endpoint: PUSH_ENDPOINT, unsubscribe }) };
-  vi.stubGlobal('navigator', { serviceWorker: { getRegistrations: async () => [{ pushManager }] } });
-  localStorage.setItem('halvex_native_push_token_v1', 'phone');
-  answers.forEach((_, i) => void saveDaemonToken('did:quor:a', 'token', `https://${i}.example`));
-  const done = createClearAccount({
-    resetStores: async () => {},
-    fetch: (url) => answers[Number(new URL(url).hostname[0])]!(),
-  })();
-  await vi.advanceTimersByTimeAsync(1_200);
-  await done;
-  expect(unsubscribe).toHaveBeenCalledTimes(ends);
-  expect(localStorage.getItem('halvex_native_push_token_v1')).toBe(ends ? null : 'phone');
-});
+  ['all gateways confirm it', [async () => new Response(), async () => new Response()], 0],
+  ['a gateway cannot be reached', [async () => new Response(), async () => Promise.reject(new TypeError())], 1],
+  ['a gateway does not answer in time', [async () => new Response(), () => new Promise<never>(() => {})], 1],
+  ['a gateway refuses', [async () => new Response(null, { status: 401 })], 1],
+  ['the next start clears the account again, and has no gateway left to ask', [], 0],
+])(
+  'signing out cancels the browser’s push subscription, unless all gateways confirm that they send no more pushes: %s',
+  async (_what, answers, ends) => {
+    vi.useFakeTimers();
+    const unsubscribe = vi.fn(async () => true);
+    const pushManager = { getSubscription: async () => ({ endpoint: PUSH_ENDPOINT, unsubscribe }) };
+    vi.stubGlobal('navigator', { serviceWorker: { getRegistrations: async () => [{ pushManager }] } });
+    localStorage.setItem('halvex_native_push_token_v1', 'phone');
+    answers.forEach((_, i) => void saveDaemonToken('did:quor:a', 'token', `https://${i}.example`));
+    const done = createClearAccount({
+      resetStores: async () => {},
+      fetch: (url) => answers[Number(new URL(url).hostname[0])]!(),
+    })();
+    await vi.advanceTimersByTimeAsync(1_200);
+    await done;
+    expect(unsubscribe).toHaveBeenCalledTimes(ends);
+    expect(localStorage.getItem('halvex_native_push_token_v1')).toBe(ends ? null : 'phone');
+  },
+);
 
 test('some data of a signed-out account stays on the device, but is deleted before another account is installed', async () => {
   const me = `did:quor:${'a'.repeat(32)}`;

@@ -137,7 +137,7 @@ test.each(['', '@ab', 'a'.repeat(MAX_HANDLE_LENGTH + 1), 'ann-b'])(
   },
 );
 
-test('after creating an account, the user is signed in at once', async () => {
+test('a user who has created an account is signed in without a further step', async () => {
   const { gate, device, accountVault, steps } = createDevice();
   const passwords = { password: '135790', confirmPassword: '135790' };
   const made = await gate.createAccount({ ...passwords, quorId: '@Ann', nickname: ' Ann B ' });
@@ -226,16 +226,19 @@ const ways: [what: string, text: () => Promise<string>, data: Partial<VaultData>
   ],
 ];
 
-test.each(ways)('an account can be restored on an empty device from %s', async (_what, text, data, friends) => {
-  const { restore, device, accountVault } = createDevice({ typed: 'self' });
-  expect(await restore({ text: await text(), pairingPassword: 'for the code', quorId: 'typed' })).toMatchObject({
-    data,
-  });
-  expect(device.people?.contacts).toEqual(friends);
-  // The app knows that the account's earlier chats are not on this device.
-  expect(accountVault.chatsSince()).toBeGreaterThan(0);
-  accountVault.lock();
-});
+test.each(ways)(
+  'an account can be restored on an empty device from its recovery phrase, its private key or an account link: %s',
+  async (_what, text, data, friends) => {
+    const { restore, device, accountVault } = createDevice({ typed: 'self' });
+    expect(await restore({ text: await text(), pairingPassword: 'for the code', quorId: 'typed' })).toMatchObject({
+      data,
+    });
+    expect(device.people?.contacts).toEqual(friends);
+    // The app knows that the account's earlier chats are not on this device.
+    expect(accountVault.chatsSince()).toBeGreaterThan(0);
+    accountVault.lock();
+  },
+);
 
 test('if unlocking fails, the user reads the reason in their language', async () => {
   const { gate, accountVault } = createDevice();

@@ -37,7 +37,7 @@ test.each([
     Infinity,
     ['correct horse battery staple', 'kV8#qLz2!mTx', '床前明月光疑是地上霜', 'x7qk2mvp9wzt4h'],
   ],
-])('estimated time to guess a password: %s', (_when, least, most, passwords) => {
+])('the app estimates how long it takes to guess a password: %s', (_when, least, most, passwords) => {
   for (const password of passwords) {
     expect(guessTime(password), password).toBeGreaterThanOrEqual(least);
     expect(guessTime(password), password).toBeLessThan(most);

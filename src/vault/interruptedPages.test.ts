@@ -69,7 +69,7 @@ const endings: [
 ];
 
 test.each(endings)(
-  'no contacts are lost if the page is closed while the user is %s',
+  'no contacts are lost if the page is closed while the user signs in or out, or installs the account again: %s',
   async (_what, passwords, prepare, act) => {
     for (let writes = 0; ; writes++) {
       const ann = await createAnn();

@@ -83,7 +83,7 @@ const isSettled = async (page: Page) => {
 };
 
 test.each(['a new device', 'the phone on which it was created'])(
-  "if the user installs the account on %s with a wrong password, that device can still take over the account's own password",
+  "if the user installs their account with a wrong password, the device can still take over the account's own password: %s",
   async (where) => {
     const ann = await createAnn();
     const page = await mistype(ann, where === 'the phone on which it was created' ? ann.phone : undefined);

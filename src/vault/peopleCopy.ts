@@ -61,8 +61,8 @@ type Known = { rev: number; people: People | null; madeAt: number; handle?: Chos
 type Joined = { people: People; madeAt: number; handle: ChosenHandle | null };
 
 /**
- * "carried": the gateway does not store contact lists, so the contacts are in the copy of the recovery phrase. "closed": the copy of the
- * contact list cannot be decrypted.
+ * The result of syncing the contact list. "carried": the gateway does not store contact lists, so the contacts are in the copy of the
+ * recovery phrase. "closed": the copy of the contact list cannot be decrypted.
  */
 export type PeopleSync = 'up to date' | 'carried' | 'closed' | 'failed';
 

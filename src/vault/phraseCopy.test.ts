@@ -121,29 +121,22 @@ test("a mistyped password opens this device only, and the account's own password
 
 const hotel = () => new Response('<h1>Welcome</h1>');
 test.each([
-  [
-    'counts as uploaded if the gateway answers without a text',
-    () => new Response(null, { status: 204 }),
-    undefined,
-    'handle',
-  ],
-  [
-    'counts as uploaded if the gateway answers with a text',
-    () => new Response('stored', { status: 201 }),
-    undefined,
-    'handle',
-  ],
-  ["does not count as uploaded if the login page of a hotel's Wi-Fi answers", hotel, hotel, 'words'],
-])('the recovery phrase %s', async (_what, answer, health, wayBack) => {
-  const { page, quorId } = await signUp({
-    async fetch(...request) {
-      if (request[0].endsWith('/put')) return answer();
-      return (request[0].endsWith('/health') && health?.()) || fetchWithTimeout(...request);
-    },
-  });
-  expect(await page.online()).toBe(wayBack === 'handle');
-  expect(page.accountVault.accountInVault()).toEqual({ quorId, wayBack });
-});
+  ['the gateway confirms it without a text', () => new Response(null, { status: 204 }), undefined, 'handle'],
+  ['the gateway confirms it with a text', () => new Response('stored', { status: 201 }), undefined, 'handle'],
+  ["the login page of a hotel's Wi-Fi answers in place of the gateway", hotel, hotel, 'words'],
+])(
+  'the recovery phrase counts as uploaded only if the gateway has confirmed it: %s',
+  async (_what, answer, health, wayBack) => {
+    const { page, quorId } = await signUp({
+      async fetch(...request) {
+        if (request[0].endsWith('/put')) return answer();
+        return (request[0].endsWith('/health') && health?.()) || fetchWithTimeout(...request);
+      },
+    });
+    expect(await page.online()).toBe(wayBack === 'handle');
+    expect(page.accountVault.accountInVault()).toEqual({ quorId, wayBack });
+  },
+);
 
 test('an account with a hundred large groups can still sync friends and blocked people', async () => {
   const { quorId, page: first } = await signUp();

@@ -9,40 +9,40 @@ const [phrase, key, nothing] = [
 ];
 
 const cases: [what: string, found: DeviceState, brought: ArrivingSecrets, way: string, mustAsk?: 'asks'][] = [
-  ['on a new device replaces nothing', { whose: 'nobody', isRunning: false, vault: null }, phrase, 'moveIn'],
+  ['a new device has nothing to delete', { whose: 'nobody', isRunning: false, vault: null }, phrase, 'moveIn'],
   [
-    'keeps the vault if the same account is signed in, and the user enters no new password',
+    'the vault stays if the same account is signed in, and the user enters no new password',
     { whose: 'same', isRunning: true, vault },
     nothing,
     'join',
   ],
   [
-    'replaces only the vault if the same account is signed in, and the user enters a new password',
+    'only the vault is replaced if the same account is signed in, and the user enters a new password',
     { whose: 'same', isRunning: true, vault },
     phrase,
     'lockAnew',
   ],
   [
-    'replaces only the vault if the same account is signed in, but its vault was lost',
+    'only the vault is replaced if the same account is signed in, but its vault was lost',
     { whose: 'same', isRunning: true, vault: null },
     phrase,
     'lockAnew',
   ],
   [
-    'replaces everything if the same account was signed out',
+    'everything is replaced if the same account was signed out',
     { whose: 'nobody', isRunning: false, vault },
     phrase,
     'moveIn',
   ],
   [
-    'asks before it replaces the account of another person',
+    'the user is asked if the account of another person is signed in',
     { whose: 'other', isRunning: true, vault: { isSame: false, hasWords: true } },
     phrase,
     'moveIn',
     'asks',
   ],
   [
-    'asks before it deletes the chats of another person whose vault was lost',
+    'the user is asked if there are chats of another person whose vault was lost',
     { whose: 'other', isRunning: false, vault: null },
     phrase,
     'moveIn',
@@ -50,20 +50,20 @@ const cases: [what: string, found: DeviceState, brought: ArrivingSecrets, way: s
   ],
   // In the following cases, the recovery phrase is only in the vault on the device.
   [
-    'by its private key keeps the vault if the same account is signed in',
+    'a private key leaves the vault as it is if the same account is signed in',
     { whose: 'same', isRunning: true, vault },
     key,
     'join',
   ],
   [
-    'by its private key asks before it replaces the vault if the same account is locked',
+    'a private key replaces the vault only after a question if the same account is locked',
     { whose: 'same', isRunning: false, vault },
     key,
     'lockAnew',
     'asks',
   ],
   [
-    'by its private key asks before it replaces the vault if the same account was signed out',
+    'a private key replaces the vault only after a question if the same account was signed out',
     { whose: 'nobody', isRunning: false, vault },
     key,
     'moveIn',
@@ -71,6 +71,9 @@ const cases: [what: string, found: DeviceState, brought: ArrivingSecrets, way: s
   ],
 ];
 
-test.each(cases)('installing an account %s', (_what, found, brought, way, mustAsk) => {
-  expect(planInstall(found, brought)).toEqual({ way, mustAsk: mustAsk === 'asks' });
-});
+test.each(cases)(
+  'installing an account asks before it deletes what may exist nowhere else: %s',
+  (_what, found, brought, way, mustAsk) => {
+    expect(planInstall(found, brought)).toEqual({ way, mustAsk: mustAsk === 'asks' });
+  },
+);

@@ -50,7 +50,7 @@ test.each([
   [`abandon ${phrase}`, false],
   [phrase.replace('about', 'halvex'), false],
   ['', false],
-])('whether %j is a valid recovery phrase: %s', (text, valid) => {
+])('a recovery phrase is valid only with twelve words of the list and the right checksum: %j (%s)', (text, valid) => {
   expect(isValidMnemonic(text)).toBe(valid);
 });
 

@@ -128,7 +128,7 @@ export async function storeVault(data: VaultData, password: string, extras: Vaul
   if (!writeLocalJson(VAULT_KEY, record)) throw new ErrorForUser('common.storageFull');
 }
 
-/** The fields that stay the same when the user changes the password or the handle. */
+/** The fields of the vault that stay the same when the user changes the password or the handle. */
 export function extrasToKeep(): VaultExtras {
   const { did, isOwnPassword, sealed, lacksHistory, chatsSince } = load() ?? {};
   return { did, isOwnPassword, sealed, lacksHistory, chatsSince, ...correctedDates() } as VaultExtras;
@@ -223,7 +223,7 @@ function correctedDates() {
   };
 }
 
-/** Stores the corrected dates and returns when the password was set. */
+/** Stores the corrected dates of the password and the handle. Returns the date of the password. */
 export function settleDates(): number {
   const dates = correctedDates();
   if (dates.passwordSetAt !== passwordSetAt() || dates.datedBy !== readWhole(load()?.datedBy)) changeVault(dates);

@@ -90,11 +90,14 @@ test.each([
   ['half a DID', BEA.slice(0, 20), 'addFriend.notFound'],
   ['an unknown handle', '@nobody', 'addFriend.notFound'],
   ['only a punctuation mark', '!', 'addFriend.notFound'],
-] as const)('no friend request is sent if the user enters %s', async (_who, input, toast) => {
-  const { store, actions, sent, toasts } = start();
-  await actions.sendFriendRequest(input);
-  expect([sent, store.get().friendReqs, toasts]).toEqual([[], [], [translate(toast)]]);
-});
+] as const)(
+  'no friend request is sent if the user enters neither the handle nor the DID of another person: %s',
+  async (_who, input, toast) => {
+    const { store, actions, sent, toasts } = start();
+    await actions.sendFriendRequest(input);
+    expect([sent, store.get().friendReqs, toasts]).toEqual([[], [], [translate(toast)]]);
+  },
+);
 
 test('adding a person who is a friend already opens their chat, and adding a stranger who has written sends a friend request', async () => {
   const friend = start({ contacts: [person(BEA, 'Bea')] });

@@ -126,7 +126,7 @@ export function createFriendActions(app: Deps) {
     // who believes to have been accepted.
     if (await services.stateSaver.saveOrFail().then(() => keep(answer), sayWhy))
       return report(await sendOnce(answer), 'toast.friendAccepted');
-    // The new friend could not be stored, so change the contact back. Their friend request is still there.
+    // The new friend could not be stored, so the contact becomes what it was before. Their friend request is still there.
     store.set('contacts', (all) => updateContact(all, did, (contact) => known ?? { ...contact, unconfirmed: true }));
   }
 
@@ -180,7 +180,7 @@ export function createFriendActions(app: Deps) {
     sendFriendRequest,
     acceptFriend,
 
-    /** Called after each login. Sends the requests and answers that were made offline. */
+    /** Called after each login. Sends the friend requests, and the answers to them, that the user made offline. */
     async sendWaitingRequests(): Promise<void> {
       await Promise.all(
         store

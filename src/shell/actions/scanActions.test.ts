@@ -79,7 +79,7 @@ test.each([
   ['the DID of a group joins the group', GROUP_DID, [{ joined: GROUP_DID }]],
   // This pairing code contains a secret, so the app neither looks it up in the directory nor copies it.
   ['the pairing code of an old device does nothing', 'halvex-sync://v1/pair?id=1&sec=2', []],
-])('scanning %s', async (_what, text, events) => {
+])('a scanned text causes the action that fits it: %s', async (_what, text, events) => {
   expect(await scan(text)).toEqual(events);
 });
 

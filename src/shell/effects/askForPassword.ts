@@ -18,7 +18,10 @@ export function askForPassword({ services }: App): () => void {
   const { accountVault, overlays, toast } = services;
   let isAsking = false;
   let isOver = false;
-  /** Questions that the user closed. They come again after a reload, but not at every login, or a hostile gateway could ask for ever. */
+  /**
+   * Questions for the password that the user has closed. They come again after a reload, but not at every login, or a hostile gateway could
+   * ask for ever.
+   */
   const closed = new Set<Question>();
 
   const handleHere = () => accountVault.getVaultHints()?.quorId ?? '';

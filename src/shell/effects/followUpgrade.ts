@@ -27,7 +27,8 @@ export function followUpgrade({ store, services }: App, reload = () => location.
         () => false,
       );
       if (isStopped) return;
-      // Check again, because the user may have started something, such as a call, while the state was being stored.
+      // Check again whether the page may reload, because the user may have started something, such as a call, while the state was being
+      // stored.
       if (isStored && !isInUse() && isKept(store.get())) return reload();
     }
     timer = setTimeout(loadWhenFree, CHECK_IF_PAGE_MAY_RELOAD_INTERVAL_MS);

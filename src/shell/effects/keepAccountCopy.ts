@@ -21,8 +21,8 @@ export function keepAccountCopy({ store, services }: App): () => void {
     timer = setTimeout(sync, UPDATE_ACCOUNT_COPY_AT_GATEWAY_DELAY_MS);
   };
   /**
-   * Stores a new setting for who may see that the user is online in the profile, which the user's other devices receive. If the setting
-   * came from one of them, the profile has it already, and there is nothing to do.
+   * Stores the user's new presence setting in the profile, which their other devices receive. If the setting came from one of these
+   * devices, the profile has it already, and there is nothing to do.
    */
   const notePresence = (presence: PresenceMode) => {
     const known = services.profileStore.load();

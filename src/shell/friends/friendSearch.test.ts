@@ -44,7 +44,7 @@ test.each<[string, string, object[]]>([
   ],
   ['half a DID says that it is invalid', BEA.slice(0, 20), [{ status: 'invalid' }]],
   ['the DID of a group finds the group', GROUP_DID, [{ status: 'found', peer: { nickname: 'Group', isGroup: true } }]],
-])('searching for %s', async (_what, text, expected) => {
+])('searching finds people by handle or DID, and says if a text is neither: %s', async (_what, text, expected) => {
   expect(await answers(text)).toMatchObject(expected);
 });
 

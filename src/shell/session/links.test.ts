@@ -87,9 +87,12 @@ test.each<[string, OpeningLink, Partial<AppState>, object]>([
     { groups: [group()] },
     { did: [['join', toGroup]], asked: [], isSettled: true },
   ],
-])('a link to %s adds no friend and joins no group without asking the user', (_whom, link, state, expected) => {
-  expect(follow(link, state)).toEqual(expected);
-});
+])(
+  'a link to a person or group adds no friend and joins no group without asking the user: %s',
+  (_whom, link, state, expected) => {
+    expect(follow(link, state)).toEqual(expected);
+  },
+);
 
 test('tapping a notification about a new group opens the group as soon as its invitation has been read', () => {
   vi.stubGlobal('location', { href: `${web}/` });

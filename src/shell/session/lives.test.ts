@@ -22,7 +22,7 @@ const ends = (what: string) => [
   ...[`first ${what} ending`, `first ${what} over`],
 ];
 
-test('when the session starts, this tab becomes the leading one, or the app logs in, each feature runs its step for that, in the order of the list, and undoes it once', () => {
+test('when the session starts, when this tab takes the lead, and after each login, all features run their steps in the order of the list, and later undo them once, in reverse order', () => {
   const { lives, news } = twoFeatures();
   lives.start();
   lives.lead(false);

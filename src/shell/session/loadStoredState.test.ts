@@ -177,7 +177,8 @@ test('a chat that the user taps while messages are loading is loaded first, but 
   const { store, threads, told, isListed, readOn, readAll } = start(await fillDisk());
   await isListed();
   store.set('wantedThread', CAL);
-  // The first of these two parts was already being loaded when the user tapped the chat. The second one contains that chat.
+  // The first of these two parts of the stored conversations was already being loaded when the user tapped the chat. The second one
+  // contains that chat.
   await readOn(2);
   await vi.waitFor(() => expect(store.get()).toMatchObject({ inThread: true, activeContactDid: CAL }), 60_000);
   expect(store.get()).toMatchObject({ storedStateLoaded: false, unreadDividerId: T + 4 });
@@ -195,7 +196,7 @@ test('a chat that the user taps while messages are loading is loaded first, but 
   });
 });
 
-test('if loading is cancelled, the next start keeps new messages, but does not bring back deleted ones', async () => {
+test('if loading the stored messages is cancelled, the next start keeps new messages, but does not bring back deleted ones', async () => {
   const disk = await fillDisk();
   const first = start(disk);
   await first.isListed();

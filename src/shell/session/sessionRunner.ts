@@ -72,8 +72,7 @@ export function createSessionRunner(app: App) {
 
   function start(): void {
     if (running) return;
-    // Throws if the address of the gateway does not use TLS. It is called here and not in `run`, so that the error reaches the error
-    // screen.
+    // Throws if the address of the gateway does not use TLS. Such an error reaches the error screen only from here, and not from `run`.
     const wsUrl = resolveWsUrl();
     const current = new AbortController();
     running = current;
