@@ -133,7 +133,7 @@ test.concurrent('a new user can sign up offline; if the handle turns out to be t
   await app.newUser('fay_s');
   await context.setOffline(false);
   const question = page.getByRole('alertdialog', { name: '@fay_s belongs to somebody else' });
-  // The handle that the user typed is already taken. If they don't choose another one yet, they have no handle.
+  // The handle that the user typed is already taken. After "Cancel", they have no handle until they choose another one.
   await question.getByRole('button', { name: 'Cancel' }).click();
   await page.getByRole('button', { name: 'Me', exact: true }).click();
   await page.getByRole('button', { name: 'Sign out' }).waitFor();

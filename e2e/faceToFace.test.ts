@@ -68,7 +68,7 @@ test.concurrent('an account moves only to the device that its user confirms, and
   await cal.page.getByText('The connection ended before everything was stored').waitFor();
   expect(await accountOn(cal)).toEqual(stranger);
 
-  // The app asks for the password before it shows each code, because somebody else may have picked up the unlocked phone.
+  // The app asks for the password before it shows each QR code, because somebody else may have picked up the unlocked phone.
   await ada.page.getByRole('button', { name: 'Make a new code' }).click();
   code = await confirmTransfer(ada.page);
   await scanTransferCode(cal.page, code);
@@ -224,8 +224,8 @@ test.concurrent('a transfer that breaks off or finds no gateway shows an error, 
 });
 
 /**
- * Writes a message every second, and returns a function that stops this and returns the texts. Not faster, because the new device fetches
- * missing messages in portions of 30, up to a minute apart.
+ * Writes a message every second. Returns a function that stops this, and returns the written texts. More messages would take too long to
+ * arrive: the new device fetches missing ones in portions of 30, up to a minute apart.
  */
 async function keepWriting({ page }: Person): Promise<() => Promise<string[]>> {
   const writing = await (await appIn(page)).evaluateHandle(({ store, services }) => {
@@ -256,7 +256,7 @@ test.concurrent('messages that a friend writes while an account moves arrive onc
   const app = await startApp(context);
   const [ada, ben] = await app.twoUsers();
   const [gone, fresh] = await Promise.all([app.newUser('cal_m'), app.newUser('dee_o')]);
-  // Start the transfer from a new tab, which holds the connection.
+  // Start to move the account in a new tab, because that tab is the one that is connected to the gateway.
   const tab = { ...ada, page: await ada.context.newPage() };
   await tab.page.goto(app.origin);
   await tab.page.getByRole('heading', { name: /^Chats/ }).waitFor();
@@ -268,7 +268,7 @@ test.concurrent('messages that a friend writes while an account moves arrive onc
   const before = (await textsOn(ada)).length;
   await gone.page.close();
   // The new device was closed before it confirmed that it has received the account. It may have stored everything, so the old device asks
-  // the user.
+  // the user whether the new device shows the chats.
   const question = tab.page.getByRole('alertdialog', { name: 'Does the new device show your chats?' });
   await question.waitFor();
   expect((await textsOn(ada)).length).toBe(before);

@@ -146,7 +146,7 @@ test('an uploaded HTML page is only downloaded, and its script never runs', asyn
   const opened = page.waitForEvent('download');
   await page.goto(address).catch(() => {});
   expect((await opened).url()).toBe(address);
-  // The uploaded page's script does not run in an iframe of the app, either.
+  // If a page of the gateway opens the uploaded page in an iframe, the browser also only downloads it.
   await page.goto(`${gateway.origin}/security.html`);
   const framed = page.waitForEvent('download');
   await page.evaluate((src) => {

@@ -123,7 +123,7 @@ test('a post for one friend reaches only that friend; if the gateway refuses a p
   expect(app.seenByGateway()).not.toContain('Lake day');
 });
 
-test('a deletion and a comment made offline reach friends after the next start', async () => {
+test('if a user deletes a post and writes a comment offline, friends see both changes after the next start of the app', async () => {
   await (await appIn(ben.page)).evaluate(({ services }) =>
     services.momentsActions.publish({
       ...{ text: 'Dinner?', images: [], visibility: 'all', selectedDids: [], reminderDids: [] },

@@ -1,4 +1,4 @@
-/** Replaces the built app by an artificial newer version: the same code, ten minutes younger, with new file names. */
+/** Replaces the built app by an artificial newer version: the same code with new file names, and with a build time ten minutes later. */
 import { createHash } from 'node:crypto';
 import { cpSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';

@@ -10,7 +10,7 @@ const root = resolve(import.meta.dirname, '..');
 const folder = join(root, 'build', 'nextRelease');
 
 /** For each source file, the texts to replace, with their replacements. */
-const SOURCE_CHANGES: Record<string, readonly [former: string, next: string][]> = {
+const SOURCE_CHANGES_OF_NEXT_RELEASE: Record<string, readonly [former: string, next: string][]> = {
   'src/protocol/protocolVersion.ts': [['PROTOCOL_VERSION = 1', 'PROTOCOL_VERSION = 2']],
 
   // Adds the signal "wave", which the friend's app counts.
@@ -59,7 +59,7 @@ const nextRelease = (): Plugin => ({
   enforce: 'pre',
   transform(code, id) {
     let next = code;
-    for (const [former, changed] of SOURCE_CHANGES[relative(root, id)] ?? []) {
+    for (const [former, changed] of SOURCE_CHANGES_OF_NEXT_RELEASE[relative(root, id)] ?? []) {
       if (!next.includes(former)) throw new Error(`${id} has no "${former}" any more`);
       next = next.replace(former, () => changed);
     }

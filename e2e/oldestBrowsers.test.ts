@@ -59,7 +59,10 @@ for (const name of Object.keys(REGEX_FEATURES_MISSING_IN_OLD_BROWSERS))
 
 type Use = { name: string; path: string; at: number };
 
-/** Lists the functions that a script calls without checking that they exist. Collects the names of the script's own methods in `own`. */
+/**
+ * Lists the functions that a script calls without checking that they exist. Adds the names of the methods that the script itself defines to
+ * `own`.
+ */
 function usesIn(code: string, own: Set<string>): Use[] {
   const [relied, named, asked] = [new Set<object>(), new Set<object>(), new Set<string>()];
   const uses: Use[] = [];
@@ -71,7 +74,8 @@ function usesIn(code: string, own: Set<string>): Use[] {
     named.add(key);
     if (key.type === 'Identifier') own.add(key.name);
   };
-  // Outer expressions are visited first, so a called function is in `relied` before it is visited itself.
+  // The code is read from the outside to the inside: a call comes before the name of the called function. So `relied` already contains the
+  // function when its name is reached.
   new Visitor({
     CallExpression: ({ callee, optional }) => void (optional || relied.add(callee)),
     NewExpression: ({ callee }) => void relied.add(callee),

@@ -337,7 +337,7 @@ test('developers can add only gateways that work, and closing the network radar 
   const { frames } = await running();
   await expect.poll(async () => (await running()).frames).toBeGreaterThan(frames + 5);
   expect((await running()).timers).toBe(1);
-  // A gateway that was only tried is not kept after a reload. Otherwise the app might move there when its own one fails.
+  // A gateway that was only tried is not kept after a reload. Otherwise the app might move there when its own gateway fails.
   await radar.getByRole('tab', { name: 'Gateways (1)' }).click();
   await radar.getByText(new URL(before).host, { exact: true }).waitFor();
   expect(await radar.getByText(origin, { exact: true }).count()).toBe(0);

@@ -63,7 +63,7 @@ export async function openFile(page: Page, buffer: Buffer, password = TEST_ACCOU
   await page.keyboard.press('Enter');
 }
 
-/** Does something that loads an account, and waits for the reload that follows. */
+/** Calls `act`, which installs an account, and waits for the reload that follows. */
 export async function arrives(page: Page, act: () => Promise<void>): Promise<void> {
   const reloaded = page.waitForEvent('domcontentloaded');
   await act();

@@ -64,7 +64,7 @@ const allowed = {
   e2e: ['server', 'src', 'scripts'],
   bench: ['server', 'src', 'e2e', 'scripts'],
 };
-/** The shell may import everything. Folders without an entry are features, and may import the common folders. */
+/** The folder `src/shell` may import everything. Folders without an entry are features, and may import the common folders. */
 const inSource = readdirSync(join(root, 'src')).map((name) => `src/${name}`);
 allowed['src/shell'] = inSource;
 for (const folder of inSource) allowed[folder] ??= common;
@@ -137,8 +137,8 @@ for (const top of ['src', 'server', 'dev', 'e2e', 'bench']) {
       for (const [name] of source.replace(/^import type .*?;$|typeof \w+/gms, '').matchAll(/\w+Texts\b/g))
         asked.add(name);
     if (source.includes('satisfies Feature;')) features.set(file.replace(/(\/index)?\.tsx?$/, ''), file);
-    // Report dates from other devices that are read as ordinary numbers instead of by `readTime`. The compiler does not notice this if the
-    // current time is the fallback.
+    // Find dates from other devices that are read as ordinary numbers instead of by `readTime`. They can be recognised by their default
+    // value, the current time.
     if (/\bread(Number|Whole)\([^;]*?\) \?\? [\w.]*\b(now|sharedNow)\b/.test(source))
       problems.push(`${file}: a time from elsewhere is read by readTime`);
     const { module } = parseSync(file, source);
@@ -166,7 +166,7 @@ for (const top of ['src', 'server', 'dev', 'e2e', 'bench']) {
 }
 
 for (const [name, file] of unasked) if (!asked.has(name)) problems.push(`${file}: nobody asks for ${name}`);
-/** Every feature has to be in the app's list. Importing it elsewhere does not add it to the app. */
+/** The file `shell/features.ts` has to list every feature. Importing a feature elsewhere does not add it to the app. */
 const listed = imports.get('src/shell/features');
 for (const [name, file] of features)
   if (!listed.has(name)) problems.push(`${file}: shell/features.ts does not list it`);

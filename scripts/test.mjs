@@ -52,7 +52,7 @@ const checks = only.length
       buildAll().catch(() => {}),
     ]);
 async function giveUp(reason) {
-  // Wait until the packages are installed, because an interrupted installation would start from the beginning in the next run.
+  // Wait until all packages are installed. Otherwise the next run would have to install them from the beginning.
   await installed;
   console.log(reason);
   process.exit(1);

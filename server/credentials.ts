@@ -110,7 +110,7 @@ export function checkProof(asked: Challenge, data: unknown): { did: Did; identit
  */
 export async function gatewayDid(store: Store): Promise<Did> {
   const key = await secretFrom(store, 'gateway-key', () => {
-    // The key is not exported through a key object, because Node 20 can hang forever when it exports a new key as JWK.
+    // Gets the new key in the format DER, because Node 20 can hang forever when it exports a new key as JWK.
     const { publicKey, privateKey } = generateKeyPairSync('ed25519', {
       publicKeyEncoding: { type: 'spki', format: 'der' },
       privateKeyEncoding: { type: 'pkcs8', format: 'der' },

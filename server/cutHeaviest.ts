@@ -1,6 +1,6 @@
 type Questions<T> = {
   amountOf(part: T): number;
-  /** The network to which this connection or list belongs. Everything in one network counts together. */
+  /** The network to which this connection or list belongs. The memory that one network uses is added up. */
   sourceOf(part: T): string;
   cut(part: T): void;
 };

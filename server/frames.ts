@@ -35,7 +35,7 @@ const MAX_NESTED_JSON_LEVELS = 32;
 
 /** Frames up to this length are always parsed quickly, so `isSlowToParse` does not check them. */
 const MAX_JSON_LENGTH_WITHOUT_COMPLEXITY_CHECK = 8_192;
-/** How many of each of these characters a frame may contain. Long frames of our apps contain only a few long fields or a list of names. */
+/** How many brackets and commas a frame may contain. Long frames of our apps contain only a few long fields or a list of names. */
 const MAX_BRACKETS_AND_COMMAS_IN_JSON = [
   ['{', 5_000],
   ['[', 5_000],

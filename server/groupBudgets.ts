@@ -41,7 +41,7 @@ export function createGroupBudgets({ settings, clock, sources, noteRefusal }: De
 
   /**
    * A change counts for the budget of the member, and for those of the networks from which the member connects. Accounts cost nothing, so
-   * an attacker could otherwise use a new member for each few changes.
+   * an attacker could otherwise add a new member whenever one has used up their budget.
    */
   const budgetsOf = (group: string, did: string) => [
     { key: `${group} ${did}`, most: settings.groupChanges },

@@ -33,7 +33,7 @@ const GROUP_ID_PATTERN = /^did:quor:group:[0-9a-f]{16}$/;
 const MAX_GROUP_COMMIT_HEX_DIGITS = 128 * 1024;
 /**
  * For the rate limit, one group commit counts as this many frames, because the apps of all members have to judge and store it. With the
- * default settings, a connection can send 20 commits at once, and two a second in the long run.
+ * default settings, a connection can send 20 commits without a pause, and two a second in the long run.
  */
 const GROUP_COMMIT_RATE_LIMIT_COST_IN_FRAMES = 100;
 /** How many commits one answer contains. A client that needs more asks again, from the last commit that it got. */
@@ -57,7 +57,10 @@ const MAX_CACHED_GROUPS = 2_000;
 const MAX_FORMER_MEMBERS_REMEMBERED_PER_GROUP = 1_000;
 /** A commit gets its date before it is written. After this time at the latest, other gateways can read it in the database. */
 const MAX_TIME_TO_STORE_GROUP_COMMIT_MS = 10_000;
-/** The field `term` in frames with commits. It is always the same, because a single database numbers all commits. */
+/**
+ * The field `term` in frames with commits. It says to which numbering a commit belongs. There is only one, because a single database
+ * numbers all commits.
+ */
 const CONSTANT_TERM_FIELD_OF_GROUP_COMMITS = 1;
 
 type CommitRow = { seq: number; sender: Did; taken_at: number; payload_hex: string };
@@ -120,7 +123,7 @@ export function createGroups(deps: Deps) {
   const leavers = new Map<GroupId, Set<Did>>();
   /** For each group, the last commit that was sent to the members who are connected here, and when the gateway accepted it. */
   const lastSent = new Map<GroupId, { seq: number; at: number }>();
-  /** Runs work with the same key one after the other, so that each frame finds what the frame before it has changed. */
+  /** Runs all work for one group, or for one person, one after the other, so that each frame finds what the frame before it has changed. */
   const inTurnOf = createQueues();
   /** Groups whose last commit is not on the disk yet. The promise resolves when it is. Until then, a crash could undo it. */
   const uncommitted = new Map<GroupId, Promise<void>>();
@@ -248,7 +251,7 @@ export function createGroups(deps: Deps) {
       if (!maker) return 'invalid';
       const next = { seq: before.seq + 1, sender: maker, taken_at: now() };
       const { log, verdict } = judge(groupId, before, claim, next);
-      // If the group does not exist yet, the first commit has to found it. Any other commit is refused.
+      // If the group does not exist yet, only the commit that creates it is accepted.
       if (!log.record) return 'invalid';
       // A former member can send a commit that proves that their removal was not allowed. Then they are a member again.
       if (!isIn(before) && !isIn(log)) return 'no member';
@@ -358,7 +361,8 @@ export function createGroups(deps: Deps) {
     const behind = (await newestOf([...lastSent.keys()])).filter(isBehind);
     const turns = behind.map(({ group_id }) =>
       inTurnOf(group_id, async () => {
-        // Checks again, because the group may have got new commits while this code waited for its turn.
+        // Checks again whether the database lacks commits that members have read. While this code waited for its turn, members may have
+        // handed them in again.
         const [last] = (await newestOf([group_id])).filter(isBehind);
         if (!last) return;
         lastSent.delete(group_id);
@@ -397,7 +401,8 @@ export function createGroups(deps: Deps) {
     });
 
   const sync: FrameHandlers['GroupSync'] = inOrderOfSender(async (connection, { group_id, after_seq, is_short }) => {
-    // Networks take turns, because the logs of groups are long, and many people may ask for theirs at the same time.
+    // Requests for logs wait here for their turn. Networks take turns, because logs are long, and many people in one network may request
+    // them at the same time.
     await nextRound(sources.surroundingsOf(connection.did));
     if (!sockets().named(connection.name)) return;
     const groupId = groupIdOf(group_id);

@@ -150,7 +150,7 @@ export function createHttp(deps: Deps) {
         MAX_PARALLEL_DOWNLOADS_PER_PERSON * sources.breadthOf(network),
       ),
   };
-  /** Pauses after each piece of a file. These pauses leave more time to other clients than the pauses between requests. */
+  /** Pauses after each piece of a file. These pauses are longer than those between requests, and so leave more time to other clients. */
   const nextPiece = createRounds(MAX_PAUSE_FACTOR_AFTER_SENDING_FILE_PIECE);
   /** For each connection, how many of its requests have no answer yet. */
   const unanswered = new WeakMap<Socket, number>();
@@ -273,8 +273,8 @@ export function createHttp(deps: Deps) {
   }
 
   /**
-   * Sends a file in pieces, with a pause after each. With hundreds of downloads at once, new clients would otherwise have to wait until a
-   * piece of every file was sent.
+   * Sends a file in pieces, with a pause after each. During hundreds of parallel downloads, new clients would otherwise have to wait until
+   * a piece of every file was sent.
    */
   const inPieces = (reader: string) =>
     async function* (pieces: AsyncIterable<Uint8Array>) {
@@ -285,8 +285,8 @@ export function createHttp(deps: Deps) {
     };
 
   /**
-   * Disconnects clients that send many requests without waiting for answers. No browser or proxy does so, and thousands of requests at once
-   * would delay all other clients.
+   * Disconnects clients that send many requests without waiting for answers. No browser or proxy does so, and thousands of unanswered
+   * requests would delay all other clients.
    */
   function asksTooMuch({ socket }: IncomingMessage, response: ServerResponse): boolean {
     if (socket.destroyed) return true;

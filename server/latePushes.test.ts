@@ -34,8 +34,8 @@ test('after a push service refused everything for ten minutes, all phones are wo
     expect([await ann.receipt(), await eve.receipt()]).toEqual([undefined, undefined]);
     for (let i = 0; i < 4; i++) await gateway.advance(15_000);
   }
-  // The gateway has stored the push notifications and will send them later. So the messages are marked: no other gateway has to wake
-  // anybody for them.
+  // The gateway has stored the push notifications, and will send them later. So it has noted that no other gateway has to wake anybody for
+  // these messages.
   const unwoken = `SELECT 1 FROM mail WHERE ${inject('postgresUrl') ? 'wake IS NOT NULL' : 'unwoken = 1'}`;
   await expect.poll(() => gateway.store.query(unwoken)).toEqual([]);
   // While the push service refuses everything, the gateway tries it only now and then, and not once for each person.
@@ -184,7 +184,7 @@ test('a delayed push uses up storage space of the message’s sender until the p
     readers.push(reader);
     ann.relay(testEnvelope(ann.did, reader.did));
     await ann.receipt();
-    // The gateway waits for a moment before it sends a push notification, and would join the pushes about one conversation.
+    // The gateway sends a push notification only after a short delay. This gives it time to do so before the next message.
     await new Promise((resolve) => setTimeout(resolve, 500));
   }
   const waiting = async () => (await gateway.store.query('SELECT 1 FROM late_pushes')).length;

@@ -112,7 +112,7 @@ test('a push that the push service refuses is sent later, unless its reader has 
   expect([await pushedTo('bob'), await pushedTo('cal')].map(({ length }) => length)).toEqual([1, 0]);
 });
 
-test('a push about a group message names the group only if its writer is a member', async () => {
+test('a push about a group message names the group only if the message’s writer is a member', async () => {
   const { gateway, service, ann, bob, pushedTo } = await start();
   await bob.close();
   const group = groupIdOf(ann.did, 'r');

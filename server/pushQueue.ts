@@ -139,7 +139,7 @@ export function createPushQueue({ now, report }: Deps) {
     if (!line.running.size && !line.waiting.length) lines.delete(job.did);
     end(job, outcome);
     // The next push notification to this person begins in a later round of the event loop. If a push service fails, all of its waiting
-    // pushes end at once, and this function would call itself thousands of times.
+    // pushes end together. Without the delay, this function would then call itself thousands of times.
     if (line.waiting.length) setImmediate(() => advance(line));
   }
 
@@ -156,7 +156,7 @@ export function createPushQueue({ now, report }: Deps) {
       const [job] = next < 0 ? [] : ready.splice(next, 1);
       if (!job) break;
       if (!hostOf(job).isKnown) {
-        // This push notification was ready to be sent, but its push service has stopped answering since.
+        // This push notification was ready to be sent, but its push service has stopped answering since. So it goes back into the queue.
         place(job);
         continue;
       }
@@ -209,7 +209,8 @@ export function createPushQueue({ now, report }: Deps) {
   }
 
   function pauseHost(host: Host, askedAt: number) {
-    // The push service has accepted another push notification since this one was sent, or is already paused because of the same outage.
+    // The push service is not paused if it has accepted another push notification since this one was sent. Nor is it paused a second time
+    // because of the same outage.
     if (host.tookAt >= askedAt || host.restsUntil > now()) return;
     const longest =
       host.tookAt < 0 ? MAX_PAUSE_AFTER_PUSH_SERVICE_FAILURE_MS : MAX_RETRY_DELAY_IF_PUSH_SERVICE_WORKED_BEFORE_MS;

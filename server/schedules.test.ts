@@ -116,7 +116,7 @@ const countOf = (world: World, person: Person) =>
 
 /**
  * Puts a message into the queue of its writer. `twins` are further recipients, whose DIDs belong to nobody but end like those of real
- * readers. The gateway must not confuse the two.
+ * readers. The gateway must not confuse them with the readers.
  */
 function compose(world: World, from: Person, readers: readonly Person[], { twins = [] as Did[], size = 10 } = {}) {
   const id = randomBytes(16).toString('base64url');
@@ -270,7 +270,8 @@ const steps = {
     await putBack();
     for (const [i, person] of people.entries()) Object.assign(person, things[i]);
     for (const text of texts.slice(before)) if (text.state === 'taken') text.state = 'maybe';
-    // People who have stayed connected must still get new messages, although their numbers may have been used before.
+    // People who have stayed connected must still get new messages, although the older copy of the data gives these messages numbers that
+    // were already used.
     await steps.write(world, by, other);
   },
   async silence({ pushes }: World) {

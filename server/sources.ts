@@ -172,7 +172,7 @@ export function createSources(deps: Deps) {
     },
     /**
      * Call this when a person has disconnected. The limits of their address still count this person for ten minutes. If the connection of a
-     * whole school breaks, everybody reconnects at once and needs the higher limits.
+     * whole school breaks, everybody reconnects at the same moment and needs the higher limits.
      */
     left: (did: Did): void => void leftAt.set(did, now()),
     /** Returns the address from which this person last connected, or an empty text if it is not known. */
@@ -185,9 +185,9 @@ export function createSources(deps: Deps) {
     breadthOf: (network: Network): number =>
       network.times * Math.min(MAX_LIMIT_FACTOR_FOR_SHARED_IP_ADDRESS, Math.max(1, crowds.sumOf(network))),
     /**
-     * Whether so many more bytes may be stored for this person's address. `isTaken`: the recipients are online and fetch the data at once,
-     * or it replaces older data. Then the limit is twice as high. So people can still write to each other when an attacker at the same
-     * address has used up the usual limit.
+     * Whether so many more bytes may be stored for this person's address. `isTaken`: the recipients are online and fetch the data
+     * immediately, or it replaces older data. Then the limit is twice as high. So people can still write to each other when an attacker at
+     * the same address has used up the usual limit.
      */
     hasRoom: (did: Did, bytes: number, isTaken = false): boolean => !isFull(did, bytes, false, isTaken),
     /**

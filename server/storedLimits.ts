@@ -92,7 +92,7 @@ export const storedLimits = {
   /** The mailboxes: one row for each account that is connected, has published keys, or for which messages are waiting. */
   people: { countsFor: 'owner', most: 1, atLimit: 'it goes with the last letter to somebody who never was here' },
   present: { countsFor: 'owner', most: 1, atLimit: 'it goes with the connection' },
-  /** Changes that still have to be added to `text_usage`, which happens every few seconds. */
+  /** By how much the space that each account uses has changed. Every few seconds, these changes are added to the table `text_usage`. */
   text_changes: { countsFor: 'sender', atLimit: MESSAGE_REFUSED_AT_STORAGE_LIMIT },
   /** Files and backups. A single gateway with SQLite has them in the folders below instead. */
   contents: { countsFor: 'owner', atLimit: ENTRY_REFUSED_AT_STORAGE_LIMIT },

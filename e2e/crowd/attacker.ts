@@ -69,8 +69,8 @@ const attacks: Record<string, () => Promise<unknown>> = {
   },
 
   /**
-   * Sends envelopes that use no mailbox space: their readers are online and confirm at once, or don't exist. The gateway still remembers
-   * each one, to recognise duplicates.
+   * Sends envelopes that use no mailbox space: their readers are online and confirm them immediately, or don't exist. The gateway still
+   * remembers each envelope, to recognise duplicates.
    */
   async marks() {
     const here = new Set<Did>();

@@ -30,7 +30,7 @@ export type Command =
   | { do: 'end' }
   /** Waits until all messages have arrived, or until none has come for 30 seconds. */
   | { do: 'read'; written: [Thread, number][] }
-  /** Returns what the writer knows about one message. */
+  /** Returns when one message was written, and when and by which gateway it was accepted. */
   | { do: 'explain'; thread: Thread; n: number };
 
 /** Messages that one reader did not get, got twice, or got out of order. */
@@ -101,7 +101,7 @@ function live(i: number) {
   });
   const { openSocket } = ports;
   ports.openSocket = (url) => {
-    // When the client opens a new connection, it has given up the former one.
+    // The client only opens a new connection after it has lost or given up the former one. So count the former one as lost.
     lose();
     const socket = openSocket(url) as unknown as WebSocket;
     socket.on('close', () => client.isReady() || lose());

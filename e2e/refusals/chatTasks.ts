@@ -1,7 +1,7 @@
 import { attach, inMessageMenu, message, openThread, share, write } from '../steps';
 import { COPY_FAILED_TEXT, DISK_FULL_TEXT, hasRow, press, type Tasks } from './task';
 
-/** The tasks of `refusals.test.ts` in a conversation. */
+/** What users do in a conversation. `refusals.test.ts` does each of these tasks while something is refused. */
 export const chatTasks: Tasks = {
   write: {
     async act(page, { friend }) {

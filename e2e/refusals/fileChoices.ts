@@ -144,7 +144,7 @@ export const firstFileChoices: Readonly<Record<string, Choice>> = {
   },
 };
 
-/** Opens the file chooser, and passes a JavaScript expression that finds its input field to `answer`. */
+/** Opens the file chooser. Then calls `answer` with a JavaScript expression that finds the page's input field for files. */
 async function asked({ ask }: Choice, page: Page, answer: (field: string) => Promise<unknown>): Promise<void> {
   const chooser = page.waitForEvent('filechooser');
   await ask(page);

@@ -29,7 +29,7 @@ const withGroup = (sheet: SheetName, { isOwner = false, isIn = isOwner }: Others
     await page.getByRole('dialog').first().waitFor();
   };
 
-/** The tasks of `refusals.test.ts` that create or change a group. */
+/** How users create and change groups. `refusals.test.ts` does each of these tasks while something is refused. */
 export const groupTasks: Tasks = {
   'make a group': {
     prepare: async () => newName.choose(),

@@ -1,7 +1,7 @@
 import { openThread } from '../steps';
 import { COPY_FAILED_TEXT, DISK_FULL_TEXT, hasRow, isStored, openSheet, press, type Tasks } from './task';
 
-/** The tasks of `refusals.test.ts` with friends and groups. */
+/** What users do with friends and groups. `refusals.test.ts` does each of these tasks while something is refused. */
 export const peopleTasks: Tasks = {
   'look for somebody': {
     async act(page) {

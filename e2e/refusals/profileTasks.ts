@@ -3,7 +3,7 @@ import { TEST_ACCOUNT_PASSWORD } from '../steps';
 import { newName } from './newName';
 import { DISK_FULL_TEXT, press, type Tasks } from './task';
 
-/** The tasks of `refusals.test.ts` that change the user's own profile. */
+/** How users change their own profile. `refusals.test.ts` does each of these tasks while something is refused. */
 export const profileTasks: Tasks = {
   'change the own name': {
     async act(page) {

@@ -30,7 +30,7 @@ const beginWith = (what: 'nothing' | 'in' | 'out' | 'friendship') =>
     );
   };
 
-/** The tasks of `refusals.test.ts` that add or remove friends. */
+/** How users add and remove friends. `refusals.test.ts` does each of these tasks while something is refused. */
 export const requestTasks: Tasks = {
   'ask somebody to be a friend': {
     prepare: beginWith('nothing'),

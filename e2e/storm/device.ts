@@ -121,13 +121,15 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
       const tell = (what: string, text: string, reader = '', isFirst = false) => {
         const kept = `storm ${what} ${text} ${reader}`;
         if (!/^[a-z]{3}\d+$/.test(text) || localStorage.getItem(kept)) return;
-        // Use the time since the page began, because reports arrive in any order and the test changes the clocks.
+        // Take the time from `performance`, because the test changes the clocks. Each report needs its time, because reports arrive in any
+        // order.
         const at = performance.timeOrigin + (isFirst ? 0 : performance.now());
-        // Store this report, too, because a tab that is just closing may not be able to send it.
+        // Store the report as well, because a tab that is just closing may not be able to send it.
         localStorage.setItem(kept, String(at));
         void (globalThis as unknown as { stormNote(...note: unknown[]): void }).stormNote(what, text, reader, at);
       };
-      // Messages that show when this script first looks at the page may have arrived at any time since the page began.
+      // Messages that are there when this script first looks at the page may have arrived earlier. Report the time at which the page began
+      // to load for them.
       const look = (isFirst = false) => {
         const { conversations, myIdentity } = store.get();
         for (const [did, thread] of Object.entries(conversations))
@@ -215,7 +217,7 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
     async close(page: Page) {
       forget(page);
       const devtools = await context.newCDPSession(page).catch(() => undefined);
-      // Repeat the request, because Chromium sometimes forgets to close a page.
+      // Ask Chromium again to close the page, because it sometimes forgets to do so.
       const again = setInterval(() => devtools?.send('Page.close').catch(() => {}), 5_000);
       await page.close().finally(() => clearInterval(again));
     },

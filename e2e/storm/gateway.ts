@@ -40,9 +40,9 @@ export async function openGateway() {
       await killing;
     },
     /**
-     * Whether the gateway accepted the same message at both of these times, because it was killed before it had stored the first time.
-     * Readers who got the message before the kill leave it at its place: they cannot decrypt the second copy, so their app does not know
-     * which message has come again.
+     * Whether the gateway accepted the same message twice, at these two times, because it was killed before it had stored the first time.
+     * Readers who got the message before the kill do not move it: they cannot decrypt the second copy, so their app does not know which
+     * message it repeats.
      */
     tookTwice(one = 0, other = 0): boolean {
       const [first, second] = [Math.min(one, other), Math.max(one, other)];

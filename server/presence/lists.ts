@@ -12,7 +12,7 @@ import type { Sources } from '../sources';
 import { isThere, one, type Store } from '../store/store';
 import { storedLimits } from '../storedLimits';
 
-/** How many entries of a person's list of friends are written at once. Other clients would have to wait for a longer write. */
+/** How many entries of a person's list of friends one query writes. Other clients would have to wait for a longer write. */
 const FRIEND_LIST_ENTRIES_PER_DATABASE_WRITE = 200;
 /**
  * An app asks which people with the mode "fuzzy" it may see. Only this many of the people who allow it are looked at: those who were online
@@ -22,7 +22,7 @@ const MAX_PEOPLE_SEARCHED_IN_FUZZY_PRESENCE_MODE = 2_000;
 const ENDED_GATEWAY_PRESENCE_CLEANUP_INTERVAL_MS = 600_000;
 /**
  * For people with the mode "fuzzy", the time when they were last online is stored too early by a random amount, up to this. It has to be
- * less than an hour. Otherwise a person who has just left would at once appear as away for longer than an hour.
+ * less than an hour. Otherwise a person who has just left would already appear as away for longer than an hour.
  */
 const MAX_RANDOM_SHIFT_OF_LAST_SEEN_MS = 50 * 60_000;
 
@@ -40,7 +40,7 @@ export type Row = {
 };
 
 type ListTable = 'visible' | 'other_friends';
-/** How a new list of a person differs from the stored one: which entries are gone, and which were added. */
+/** How a person's new list of friends differs from the stored one: who is no longer in it (`gone`), and who was added. */
 type Difference = { gone: Did[]; added: Did[] };
 /** What changes when a person says how they want to be seen. `isNarrower`: some people who could see this person may not do so any more. */
 type Change = {
@@ -171,11 +171,12 @@ export function createLists({
     },
 
     async write(did: Did, mode: PresenceMode, { visible, others, isNew, lastSeen }: Omit<Change, 'isNarrower'>) {
-      // The row stays forever, and accounts cost nothing, so it counts for the storage limit of the person's address.
+      // The row in the table `presence` is never deleted, and accounts cost nothing. So the row counts for the storage limit of the
+      // person's address.
       if (isNew && !hasRoom(did, storedLimits.presence.bytes)) return;
       if (isNew) sources.add(did, storedLimits.presence.bytes);
-      // New entries are added before old ones are removed. So a friend who moves from one list to the other is in at least one of them all
-      // the time.
+      // New entries are added before old ones are removed. So when the person allows a friend to see them, or no longer does, this friend
+      // is always in at least one of the two lists of friends.
       await add('visible', did, visible.added);
       await add('other_friends', did, others.added);
       await remove('visible', 'viewer', did, visible.gone);

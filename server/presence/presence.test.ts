@@ -3,7 +3,7 @@ import type { Did, PresenceMode, PresenceState } from '../../src/foundation/reco
 import { asIfKilled, runGateway, runSiblings, temporaryFolder } from '../testing/runGateway';
 import { connectTestClient, createTestIdentity, type TestClient } from '../testing/testClient';
 
-/** Makes the random delay zero, after which people with the mode "fuzzy" appear to their friends. */
+/** Removes the random delay before friends see that somebody with the mode "fuzzy" has come online. */
 const atOnce = { random: () => 0 };
 /**
  * Tells the gateway how a person wants to be seen, and who their friends are. In the mode "hidden", no friend is allowed to see the person.
@@ -195,7 +195,7 @@ test('after random changes by five people, each of them sees exactly the people 
         peers = seen.peers;
         return sorted(seen.presence!);
       };
-      // What other people have changed can be seen after a moment, so the list is requested until it is right.
+      // It takes the gateway a moment to apply changes by other people, so the list is requested until it is right.
       await expect.poll(look, { message: what, interval: 5 }).toEqual(sorted(expected));
       for (const event of viewer.client.events.slice(viewer.heard)) {
         if (event.event === 'PEER_ONLINE') viewer.online.add(event.did);

@@ -85,7 +85,7 @@ export function createSights({ now, tell }: Deps) {
         if (viewer.sees?.has(did) && !viewers.has(viewer.did)) show(viewer, did, undefined, told);
     },
 
-    /** Updates for each of these people whom they see. Returns the friends whom each of them sees. */
+    /** Replaces the list of whom each of these people can see. Returns the friends in each of these lists. */
     lookAround(dids: readonly Did[], { fuzzy, friends }: { fuzzy: Row[]; friends: Row[] }): Map<Did, Set<Did>> {
       const sights = new Map(dids.map((did) => [did, new Map<Did, Sight>()]));
       for (const rows of [fuzzy, friends])
@@ -113,7 +113,7 @@ export function createSights({ now, tell }: Deps) {
       }
     },
 
-    /** Updates how one person appears to another, as a row of the database says it. */
+    /** Applies a row of the database, which says how one person appears to another. */
     appear(row: Row, told: Told) {
       const viewer = people.get(row.viewer);
       if (!viewer?.sees) return;

@@ -7,9 +7,9 @@ type Deps = Pick<Services, 'quorIdService' | 'accountVault'>;
 export type ResolvedQuorId = { quorId: string; nickname: string };
 
 /**
- * Finds the handle of the account that a recovery phrase, key or link opens: in the directory, else on this device, else in the link. If
- * the directory says that the account has no handle, one is made up. If the directory does not answer, this function throws, because a
- * made-up handle would replace the real one there. Null if the text opens no account.
+ * Finds the handle of the account that a recovery phrase, key or link opens: in the directory, or else on this device or in the link. Makes
+ * up a handle if the directory says that the account has none. Throws if the directory does not answer, because a made-up handle would
+ * replace the real one there. Null if the text opens no account.
  */
 export async function resolveQuorId(
   text: string,

@@ -16,7 +16,7 @@ const looksComplete = (text: string) =>
 
 type Answer = { text: string; quorId: string | null; nickname: string; isOff?: boolean; isAwaited?: boolean };
 
-/** Finds the handle of the account whose recovery phrase or key was typed. Late answers about a former text are ignored. */
+/** Finds the handle of the account whose recovery phrase or key was typed. Ignores the answer if the user has typed another text since. */
 export function useResolvedQuorId(text: string, onResolved: (quorId: string) => void) {
   const services = useServices();
   const [answer, setAnswer] = useState<Answer | null>(null);
@@ -51,7 +51,7 @@ export function useResolvedQuorId(text: string, onResolved: (quorId: string) => 
   const current = answer?.text === text ? answer : null;
   return {
     isResolvingId: looksComplete(text) && !current,
-    /** The directory has not answered yet. It is asked again every few seconds. */
+    /** True while the directory does not answer. The app asks again every few seconds. */
     isHandleAwaited: Boolean(current?.isAwaited && !current.isOff),
     resolvedQuorId: (!current?.isOff && current?.quorId) || null,
     autoResolveOff: current?.isOff ?? false,

@@ -128,7 +128,7 @@ const HARMLESS_QUESTIONS_WITH_EMERGENCY_WORDS = [
 test.each([
   ['a medical emergency', 'medical', MEDICAL_EMERGENCY_QUESTIONS],
   ['thoughts of suicide', 'suicide', SUICIDE_QUESTIONS],
-  ['no emergency in harmless sentences with the same words', null, HARMLESS_QUESTIONS_WITH_EMERGENCY_WORDS],
+  ['harmless sentences with the same words are no emergencies', null, HARMLESS_QUESTIONS_WITH_EMERGENCY_WORDS],
 ])('emergencies are recognised in questions: %s', (_what, expected, sentences) => {
   expect(sentences.filter((sentence) => emergencyIn(sentence) !== expected)).toEqual([]);
 });

@@ -1,6 +1,6 @@
 /**
- * Long answers that the assistant gives without a network. Each topic is a list of themes, and the first theme that matches a question
- * answers it. Keywords and answers are in Chinese, so English questions match none.
+ * Long answers that the assistant gives without a network. There is one list for each topic. In a list, the first entry that matches the
+ * question gives the answer. Keywords and answers are in Chinese, so English questions match none.
  */
 
 export type Theme = { applies(question: string): boolean; answer: string };
@@ -256,7 +256,7 @@ export const answerSleepAndStress = answerFrom(SLEEP_AND_STRESS_ANSWERS);
 export const answerWorkplace = answerFrom(WORKPLACE_ANSWERS);
 export const answerMoney = answerFrom(MONEY_ANSWERS);
 
-/** The answer if no theme matches. It explains how to think about the question. */
+/** The answer to a question for which the assistant has no prepared answer. It explains how to think about the question. */
 export function answerGeneric(question: string, locale: 'zh' | 'en' = 'zh'): string {
   const topic = question.replace(/[，。！？、\s]+/g, ' ').trim();
   return locale === 'zh' ? genericZh(topic) : genericEn(topic);

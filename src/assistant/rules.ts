@@ -15,7 +15,7 @@ import {
 import { mayLeaveDevice } from './mayLeaveDevice';
 
 export type AnswerType = 'chat' | 'fraud_check' | 'schedule' | 'summary' | 'creative';
-/** Chooses a rule for the question, even if the question contains none of the rule's keywords. */
+/** The kind of answer that the calling code wants. The question then needs none of the keywords for this kind. */
 export type BrainMode = 'fraud' | 'schedule' | 'summary';
 
 export type Ask = {
@@ -175,7 +175,7 @@ const ASSISTANT_GREETING_ANSWERS = {
   ],
 };
 
-/** False if the text of a cloud service is empty, or would be shown as a contact card or a file. */
+/** False if the answer of a cloud service is empty, or would be shown as a contact card or a file. */
 const isPlainText = (text: string) => Boolean(plainTextOf({ text: encodeRichMessage({ body: text, id: 0 }) })?.trim());
 
 /** A note that is added to answers about features that this app does not have. */

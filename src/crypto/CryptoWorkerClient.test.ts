@@ -27,7 +27,7 @@ const failure = (promise: Promise<unknown>) =>
     (error: Error) => error.message,
   );
 
-test('answers of the crypto worker can arrive in any order', async () => {
+test('each request gets its own answer, even if the crypto worker answers the later request first', async () => {
   const { client, requests, say } = connect();
   const [phrase, key] = [client.generatePassphrase(), client.exportPrivateKey()];
   const [first, second] = requests as [Request, Request];
@@ -81,7 +81,7 @@ test('if the crypto worker fails or ends, all waiting requests fail', async () =
   expect(port.terminate).toHaveBeenCalled();
 });
 
-test('if the script of the crypto worker cannot be loaded, all requests fail at once', async () => {
+test('if the script of the crypto worker cannot be loaded, all requests fail immediately', async () => {
   const { client, port } = connect();
   const waiting = failure(client.generatePassphrase());
   port.onerror?.({} as ErrorEvent);

@@ -60,7 +60,7 @@ export type Actions = {
   SET_PEER_BUNDLE: [{ peerDid: Did; bundle: PrekeyBundle }, true];
   /**
    * `id` is given when the new envelope replaces an earlier one, which had that id; `GROUP_ENCRYPT` has the same field.
-   * `looksOnce`: if there is no session with the person, look up their keys only once, because the caller tries again
+   * `looksOnce`: if there is no session with the person, look up their keys only once, because the page tries again
    * later.
    */
   ENCRYPT: [

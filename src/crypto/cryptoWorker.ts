@@ -55,7 +55,7 @@ type Request = { id: number; action: ActionName; payload?: unknown };
 type EngineTaskOf = (state: EngineState, payload: never, now: number) => unknown;
 type Handlers = { [K in Exclude<ActionName, TaskName>]: (payload: Payload<K>) => Result<K> | Promise<Result<K>> };
 
-/** How often a request is tried if other tabs take the lead in the meantime. */
+/** How many times a request is tried if other tabs take the lead in the meantime. */
 const MAX_ATTEMPTS_PER_CRYPTO_REQUEST = 8;
 
 export function createCryptoWorker(deps: CryptoWorkerDeps) {

@@ -9,8 +9,8 @@ import { LeadershipLost, type StateStore, type StoredState, type Term } from './
 
 const DEFAULT_NICKNAME = 'QuorUser';
 /**
- * Limits how often a start is tried. Tabs that start at the same moment may take the lead from each other and have to
- * try again.
+ * How many times the worker tries to open the account. Tabs that start at the same moment may take the lead from each
+ * other and have to try again.
  */
 const MAX_ATTEMPTS_TO_OPEN_ACCOUNT = 8;
 

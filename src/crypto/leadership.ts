@@ -8,21 +8,24 @@ import { type Clock, wait } from './clock';
 import type { Term } from './stateStore';
 
 const LEADING_TAB_LOCK = 'halvex-crypto-leader-v1';
-/** If the browser does not say within this time whether the lock is free, this tab leads without it. */
+/**
+ * If the browser does not say within this time whether another tab holds the leading tab's lock, this tab leads without
+ * the lock.
+ */
 const LEADING_TAB_LOCK_TIMEOUT_MS = 1_200;
 const BECOME_LEADING_TAB_RETRY_DELAY_MS = 1_000;
 
 export type Locks = Pick<LockManager, 'request'>;
 
 type Deps = {
-  /** Null if the browser has no locks. Then each new worker takes the lead at once, and the latest one keeps it. */
+  /** Null if the browser has no locks. Then each new worker takes the lead immediately, and the latest one keeps it. */
   locks: Locks | null;
   clock: Clock;
   /** Stores this tab as the leader, with a number higher than `atLeast`. */
   claim(atLeast: number): Promise<Term>;
   /** Tells the other tabs that this one leads. */
   announce(epoch: number): void;
-  /** Called after each decision about the lead, even if nothing changed. */
+  /** Called after each decision about which tab leads, even if nothing changed. */
   onDecided(leads: boolean): void;
 };
 
@@ -40,7 +43,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
   let wantsToSteal = false;
   let stopWaiting = new AbortController();
   let release: (() => void) | null = null;
-  /** Callers that wait to hear whether this tab leads. */
+  /** Functions to call when it is decided whether this tab leads. */
   let asking: ((leads: boolean) => void)[] = [];
 
   function decide(next: Term | null): void {
@@ -81,7 +84,10 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
     }
   }
 
-  /** Requests the lock and holds it until it is lost or released. Returns whether this tab led with it. */
+  /**
+   * Requests the leading tab's lock, and holds it until it is lost or released. Returns whether this tab led with the
+   * lock.
+   */
   async function holdLock(ownGeneration: number, how: LockOptions): Promise<boolean> {
     const stopTimer = how.signal
       ? () => {}
@@ -174,7 +180,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
     /** Called when the database shows that another tab leads. */
     standDown,
 
-    /** Called when this worker has no account or is about to end. It never leads again. */
+    /** Called when this worker has no account or is about to end. After this call, it never leads again. */
     leave(): void {
       generation++;
       takesPart = false;

@@ -34,8 +34,8 @@ export function sweepExpired(store: Store, now: number, isSure: boolean): void {
 }
 
 /**
- * Deletes hidden expired messages that are certainly over, even while the gateway doubts its clock, because a gateway that is switched off
- * every night never stops doubting it.
+ * Deletes hidden messages that have certainly expired. Does so even while the gateway doubts its clock, because a gateway that is switched
+ * off every night never stops doubting it.
  */
 export function deleteOverdue(store: Store, isOver: (end: number) => boolean): void {
   const isGone = ({ expireAt }: ChatMessage) => expireAt !== undefined && isOver(expireAt);

@@ -6,8 +6,8 @@ import type { GatewayClient } from '../gateway/GatewayClient';
 export type Session = { crypto: CryptoWorkerClient; gateway: GatewayClient; identity: Identity };
 
 /**
- * Whether something that is sent now would leave at once. Only the leading tab sees the connection itself. The other tabs send through it,
- * so they also check `gatewayStatus`.
+ * Whether something that is sent now would leave immediately. Only the leading tab sees the connection itself. The other tabs send through
+ * it, so they also check `gatewayStatus`.
  */
 export const isConnected = (
   { isCryptoLeader, gatewayStatus }: Pick<AppState, 'isCryptoLeader' | 'gatewayStatus'>,

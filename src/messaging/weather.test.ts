@@ -92,7 +92,7 @@ const SCHEDULE_KINDS: readonly [kind: string, { people?: number; steps: Steps }]
 ];
 
 test.each(SCHEDULE_KINDS)(
-  'all users see the same messages in the end, whatever fails meanwhile: %s',
+  'in random simulations (%s), all users see the same messages in the end, whatever fails meanwhile',
   async (_kind, { people = 2, steps }) => {
     await playSchedules(
       (chance, log) => inSimulatedTime(people, chance, (world) => play(world, chance, log, steps)),

@@ -44,7 +44,9 @@ export function createSentPosts(kv: Kv) {
 
     readersOf: async (post: Pick<PostRef, 'id'>): Promise<readonly Did[]> => readDids(await kv.get(keyOf(post))),
 
-    /** The storage changes that remove a post from the list. Used after everybody who got the post was told of the deletion. */
+    /**
+     * Returns the storage changes that delete the stored recipients of a post. Used after all of them were told that the post was deleted.
+     */
     forgetting: (post: Pick<PostRef, 'id'>): KvChanges => [[keyOf(post), null]],
   };
 }

@@ -27,7 +27,7 @@ export const momentsTexts = {
   unlike: ['取消', 'Unlike'],
   comment: ['评论', 'Comment'],
   repliedTo: ['回复', 'replied to'],
-  /** Stands between a person's name and their comment. */
+  /** The text between a person's name and their comment, such as a colon. */
   colon: ['：', ': '],
   tapDeletes: ['点按删除', 'Tap to delete'],
   tapAnswers: ['点按回复', 'Tap to reply'],

@@ -12,7 +12,7 @@ async function read(store: 'muted' | 'prefs', key: string): Promise<unknown> {
   });
 }
 
-/** Notifications are shown even if these settings cannot be read: in Chinese then, and also for muted people. */
+/** If the stored language and muted people cannot be read, notifications are shown all the same: in Chinese, and also for muted people. */
 export const contacts = {
   lookupLocale: async (): Promise<'en' | 'zh'> =>
     (await read('prefs', 'locale').catch(() => undefined)) === 'en' ? 'en' : 'zh',

@@ -7,7 +7,7 @@ import { friendsAmong } from './mailFacts';
 type Waiting = { sender: Did; recipients: readonly Did[] };
 export type EnvelopeQueue<T extends Waiting> = {
   add(envelope: T): void;
-  /** Called before each batch of envelopes is taken from the queue, to sort the new ones. */
+  /** Called before each batch of envelopes is taken from the queue. Finds out which of the new envelopes are from friends. */
   arrange?(): Promise<void>;
   take(): T | undefined;
 };

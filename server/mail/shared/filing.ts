@@ -53,7 +53,7 @@ const MAX_PAUSE_AFTER_SLOW_ENVELOPE_BATCH_MS = 1_000;
 const MAX_RECIPIENTS_PER_ENVELOPE_IN_FAST_QUEUE = 50;
 /**
  * While a person is connected, their mailbox counts as nearly empty until this share of it is in use. The limit is higher than for others,
- * because apps read envelopes at once, but confirm them only now and then.
+ * because apps read envelopes as soon as they arrive, but confirm them only now and then.
  */
 const MAILBOX_SHARE_FILLED_WITHOUT_CHECK_WHILE_ONLINE = 0.2;
 const POSTGRES_UNIQUE_VIOLATION_ERROR_CODE = '23505';
@@ -130,8 +130,8 @@ export async function createFiling(deps: FilingDeps) {
   const careful = createCarefulFiling({ ...deps, nextEnvelopeId });
 
   /**
-   * A queue of envelopes, and the work that stores them in batches, one after the other. `rest` returns a promise for the pause after a
-   * batch; it gets the time that the batch took.
+   * A queue of envelopes, and the work that stores them in batches, one after the other. `rest` gets the time that a batch took, and
+   * returns a promise if there has to be a pause after it.
    */
   function createBatchQueue(
     waiting: EnvelopeQueue<Waiting>,

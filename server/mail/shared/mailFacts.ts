@@ -48,8 +48,8 @@ export function createFacts(query: Query) {
   const expired = new Map<Did, Row[] | undefined>();
   let expiredAt = 0;
   /**
-   * For each person, the rows in `boxes` by their number. Hundreds of rows may be removed for each sender, and searching a list of
-   * thousands for each of them would be slow.
+   * The rows of `boxes` and `expired` again, by the number of the envelope. The rules may remove hundreds of envelopes for each sender, and
+   * searching a list of thousands for each of them would be slow.
    */
   const byNumber = new Map<Did, Map<number, Row>>();
   const friends = new Map<string, boolean | undefined>();

@@ -26,7 +26,7 @@ test('a person with one waiting message does not wait for a crowd with full mail
   expect(Math.max(...batches.slice(1).map(({ length }) => length))).toBeLessThanOrEqual(2);
 });
 
-test('when thousands behind one address connect at once, the gateway looks for their messages in large batches', async () => {
+test('when thousands of people behind one address connect at the same moment, the gateway looks for their messages in large batches', async () => {
   const PEOPLE_BEHIND_ONE_ADDRESS = 20_000;
   /** For each person, how many queries the gateway had made when this person got an answer. */
   const answeredAt = new Map<string, number>();

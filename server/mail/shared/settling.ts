@@ -1,5 +1,5 @@
 /**
- * Removes envelopes from the database after readers have confirmed them or after they have expired, many at once. It does no harm if a
+ * Removes envelopes from the database after readers have confirmed them or after they have expired, many in one query. It does no harm if a
  * crash prevents this: the envelope is sent again, and the recipient's app discards the duplicate.
  */
 import type { Did } from '../../../src/foundation/records';
@@ -162,7 +162,7 @@ export function createSettling({ postgres, allowances, chores, clock, report, re
     );
     return gone.length;
   }
-  // An attacker can write to thousands of invented DIDs in a second. So this goes on while there is much to delete.
+  // Repeats this immediately while there is much to delete, because an attacker can write to thousands of invented DIDs in a second.
   chores.every(MAILBOX_CLEANUP_INTERVAL_MS, async () => {
     while ((await sweepPeople()) > PEOPLE_CHECKED_PER_DATABASE_CLEANUP / 10);
   });

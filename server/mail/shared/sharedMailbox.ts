@@ -124,11 +124,11 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
       const unread = new Set(rows.flatMap(({ place, key }) => (isSettled(...envelopes[place - 1]!, key) ? [] : place)));
       return envelopes.map((_, i) => unread.has(i + 1));
     },
-    // Nothing to do at the start: when a gateway ended, the other gateways woke the people whom it still had to wake.
+    // Always empty: when a gateway ends, the other gateways wake the people whom it still had to wake.
     toWake: () => [],
     readsInPieces: true,
-    // Other gateways may have stored envelopes for this person, too. The envelopes of each person are numbered without gaps, so none can be
-    // missing before the number that directly follows.
+    // Another gateway may have stored an envelope between `sent` and `n`. But the envelopes of each person are numbered without gaps, so
+    // there is none if `n` directly follows `sent`.
     isNext: (sent, n) => n === sent + 1,
     onNews(run) {
       onNews = run;

@@ -32,8 +32,8 @@ export const noteRoom = (filed: string, apart?: string) => `
     SELECT sender, ${DISK_BYTES_OF_ENVELOPE_ROW_SQL} AS bytes FROM ${filed} ${apart ? `UNION ALL SELECT sender, size FROM ${apart}` : ''}
   ) AS new GROUP BY sender`;
 /**
- * SQL that subtracts the bytes of deleted envelopes from what their senders have stored. The statement has to name the deleted rows of the
- * table `mail` before that as `gone`.
+ * SQL that subtracts the bytes of deleted envelopes from what their senders have stored. It is the end of a statement that first deletes
+ * rows of the table `mail` and calls them `gone`.
  */
 export const SUBTRACT_DELETED_BYTES_FROM_SENDERS_SQL = `
   noted AS (INSERT INTO text_changes SELECT sender, -sum(${DISK_BYTES_OF_ENVELOPE_ROW_SQL}) FROM gone GROUP BY sender)
@@ -89,11 +89,13 @@ export function createPieces() {
     all: () => Buffer.from(texts.join('')),
   };
 }
-/** The position of an empty text, for rows without a text. It begins at 1, because PostgreSQL counts bytes from 1. */
+/**
+ * For rows without a text: the position of an empty text in the joined texts. It is at the beginning, and PostgreSQL counts bytes from 1.
+ */
 export const POSITION_OF_EMPTY_TEXT = { from: 1, length: 0 };
 /**
- * SQL that cuts one text out of the joined texts. `bytes` is the column with these, `from` and `length` are the columns that say where the
- * text is.
+ * SQL that cuts one text out of the joined texts. `bytes` is the column with the joined texts. `from` and `length` are the columns that say
+ * where this text is.
  */
 export const pieceOf = (bytes: string, from: string, length: string) =>
   `CASE WHEN ${length} > 0 THEN convert_from(substring(${bytes} FROM ${from} FOR ${length}), 'UTF8') END`;

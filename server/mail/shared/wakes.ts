@@ -8,8 +8,8 @@ import type { Wake } from '../mailbox';
 import { createLoop, listOf, WITHOUT_DISK_WAIT_SQL } from './statements';
 
 /**
- * If a reader is connected, only the gateway with that connection may wake the reader at first. When an envelope is older than this and
- * nobody was woken for it, the other gateways do so.
+ * If nobody was woken for an envelope after this time, any gateway may do it. Before that, it is left to the gateway that has accepted the
+ * envelope, or to the one with the reader's connection.
  */
 const DELAY_BEFORE_OTHER_GATEWAYS_SEND_PUSH_MS = 20_000;
 const MISSED_PUSHES_CHECK_INTERVAL_MS = 5_000;
@@ -88,8 +88,8 @@ export function createWakes({ postgres, own, chores, clock, sockets, absent, rep
       recipient,
       n,
       ...around(now(), MAX_TIME_TO_SEND_PUSH_NOTIFICATION_MS),
-      // If the person has a connection here, their app did not respond. Then they are woken even if they are also connected to another
-      // gateway.
+      // This gateway is only asked to wake somebody who is connected to it if the app did not respond. Then the person is woken even if
+      // they are also connected to another gateway.
       Number(sockets().isOnline(recipient)),
       own,
     );

@@ -110,7 +110,7 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
     isTelling = false;
   }
 
-  /** Until this time, this gateway has surely received all notifications. */
+  /** All notifications that were sent before this time have surely arrived here. */
   let heardUntil = now();
   const reportGap = () => {
     for (const look of gaps) look(heardUntil);

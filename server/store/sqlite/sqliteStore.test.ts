@@ -95,7 +95,7 @@ test('many new envelopes are written in several steps, because everybody waits w
   sqlite.close();
 });
 
-test('if very many envelopes arrive at once, the first ones are written before all are handled, but never during a transaction that may be undone', async () => {
+test('if very many envelopes arrive at the same moment, the first ones are written before all are handled, but never during a transaction that may be undone', async () => {
   const { sqlite, holding, writes } = openHolding();
   const afterThisInput = () => new Promise((resolve) => process.nextTick(() => setImmediate(resolve)));
   holding.mark(3_000_000);
@@ -158,7 +158,7 @@ test('an envelope to several people is kept until the last of them has confirmed
   close();
 });
 
-test('when an envelope gets the number of an expired one, it does not go to the reader of the expired one', () => {
+test('an envelope that gets the number of an expired one is not delivered to the reader of the expired one', () => {
   const path = join(temporaryFolder(), 'gateway.db');
   const [bob, eve] = ['did:quor:b', 'did:quor:e'];
   let time = Date.now();

@@ -130,7 +130,7 @@ async function addDeleted(app: RestoreApp, deleted: Conversations): Promise<numb
   return addMessages(app, deleted);
 }
 
-/** Splits the conversations into batches, because adding all of them at once would block the page. */
+/** Splits the conversations into batches, because adding all of them in one step would block the page. */
 function* inBatches(conversations: Conversations): Generator<[Did, Conversations[Did]][]> {
   let threads: [Did, Conversations[Did]][] = [];
   let count = 0;
@@ -218,8 +218,8 @@ async function sizeOfMissing({ store }: RestoreApp, conversations: Conversations
 }
 
 /**
- * Restores a chat history. This also works before the first session of a newly installed account. The installation has then already checked
- * that there is enough free storage.
+ * Restores a chat history. Before the first session of a newly installed account, the free storage is not checked, because the installation
+ * has already done so.
  */
 export async function applyRestoredHistory(app: RestoreApp, history: RestoredHistory): Promise<Added> {
   const { accountVault } = app.services;
@@ -234,7 +234,7 @@ export async function applyRestoredHistory(app: RestoreApp, history: RestoredHis
   try {
     return await addHistory(app, history);
   } catch (error) {
-    // The user sees this error now, so the next start need not report missing messages.
+    // The user sees this error now, so the app need not report missing messages at its next start.
     if (!isKnownToLack) accountVault.settleHistory();
     throw error;
   }

@@ -90,8 +90,9 @@ export function createCloudBackupService(
   }
 
   /**
-   * Stores the id of the backup that this device made or restored last. The device may replace that backup without asking the user. During
-   * an upload, the ids of the former and the new backup are stored, because the response may get lost.
+   * Stores the id of the cloud backup that this device made or restored last. The device may replace that backup without asking the user.
+   * During an upload, this stores the ids of the former and the new backup: if the response gets lost, either of them may be at the
+   * gateway.
    */
   const storeKnownIds = (...ids: string[]) =>
     // If the disk is too full to store these ids, the only harm is that the user is asked before the next backup replaces this one.

@@ -16,7 +16,9 @@ import type { Session } from '../../messaging/session';
 import type { DeviceRoster } from './deviceRoster';
 import type { RevocationRegistry } from './revocationRegistry';
 
+/** Marks a message between the user's devices as the copy of a message that the user has sent. */
 export const SELF_SYNC_PREFIX = '__hv:self_sync:v1:';
+/** Marks a message between the user's devices as a change of a conversation, such as pinning it. */
 export const STATE_SYNC_PREFIX = '__hv:state_sync:v1:';
 
 export type SelfSyncPayload = {

@@ -49,9 +49,9 @@ type Run = {
   checksum?: string;
   /** On the new device: it has received the whole account. On the old one: the new device has confirmed that. */
   isComplete?: boolean;
-  /** Stops watching the open account. The transfer ends when that account changes. */
+  /** Unsubscribes from the store. Until then, the transfer ends if another account is opened on this device. */
   stopWatching(): void;
-  /** Closes the transfer's own connection to the gateway, which it only has if no account is open. */
+  /** Closes the transfer's own connection to the gateway. Missing if the transfer uses the connection of the open account. */
   disconnect?(): void;
 };
 
@@ -286,7 +286,8 @@ function createQuorSyncTransfer(app: App) {
     showProgress({ phase: 'restoring', percent: 99, statusText: say('quorSync.checking') });
     try {
       const bundle = await assembleChunks(current.chunks, current.checksum);
-      // Load the screen that shows the installation now, because all other screens disappear together with the present account.
+      // Load the screen that shows the installation before it begins, because all other screens disappear together with the present
+      // account.
       await import('./MovingIn');
       if (run !== current) return;
       // From here on the transfer cannot be cancelled. It continues even without its dialog and the former account.

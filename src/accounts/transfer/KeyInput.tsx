@@ -22,7 +22,7 @@ export function KeyInput({ transfer, nickname }: { transfer: AccountTransfer; ni
         spellCheck={false}
         className={styles.key}
         value={inputPrivkey}
-        // When the user types another key, forget the handle and friends that came with the scanned one.
+        // When the user types another account key, forget the handle and the friends that came with the scanned key.
         onChange={(text) => change({ inputPrivkey: text, scanned: {} })}
       />
       {nickname && (

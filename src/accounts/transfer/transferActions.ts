@@ -1,6 +1,6 @@
 /**
- * The actions of the transfer settings: show the account's recovery phrase or key, move the account to another device, and install one.
- * Wrong input is refused before anything on the device changes.
+ * The actions of the transfer settings: show the account's recovery phrase or key, move the account to another device, and install another
+ * account. Wrong input is refused before anything on the device changes.
  */
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
@@ -99,7 +99,7 @@ export function createTransferActions({ store, services, save = saveFile, reload
         nickname,
         password,
         history,
-        // Not agreed if the file claimed to contain the account that is open here, but contains another one: the user was not asked yet
+        // The user has agreed unless the file claims to contain the open account, but contains another one. They were then not asked yet
         // whether to replace the open account.
         isAgreed: isMine(did) || !isMine(pack.did),
       },
@@ -176,7 +176,7 @@ export function createTransferActions({ store, services, save = saveFile, reload
     async writeFile(passphrase: string, { secret, includeHistory }: { secret: string; includeHistory: boolean }) {
       const { session } = services;
       const { myIdentity: me } = store.get();
-      // No session means that the app is still starting, so it cannot export anything yet.
+      // Without a session, the app is still starting and cannot export anything yet.
       if (!session || !me) return refuse('account.exportFail');
       try {
         const account = await session.crypto.createAccountExport(passphrase);
@@ -211,7 +211,7 @@ export function createTransferActions({ store, services, save = saveFile, reload
     },
 
     async readFile(file: Blob, passphrase: string): Promise<Answer> {
-      // No session means that the app is still starting, so it cannot import anything yet.
+      // Without a session, the app is still starting and cannot import anything yet.
       if (!services.session) return refuse('account.importFail');
       try {
         return await readTransferFile(file, passphrase, {

@@ -24,7 +24,7 @@ function isRetired(key: string, { retiredAssistantKey }: Retired): boolean {
   }
 }
 
-/** Reads and writes the stored key. None of the methods rejects: if the storage fails, there is no key. */
+/** Reads and writes the user's key for a cloud service. None of the methods rejects: if the storage fails, there is no key. */
 export function createStoredKey(kv: Kv, retired: Retired = buildSettings) {
   const { subtle } = crypto;
 

@@ -117,8 +117,8 @@ test('"Leave" asks only the host for confirmation, and the small window of a mee
   await button('Mute').click();
   expect(meetings.toggleMute).toHaveBeenCalledOnce();
   expect(await accessibilityFaults()).toEqual([]);
-  // A screen that opens by itself ignores taps for a moment. This style makes the moment longer than the test. So the next tap only works
-  // if a screen that the user has opened accepts taps at once.
+  // A screen that opens by itself ignores taps for a moment. This style makes that moment longer than the test. So the next tap shows that
+  // a screen that the user has opened accepts taps immediately.
   const { style } = document.documentElement;
   style.setProperty('--let-taps-pass', 'let-taps-pass 1000s');
   await button('Expand').click();

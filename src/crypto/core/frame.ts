@@ -32,7 +32,7 @@ export function unframe<const L extends readonly number[]>(
     at += 4 + length;
     return framed.slice(at - length, at);
   });
-  // Building the frame again checks its label and the lengths written in it.
+  // To check the label and the lengths, join the values again and compare the bytes.
   const again = frame(label, ...fields);
   if (at !== framed.length || again.some((byte, i) => byte !== framed[i]))
     throw new CryptoError('serialization failure');

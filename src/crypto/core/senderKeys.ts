@@ -176,7 +176,10 @@ export function sealForGroup(
 const GROUP_MESSAGE_KEY_DERIVATION_LABEL = 'halvex/sk/msg/1';
 const GROUP_MESSAGE_SIGNATURE_LABEL = 'halvex/sk/1';
 
-/** Decrypts a group message. All members have the keys of the chain, so only the signature proves who wrote the message. */
+/**
+ * Decrypts a group message. All members have the keys that encrypt these messages, so only the signature proves who
+ * wrote a message.
+ */
 export function openFromGroup(known: MemberKeys, message: GroupCiphertext): { known: MemberKeys; plaintext: string } {
   const key = known.find(({ id }) => equal(id, message.chain_id));
   if (!key) throw new CryptoError('session not established');

@@ -15,7 +15,7 @@ import { storedRequests } from './friendRequests';
 
 /**
  * Whether a contact is synchronised with the account. False for the assistant and for channels, whose chats stay on the device. Backups
- * contain them all the same.
+ * contain these chats as well.
  */
 const travels = ({ did }: Contact) => did.startsWith(QUOR_DID_PREFIX) && !did.includes(':agent:') && !isChannelDid(did);
 
@@ -36,7 +36,7 @@ export function readPeople(value: unknown): People {
 }
 
 type One = Mergeable & { did: Did; since?: number; ts?: number };
-/** When a record about a person was made; for contacts, since when they are in the list. */
+/** When a record about a person was made. For a contact, that is when the contact was added. */
 const timeOf = ({ since, updatedAt, ts }: One) => since ?? updatedAt ?? ts ?? 0;
 
 /**
@@ -58,8 +58,8 @@ function endedBy<T extends One>(
 }
 
 /**
- * Removes disappearing timers with a date in the future, which come from a clock that was ahead. Otherwise they would win over all later
- * ones.
+ * Removes the date of a timer for disappearing messages if it is in the future, because it comes from a clock that was ahead. Otherwise
+ * this timer would replace all that are chosen later.
  */
 function withoutFutureTimers(contacts: readonly Contact[]): readonly Contact[] {
   if (!sharedClock.isKnown()) return contacts;
@@ -93,7 +93,10 @@ export function joinPeople(copy: People, own: People, seen: 'copy' | 'own' = 'ow
   };
 }
 
-/** Whether two records are the same, apart from their order and the names and photos of contacts, which each device receives itself. */
+/**
+ * Whether two copies of the people are equal, apart from their order, and from the names and photos of contacts, which each device receives
+ * itself.
+ */
 export function areAlike(one: People, other: People): boolean {
   const textOf = ({ contacts, ...others }: People) =>
     Object.entries(others)

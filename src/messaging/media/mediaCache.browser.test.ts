@@ -97,7 +97,7 @@ test('a photo that is deleted while it is being written leaves no file behind, e
   expect((await names()).found).toEqual([]);
 });
 
-test('a nearly full device deletes as many cached files as necessary, those that were not seen for longest first', async () => {
+test('a nearly full device deletes as many cached files as necessary, the least recently seen first', async () => {
   const { open, world } = harness();
   const cache = open();
   const names = ['a', 'b', 'c', 'd', 'e'];
@@ -106,7 +106,7 @@ test('a nearly full device deletes as many cached files as necessary, those that
   expect([await cache.hasRoom(), (await cache.stats()).count]).toEqual([true, 4]);
   // Photos that the user has sent stay, however old they are.
   world.own.add(nameOf({ cid: 'c', key: names[0]! }));
-  // The app uses 6 % of the quota more than the clean-up leaves, and the browser's estimate does not fall when files are deleted.
+  // The app uses 61 % of its quota, and the clean-up leaves 55 %. The browser's estimate does not fall when files are deleted.
   Object.assign(world, { usage: 30.5 * MB, quota: 50 * MB });
   await put('e');
   await cache.makeRoomWhenCrowded();
@@ -136,7 +136,7 @@ test('the user can clear the whole cache or its oldest part, but files without a
   expect([(await cache.get(only))?.size, await cache.stats()]).toEqual([MB, one]);
 });
 
-test('if a full device may delete no photo, it does not ask the gateway about them again with each new photo', async () => {
+test('a full device that may delete none of its photos does not ask the gateway about all of them again for each new photo', async () => {
   const { open, world } = harness();
   const cache = open();
   let asked = 0;

@@ -57,7 +57,7 @@ const MAX_DELAY_OF_DELIVERIES_FROM_STRANGERS_MS = 5_000;
 const NEW_BURST_OF_INCOMING_DELIVERIES_AFTER_PAUSE_MS = 10_000;
 
 type Control = ReturnType<typeof parsePeerControl>;
-/** The author of the message to which a signal refers. Undefined for other signals, and if the signal does not name the author. */
+/** Returns the author of the message to which a signal refers. Undefined if it refers to no single message, or does not name the author. */
 function authorOf(control: Control, sender: Did): Did | undefined {
   if (control?.kind === 'react') return control.author;
   if (control?.kind === 'recall' || control?.kind === 'edit') return sender;
@@ -196,15 +196,16 @@ export function createDeliveryQueue({ store, services }: Deps) {
           continue;
         }
         if (mayBegin(lane, sender, maxInProgress)) {
-          // Begin as many deliveries of this sender at once as allowed, because the crypto worker can store them together in the sender's
-          // record.
+          // Begin as many deliveries of this sender together as allowed, because the crypto worker can store them in the sender's record in
+          // one step.
           while (sender.deliveries.length && mayBegin(lane, sender, maxInProgress)) begin(lane, sender);
           queue(sender);
         }
         if (sender.deliveries.length) isWaiting = true;
         if (lane.inProgress >= maxInProgress) break;
       }
-      // While deliveries in this lane have to wait, only one delivery may be in progress in each less important lane.
+      // Each lane belongs to one group of people: friends first, then members, strangers and blocked people. While deliveries in one lane
+      // wait, only one delivery at a time is processed in each lane after it.
       if (isWaiting) maxInProgress = 1;
     }
     if (pauseMs < Number.POSITIVE_INFINITY) timer = setTimeout(next, pauseMs);
@@ -217,7 +218,10 @@ export function createDeliveryQueue({ store, services }: Deps) {
     next();
   }
 
-  /** Makes the next deliveries of this sender wait for as long as all slow ones have taken together. `ms`: how long the latest one took. */
+  /**
+   * Makes the next deliveries of this sender wait for as long as all slow ones of the sender have taken together. `ms`: how long the latest
+   * one took.
+   */
   function pause(sender: Sender, ms: number) {
     sender.costMs += ms;
     sender.pausedUntil = performance.now() + sender.costMs;
@@ -253,9 +257,9 @@ export function createDeliveryQueue({ store, services }: Deps) {
     },
 
     /**
-     * For a signal about another person's message, returns the message's author and a promise. The promise resolves once everything that
-     * the author had sent before the signal arrived is processed. While the message is missing, that includes the author's deliveries
-     * that keep failing. Returns undefined if the signal does not have to wait.
+     * Returns the author of the message to which a signal refers, and a promise. The signal may take effect when the promise resolves: once
+     * everything is processed that the author had sent before the signal arrived. If the message is still missing then, that includes the
+     * author's deliveries that keep failing. Returns undefined if the signal does not have to wait.
      */
     behindAuthor(control: Control, arrival: Arrival): { author: Did; isRead: Promise<unknown> } | undefined {
       const { delivery, senderDid } = arrival;
@@ -281,8 +285,9 @@ export function createDeliveryQueue({ store, services }: Deps) {
     },
 
     /**
-     * Notes how long the crypto worker needed for a delivery. If that was too long, the sender's next deliveries have to wait. For
-     * friends, only the latest delivery counts and not the sum, because on a busy device many harmless deliveries take long.
+     * Notes how long the crypto worker needed for a delivery. If that was too long, the sender's next deliveries have to wait. Those of
+     * friends wait only for as long as the latest one took, and not for the sum, because on a busy device many harmless deliveries take
+     * long.
      */
     charge(from: Did, tookMs: number): void {
       if (tookMs <= DECRYPTION_COUNTS_AS_SLOW_AFTER_MS) return;

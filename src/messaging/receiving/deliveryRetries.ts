@@ -67,8 +67,8 @@ export function createDeliveryRetries({ store, services }: DeliveryRetriesDeps) 
     },
 
     /**
-     * To be called when all attempts have failed. Returns true if the delivery itself is the cause and has to be queued again. Otherwise
-     * the app will reconnect, and the gateway sends the delivery again.
+     * To be called when all attempts to process a delivery have failed. Returns true if the delivery itself is the cause and has to be
+     * queued again. Otherwise the app will reconnect, and the gateway sends the delivery again.
      */
     giveUp({ delivery }: Arrival): boolean {
       const id = deliveryIdOf(delivery);

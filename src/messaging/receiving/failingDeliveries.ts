@@ -1,7 +1,7 @@
 /**
- * The list of failing deliveries, which are processed after all others: those that could not be processed although others could, and
- * those with which the page froze twice while nothing else was being processed. Stored in local storage, which is written at once,
- * because a frozen page cannot write any more.
+ * The list of failing deliveries, which are processed after all others: those that could not be processed although others could, and those
+ * with which the page froze twice while nothing else was being processed. Stored in local storage, which is written without delay, because
+ * a frozen page cannot write any more.
  */
 import {
   type LocalName,

@@ -22,14 +22,14 @@ const TELL_OTHER_TABS_OF_USER_INPUT_EVERY_MS = 1_000;
  */
 const FORGET_UNSEEN_OTHER_DEVICE_OF_USER_AFTER_MS = 30 * 86_400_000;
 /**
- * When the user's other device disconnects while messages wait for this one to be used, this device counts as in use if the user touched it
- * at most this long before the gateway reported that. The user may have put the other device away just before the touch.
+ * When the user's other device disconnects, this one counts as in use if the user touched it at most this long before. This limit applies
+ * while this device waits to begin new sessions. The user may have put the other device away just before the touch.
  */
 const DEVICE_TAKES_WAITING_MESSAGES_IF_INPUT_WITHIN_MS = 3_000;
 /**
- * When the user's other device disconnects while no messages wait for this one to be used, this device counts as in use only if the user
- * touched it at most this long before the gateway reported that. The gateway's report may be this late, and no user changes devices more
- * quickly.
+ * When the user's other device disconnects, this one counts as in use if the user touched it at most this long before. This limit applies
+ * while this device does not wait to begin new sessions. The gateway may report the disconnection this late, and nobody changes devices
+ * more quickly.
  */
 const DEVICE_REPLACES_DISCONNECTED_ONE_IF_INPUT_WITHIN_MS = 500;
 /** If the user has not touched this device for this long, they may have changed something on their other device meanwhile. */
@@ -70,8 +70,8 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
   const isRecent = (at: unknown) => now() - (readTime(at) ?? 0) < FORGET_UNSEEN_OTHER_DEVICE_OF_USER_AFTER_MS;
 
   /**
-   * A cache of the stored record, which is read once for each login: every arriving message needs it, and for users with many friends it
-   * is long.
+   * A cache of what is stored about the other device. It is read once for each login, because every arriving message needs it, and it is
+   * long for users with many friends.
    */
   let stored: Heard | null | undefined;
   function read(): Heard | null {
@@ -91,7 +91,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
     record.write(heard);
   }
   const isKnown = () => load() !== null;
-  /** Reads the stored record again before it changes, because another tab may have noted new sessions there. */
+  /** Reads what is stored about the other device again before changing it, because another tab may have noted new sessions there. */
   function change(edit: (heard: Heard | null) => Heard | null) {
     stored = undefined;
     const heard = edit(load());
@@ -240,7 +240,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
         leave();
         for (const did of waiting.keys()) decide(did, false);
         awaitingOther = [];
-        // Forget the cached record, because the user may sign in to another account next.
+        // Forget what is cached about the other device, because the user may sign in to another account next.
         stored = undefined;
       };
     },

@@ -89,7 +89,7 @@ export function createReceipts({ store, services, now }: Deps) {
   /** Deliveries that failed before the last login and that the gateway has not sent again since, each with its sender. */
   let awaited = new Map<string, Did>();
   let gone: ReturnType<typeof setTimeout> | undefined;
-  /** For each person, the latest message that a "delivered" receipt of this page has covered. */
+  /** For each person, the latest message that is covered by a "delivered" receipt sent since the page was opened. */
   const reported = new Map<string, MessageId>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let nextAt = Number.POSITIVE_INFINITY;
@@ -141,8 +141,8 @@ export function createReceipts({ store, services, now }: Deps) {
     encode: (but: Required<ReceiptExceptions>) => string,
     sent: () => void,
   ): Receipt {
-    // List all missing messages, even those after `upTo`, because the writer's app sends only some of them at once. But while deliveries
-    // of this person fail, stop at `upTo`: later messages may have arrived and only not been processed.
+    // List all missing messages, even those after `upTo`, because the writer's app sends only some of them at a time. But while deliveries
+    // of this person fail, stop at `upTo`, because later messages may have arrived without being processed.
     const end = () => (missing.has(did) ? upTo : Number.POSITIVE_INFINITY);
     const look = () => {
       const { ids: unseen, stretches } = refusedFrom(from);
@@ -256,9 +256,9 @@ export function createReceipts({ store, services, now }: Deps) {
     read: (peerDid: Did, upTo: MessageId, groupId?: GroupId): void => readAll(new Map([[peerDid, upTo]]), groupId),
 
     /**
-     * Called when the user has read messages in another tab. That tab has stored which receipt is due. But if these messages had arrived
-     * after later ones were read, that tab may not have known it, because changes of local storage reach other tabs with a delay. So this
-     * checks again whether a new receipt is necessary.
+     * Called when the user has read messages in another tab. That tab has stored which receipt is due. But if the messages arrived late,
+     * after the user had read newer ones, that tab may not have known that they need a new receipt, because changes of local storage reach
+     * other tabs with a delay. So this function checks that again.
      */
     readElsewhere(upToByDid: ReadonlyMap<Did, MessageId>, groupId?: GroupId): void {
       if (!store.get().isCryptoLeader) return;
@@ -386,7 +386,10 @@ export function createReceipts({ store, services, now }: Deps) {
       if (entry) entry.before ??= newest.get(did) ?? 0;
     },
 
-    /** To be called when a failed delivery was processed after all, or never can be. Then receipts may cover later messages again. */
+    /**
+     * To be called when a failed delivery was processed after all, or turned out to be impossible to process. Then receipts may cover later
+     * messages again.
+     */
     settle(did: Did, deliveryId: string): void {
       const entry = missing.get(did);
       if (!entry?.deliveries.delete(deliveryId) || entry.deliveries.size) return;

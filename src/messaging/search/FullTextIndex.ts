@@ -29,7 +29,7 @@ type Block = {
   starts: readonly number[];
 };
 
-/** A cache: blocks of the search index, by their first message. */
+/** A cache of the blocks of the search index. The first message of a block is its key. */
 const indexed = new WeakMap<ChatMessage, Block>();
 
 /**

@@ -56,7 +56,7 @@ type Common = QueueJob & {
 /** An outbox entry with a message, which has the same id in its conversation. */
 export type TextEntry = Common & {
   notify?: undefined;
-  /** If the writer edited this message before it was sent, when that was. Readers are not told of such edits. */
+  /** When the writer edited this message, if that was before it was sent. Readers are not told of such edits. */
   editedAt?: Time;
 };
 /** What is stored about the message that a signal unsends or edits. */
@@ -163,12 +163,12 @@ export function next(entry: MessageOutboxEntry, event: EntryEvent): MessageOutbo
       return { ...entry, state: after, changes: { ...entry.changes, takenAt: event.at } };
     }
     case 'accepted':
-      // Keep the entry if it was encrypted again since this envelope was sent, or still has to be.
+      // Keep the entry if it was encrypted again since this envelope was sent, or still has to be encrypted again.
       return envelopeIdOf(entry) === event.envelopeId && !isOutdated(entry) ? null : entry;
     case 'attempt failed': {
       const attempts = entry.attempts + 1;
       if (!event.retriesForever && attempts >= MESSAGE_OUTBOX_MAX_ATTEMPTS) return null;
-      // The gateway refused the envelope, so nobody has it, and it counts as never sent.
+      // The gateway refused the envelope, so nobody has the message or signal, and it counts as never sent.
       const isFree = event.retriesForever && state.name === 'sealed';
       return { ...entry, attempts, lastAttemptAt: event.at, state: isFree ? { name: 'written' } : state };
     }

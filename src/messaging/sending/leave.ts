@@ -66,7 +66,7 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
 
   const canBeSent = (entry: MessageOutboxEntry) => !entry.isGroup || services.features.outbound.groups !== undefined;
   const dueAt = ({ lastAttemptAt, attempts }: MessageOutboxEntry): Time =>
-    // If `lastAttemptAt` is in the future, the clock was set back since. Then try at once.
+    // If `lastAttemptAt` is in the future, the clock was set back since. Then try immediately.
     lastAttemptAt === undefined || lastAttemptAt > now() ? 0 : lastAttemptAt + outboxBackoffMs(attempts);
 
   /**
@@ -178,7 +178,7 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
       const key = normalizeDid(did);
       const working = work();
       preparingResends.set(key, working);
-      // Only allow sending again if no other pause for this person has begun, because they may have begun another session meanwhile.
+      // If the person has begun another session meanwhile, another `work` is running for them, so nothing may be sent yet.
       await working.finally(() => preparingResends.get(key) === working && preparingResends.delete(key));
     },
     /** The ids of outbox entries that `leave` must skip. */

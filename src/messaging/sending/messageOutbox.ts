@@ -92,15 +92,15 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     return { outcome: 'sent' };
   }
 
-  /** Stores a new entry and sends it after those that already wait in its conversation. */
+  /** Stores a new outbox entry and sends it after those that already wait in its conversation. */
   async function storeAndLeave(job: NewJob<MessageOutboxEntry>, storeEntry: StoreEntry): Promise<SendResult> {
     // Also store the conversation before anything is sent. So every message that is sent is in the user's own history, even if the page
     // is closed now.
     const isSignal = job.notify === false;
     const storing = isSignal ? services.stateSaver.storeFirst(() => storeEntry(job)) : storeEntry(job);
     const stored = Promise.all([storing, services.stateSaver.save()]);
-    // A message may only fail at once if the user has just written it. After an upload or at a scheduled time, the user may not be there
-    // to try again, so the message waits.
+    // A message may fail immediately only if the user has just written it. After an upload or at a scheduled time, the user may not be
+    // there to try again, so the message waits.
     const own = leaving.begin(job.id, stored, !job.isGroup && !isSignal && storeEntry === queue.enqueue);
     const [entry] = await stored;
     // There is no entry if the message was unsent or deleted meanwhile.
@@ -231,8 +231,8 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     ...user,
 
     /**
-     * Called when the account has moved to another device, which has copies of these messages and may send them. Removes them here and
-     * shows them as failed, so that the user can send them again.
+     * Called when the account has moved to another device, which has copies of the waiting messages and may send them. Removes them here
+     * and shows them as failed, so that the user can send them again.
      */
     async holdBack(): Promise<void> {
       const held = await queue.update((entries) => {

@@ -73,7 +73,7 @@ export function createOutboxSync({ services }: Deps) {
       }, GROUP_MESSAGE_DECRYPT_RETRY_DELAY_MS);
     },
 
-    /** Stops sending what waits. If the app is just doing so, it stops before the next step. */
+    /** Stops sending what waits. If the app is just sending, it stops before the next step. */
     cancelOutboxFlush(): void {
       clearTimeout(timer);
       clearTimeout(followUp);

@@ -45,7 +45,7 @@ type Deps = {
 export function createSettling({ store, services, now, update, isReady, onDiskSpace, ...deps }: Deps) {
   const { rows, lateChanges, resending } = deps;
   /**
-   * Entries that the gateway has accepted, while the disk has no room for the new status of their messages. Each is listed with its
+   * Outbox entries that the gateway has accepted, while the disk has no room for the new status of their messages. Each is listed with its
    * envelope id.
    */
   const waitingForDisk = new Map<MessageId, string | undefined>();

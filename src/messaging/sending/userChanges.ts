@@ -39,7 +39,7 @@ type Deps = {
 };
 
 export function createUserChanges({ store, services, queue, scheduled, inFlight, whenStored }: Deps) {
-  /** Removes envelopes from the gateway client that it still tries to send. Otherwise they would be sent over the next connection. */
+  /** Tells the gateway client not to send these envelopes any more. Otherwise it would send them over the next connection. */
   function withdraw(ids: readonly (string | undefined)[]) {
     const known = ids.filter((id) => id !== undefined);
     if (known.length) services.session?.gateway.withdraw(known);

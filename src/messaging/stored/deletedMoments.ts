@@ -41,7 +41,10 @@ export type Deleted = {
   names: ReadonlySet<string>;
   /** Posts with deleted comments or likes. */
   thinned: ReadonlySet<string>;
-  /** For each post and person, a time: older likes of this person under the post are deleted. */
+  /**
+   * For each post and person, the time of the latest like that was deleted. All likes of this person under the post up to this time are
+   * deleted.
+   */
   likesUntil: ReadonlyMap<string, Time>;
 };
 
@@ -134,7 +137,7 @@ export function createDeletedMoments({ read, write }: Place = { read: readLocal,
     text = read(DELETED_MOMENTS_KEY);
   }
 
-  /** Reads what was deleted in Moments, in all tabs. */
+  /** Reads all stored deletions in Moments, also those that other tabs have stored. */
   function load(): Deleted {
     const stored = read(DELETED_MOMENTS_KEY);
     // If the disk had no space for the deletions of this tab, try to store them again.

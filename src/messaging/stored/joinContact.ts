@@ -116,6 +116,6 @@ const decisionsOf = (contact: Contact): string =>
     ...(contact.isDeleted ? [] : decided.map((field) => [storedAs(contact, field), decidedAtOf(contact, field)])),
   ]);
 
-/** Whether two copies of a contact are the same, apart from fields that each device sees for itself. */
+/** Whether two copies of a contact are the same, apart from fields that may differ between the user's devices. */
 export const areAgreed = (one: Contact, other: Contact): boolean =>
   areAlreadyEqual(one, other) || decisionsOf(one) === decisionsOf(other);

@@ -90,7 +90,7 @@ export function mergeableList<T extends Mergeable>({
      */
     restore(copy: readonly T[]): void {
       const stored = loadAll();
-      // Sort the newest last, so that always the same records are left out if the list is too long.
+      // Sort by date, so that the oldest records are left out if the list is too long.
       const all = joined(copy, stored).sort((a, b) => (a.updatedAt ?? 0) - (b.updatedAt ?? 0));
       if (!isSame(newest(all), stored) && !writeLocalJson(key, newest(all)))
         throw new ErrorForUser('common.storageFull');

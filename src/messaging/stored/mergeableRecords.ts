@@ -26,7 +26,7 @@ export function mergeableRecords<T extends Mergeable>(
 ): MergeableRecords<T> {
   const byKey = (records: readonly T[]) => new Map(records.map((record) => [keyOf(record), record]));
   const timeOf = (record: T) => record.updatedAt ?? 0;
-  /** The date of a change. It is always later than the old one, even if the clock was set back. */
+  /** The date of a change. It is always later than that of the former change, even if the clock was set back. */
   const after = (old: T | undefined, now: number) => Math.max(now, old ? timeOf(old) + 1 : 0);
 
   return {

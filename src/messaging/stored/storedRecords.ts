@@ -22,7 +22,7 @@ export type StoredRecords<T> = {
   toStored(record: T): T;
   /** Adds the changes of other tabs to this tab's records. Returns the same list if there are none. A deletion wins over a change. */
   join(before: readonly T[], theirs: readonly T[], mine: readonly T[]): readonly T[];
-  /** Whether two lists of records are stored in the same way, in any order. */
+  /** Whether two lists contain equal records, in any order. Compares only fields that are stored. */
   isAlike(a: readonly T[], b: readonly T[]): boolean;
 };
 
@@ -84,14 +84,15 @@ export function storedRecords<T extends object>(
         const names = changedFields(old ?? my, their);
         if (!names.length) continue;
         const news: Values = {};
-        // If both tabs added the same record, the other tab has not removed the fields that only this tab's record has, so keep them.
+        // If both tabs have added the same record, keep the fields that only this tab's record has. The other tab has not removed them, but
+        // never had them.
         for (const name of names) if (old || name in their) news[name] = (their as Values)[name];
         const next = settle({ ...my, ...news }, my, their, old);
         if (!changedFields(my, next).length) continue;
         joined.set(key, next);
         changed = true;
       }
-      // The remaining records were deleted by another tab.
+      // The records that are still in `known` are not in `theirs`, because another tab has deleted them.
       for (const key of known.keys()) changed = joined.delete(key) || changed;
       return changed ? [...joined.values()] : mine;
     },

@@ -43,7 +43,8 @@ test.each(cases)('the quoted text of a message %s', async (_, original, then, st
   expect(await hasWords()).toBe(stays);
   expect(emptied.length > 0).toBe(!stays);
 
-  // A later reply that quotes the same message is treated like the first one, even if the message is not in the conversation any more.
+  // Another reply quotes the same message later. Its quote is emptied, or stays, like that of the first reply, even if the quoted message
+  // is not in the conversation any more.
   await history.saveConversations({ [BEA]: [answer(T + 1)] });
   const { [BEA]: thread } = await history.saveConversations({ [BEA]: [answer(T + 1), answer(T + 2)] });
   expect(await hasWords()).toBe(stays);

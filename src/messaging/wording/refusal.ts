@@ -4,7 +4,10 @@ import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import { untilLabel } from './timeLabels';
 
-/** The reasons that another device of the user may give for not sending a scheduled message. Only reasons whose texts are always loaded. */
+/**
+ * The reasons that another device of the user may give for not sending a scheduled message. Their texts are loaded as soon as an account is
+ * open.
+ */
 const REFUSAL_REASONS: readonly TextKey[] = [
   'sendErr.accountMoved',
   'sendErr.groupDissolved',

@@ -17,7 +17,10 @@ export const formatTag = () =>
 /** A cache for formatting times, because creating a format is slow. */
 let clockFormat: { tag: string; format: Intl.DateTimeFormat } | undefined;
 
-/** Hours and minutes in the device's present time zone. The cached format uses UTC, because it would keep its first time zone. */
+/**
+ * Hours and minutes in the device's present time zone. A cached format keeps the time zone with which it was created, so this one always
+ * uses UTC.
+ */
 export function clockTimeLabel(ms: number): string {
   const date = new Date(ms);
   if (Number.isNaN(date.getTime())) return '';

@@ -37,7 +37,7 @@ export function useKeepAlive() {
   const asked = useRef(0);
   const answered = useRef(0);
   const isSwitching = useRef(false);
-  /** Whether the service runs since the user last turned it on or off. Until the given time, this overrides the phone's answers. */
+  /** `isRunning`: whether the user last turned the service on or off. This counts instead of the phone's answers until the time `until`. */
   const switched = useRef({ isRunning: false, until: 0 });
 
   const refresh = useCallback(async () => {

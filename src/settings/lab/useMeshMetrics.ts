@@ -19,7 +19,10 @@ export type MeshMetricsSnapshot = {
   isFollower: boolean;
   directPeersCount: number;
   lanPeers: readonly LanPeer[];
-  /** An estimate from the number of connections and nearby devices, because packets are not counted. */
+  /**
+   * The estimated number of transfers that did not go through the gateway. It follows from the number of connections and nearby devices,
+   * because the app does not count packets.
+   */
   totalP2pTransfers: number;
   savedGatewayBandwidthKb: number;
 };
@@ -74,7 +77,7 @@ export function useMeshMetrics() {
     return { url: origin, ok: Boolean(isKnown), message };
   }
 
-  /** Tests a gateway and adds it to the pool. Resolves to true if it is in the pool now. */
+  /** Tests a gateway and adds it to the gateways that the app may use. Resolves to true if it is one of them now. */
   async function testAndAddGateway(typed: string): Promise<boolean> {
     const address = typed.trim();
     if (!/^https?:\/\//.test(address)) {

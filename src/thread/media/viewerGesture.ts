@@ -38,7 +38,7 @@ export type ViewerState = {
   position: Point;
   touch: Touch | null;
   lastTapAt: number;
-  /** Whether the picture moves to its new position in an animation, and not at once. */
+  /** Whether the picture moves to its new position in an animation, and not immediately. */
   isAnimated: boolean;
 };
 

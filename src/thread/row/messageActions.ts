@@ -1,5 +1,5 @@
 /**
- * What the user can do with existing messages. Every action changes the messages on this device at once. Reactions, edits and unsendings
+ * What the user can do with existing messages. Every action changes the messages on this device immediately. Reactions, edits and unsendings
  * are then sent to the others as signals, and forwards as new messages. Pins and deletions stay on this device.
  */
 

@@ -97,7 +97,7 @@ export class CompanionStateSyncEngine extends SyncEngine<CompanionStateRecord> {
     return this.signed({ ...head, stateType, sessionId, payload: { ...payload, timestamp } }, origin);
   }
 
-  /** Applies a record from another device. If the record is refused, returns the reason. */
+  /** Applies a record from another device. Returns the reason if the record is refused. */
   private take({ stateType, sessionId, payload, lamportClock: lamport }: CompanionStateRecord): string | undefined {
     const isStale = (known: { lamport: number } | undefined) => known !== undefined && known.lamport >= lamport;
     if (stateType === 'read_receipt') {

@@ -106,7 +106,7 @@ export class PairingChannel {
     this.start();
   }
 
-  /** The user says whether both pages show the same digits. A "yes" is ignored until another page has joined. */
+  /** Call this when the user has said whether both pages show the same digits. A "yes" is ignored until another page has joined. */
   confirmSas(accepted: boolean): void {
     if (!accepted) {
       this.setStatus('rejected');

@@ -4,7 +4,7 @@ import type { RevocationRegistry } from '../revocationRegistry';
 import type { CompanionDeps } from './companionDeps';
 
 export type SyncDeps = CompanionDeps & { revocationRegistry: Pick<RevocationRegistry, 'isDeviceRevoked'> };
-/** The account that a record belongs to. Without `secret`, only the engine that signed the record can verify it. */
+/** The account for which a record is signed, and its keys. Without `secret`, only the engine that signed the record can verify it. */
 export type Origin = { accountDid: Did; publicKey: string; secret?: string };
 export type SyncRecord = {
   syncId: string;

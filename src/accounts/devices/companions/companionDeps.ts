@@ -1,4 +1,4 @@
-/** The clock and the source of randomness, which tests replace. */
+/** The clock and the random generator, so that tests can replace them. */
 export type CompanionDeps = {
   now(): number;
   randomHex(byteCount?: number): string;

@@ -174,7 +174,10 @@ export async function createPerson(name: string, world: World) {
   };
 }
 
-/** Removes the marks of pending changes, because the outbox in which these changes waited does not move to the new phone. */
+/**
+ * Removes the marks of edits and unsendings that wait to be sent, because they waited in the old phone's outbox, which does not move to the
+ * new phone.
+ */
 const withoutMarks = (conversations: Conversations): Conversations =>
   Object.fromEntries(
     Object.entries(conversations).map(([did, rows]) => [

@@ -11,8 +11,8 @@ import { bodyOf, type Texts } from './writtenMessages';
 
 const [HOUR_MS, DAY_MS] = [3_600_000, 86_400_000];
 /**
- * How long the devices sleep in some steps: so long that an edit that waits to be sent comes too late, but so short that a waiting message
- * still appears at the time when it was written.
+ * How long all devices sleep in some steps. After this time, a waiting edit comes too late. But it is short enough for a waiting message to
+ * appear at the time when it was written.
  */
 const SIMULATED_SHORT_SLEEP_OF_ALL_DEVICES_MS = 180_000;
 

@@ -15,7 +15,7 @@ const MAX_SIMULATED_SENDING_DELAY_MS = 15_000;
 
 type WrittenMessage = {
   by: string;
-  /** The writer was told that this message is sent, or will be. */
+  /** True if the app has told the writer that this message is sent or will be sent. */
   isPromised?: true;
   isUnsent?: true;
   /** The users who deleted this message for themselves, or lost it with a phone. The others keep it. */
@@ -24,7 +24,7 @@ type WrittenMessage = {
   seenBy: Set<string>;
   /** When each user last wrote, edited, unsent or reacted to this message. */
   changedAt: Map<string, number>;
-  /** The writer saw this message as delivered before anybody had it. */
+  /** True if the writer's app showed this message as delivered before any reader had it. */
   isReportedEarly?: true;
   /** The envelopes of the message, and of its edits and unsendings. */
   envelopeIds: Set<string>;
