@@ -31,7 +31,7 @@ afterEach(() => {
   setTitleUnread(null);
 });
 
-test('when the user chooses another language, the screens, the language attribute, the title, the storage and the notifications follow', async () => {
+test('a new language applies immediately to the screens, the page’s title and language attribute, and the notifications, and is stored', async () => {
   setLocale('en');
   act(() =>
     root.render(

@@ -96,7 +96,7 @@ function slowness(): number {
 }
 
 /**
- * For how long at most nothing else could run, converted to a machine that does nothing besides this test. A page would freeze for that
+ * The longest time for which `work` let nothing else run, converted to a machine that runs only this test. A page would freeze for that
  * long.
  */
 async function longestHalt(work: () => Promise<void>): Promise<number> {
@@ -268,7 +268,7 @@ test(
           await writeAll(cal, [bob.did, group], body);
           await eventually(() => expect([cal.did, group].every((did) => hasText(bob, did, body))).toBe(true));
         });
-        // Broken envelopes may take long: in a real page, they only keep the crypto worker busy, and do not block the page.
+        // Decrypting broken envelopes may take long: in a real page, that only keeps the crypto worker busy, and does not block the page.
         if (CASES && halt > MAX_EVENT_LOOP_BLOCKED_MS && way !== 'sealed')
           faults.push(`nothing else could happen for ${halt} ms`);
         draw();

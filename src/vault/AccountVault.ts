@@ -243,7 +243,7 @@ export function createAccountVault({
     return found?.quorId;
   }
 
-  /** A copy of the account's data, or null while the vault is locked. Reading it counts as activity of the user. */
+  /** A copy of the account's data, or null while the vault is locked. Calling this counts as activity of the user. */
   function getUnlockedData(): VaultData | null {
     touchActivity();
     return session && { ...session.data };

@@ -158,7 +158,7 @@ export function createConversationActions(app: Deps) {
     unblockContact(did: Did): void {
       const name = store.get().blockedPeers.find((peer) => sameDid(peer.did, did))?.name;
       if (!decide(app, 'blockedPeers', (blocked) => unblockPeer(blocked, did))) return;
-      // Blocking has removed this person from the contacts. So the toast offers to add them as a friend again.
+      // Blocking has removed this person from the contacts. So after unblocking, the toast offers to add them as a friend again.
       services.toast(translate('toast.unblocked'), CONTACT_UNBLOCKED_TOAST_DURATION_MS, {
         label: translate('chats.addFriendCta'),
         onPress: () => void services.friendActions?.sendFriendRequest(did, name),

@@ -18,7 +18,7 @@ function countFromNow({ now, running }: typeof deviceClocks): () => number {
 }
 
 export function lockInBackground({ store, services }: App, clocks = deviceClocks): () => void {
-  // If the page was opened in the background, its time in the background begins now.
+  // If the page was opened in the background, count its time in the background from now on.
   let awayFor = document.hidden ? countFromNow(clocks) : null;
   const follow = (isSeen: boolean) => {
     if (!isAppLockEnabled()) return;
