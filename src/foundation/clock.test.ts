@@ -37,7 +37,7 @@ test('the device’s clock is corrected only if it is certainly wrong, and the c
   expect(createSharedClock().now()).toBe(Date.now() - 24 * HOUR_MS);
 });
 
-test('the shared time goes on when the device’s clock is changed, and is confirmed by the gateway’s next answer', async () => {
+test('the time that all devices share goes on when the device’s own clock is changed, and is confirmed by the gateway’s next answer', async () => {
   const clock = createSharedClock();
   const known: number[] = [];
   clock.onKnown(() => known.push(clock.now() - START_TIME));

@@ -16,7 +16,6 @@ import type { Time } from './records';
 /** Jumps of the device's clock that are smaller than this are ignored, because they may be corrections by the system. */
 const IGNORE_DEVICE_CLOCK_JUMPS_BELOW_MS = 1_000;
 const MAX_WAIT_FOR_TIME_FROM_GATEWAY_MS = 3_000;
-/** Two clocks that differ by more than this contradict each other. */
 const MAX_DIFFERENCE_BETWEEN_AGREEING_CLOCKS_MS = 15 * 60_000;
 /** The stored correction of the device's clock is only written again if it has changed by at least this much. */
 const MIN_CLOCK_CORRECTION_CHANGE_TO_STORE_MS = 200;
@@ -115,13 +114,13 @@ export function createSharedClock() {
         const agrees = (time: number) =>
           time > ts - MAX_DIFFERENCE_BETWEEN_AGREEING_CLOCKS_MS &&
           time < latest + MAX_DIFFERENCE_BETWEEN_AGREEING_CLOCKS_MS;
-        // The gateway's time is confirmed if it agrees with our time, with our time without the jump of the device's clock, or with the
-        // device's clock.
+        // A time that the gateway doubts is confirmed if it agrees with one of these: the time that this device has used so far, that time
+        // without the jump of the device's clock, or the device's clock.
         const isConfirmed = !isDoubted || [guess, guess - jumpMs(), Date.now()].some(agrees);
         const hasHeardSure = isSure() || readCorrection() !== undefined;
         const isIgnored = !isConfirmed && hasHeardSure;
         // The gateway read its clock at some moment between our request and its answer, so the real time is between `ts` and `latest`. If
-        // our own time is as well, keep it.
+        // the time that this device has used so far is also between them, keep that time.
         const time = isIgnored || (guess >= ts && guess <= latest) ? guess : (ts + latest) / 2;
         const wasKnown = isKnown();
         const staysSure = isSure() && (isIgnored || agrees(guess));

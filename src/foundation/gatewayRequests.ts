@@ -51,7 +51,10 @@ export type GatewayRequests = {
       /** When the account's password was set. 0 if the device does not know that. Another device may have set a newer password since. */
       password_set_at: number;
     };
-    /** The request is refused if another device has set a newer password. That password opens the copy under the handle `quor_id`. */
+    /**
+     * The request is refused if another device has set a newer password. `quor_id` is then the handle under which the gateway stores the
+     * copy with that password.
+     */
     refusal: { error: string; quor_id?: string };
   };
   'POST /quorid/vault/fetch': {

@@ -81,7 +81,7 @@ export function readDid(value: unknown, limit = 200): Did | undefined {
   return did === undefined || isInheritedName(did) ? undefined : did;
 }
 
-/** Reads an id. Refuses forms that our apps never make. */
+/** Reads an id. Returns undefined if our apps never make ids of this form. */
 const readId = (value: unknown, form: RegExp): string | undefined =>
   typeof value === 'string' && form.test(value) ? value : undefined;
 

@@ -95,7 +95,10 @@ function slowness(): number {
   return tookMs / quickestMs;
 }
 
-/** The longest time for which the thread was blocked, as on a machine that does nothing else. A page would freeze for that long. */
+/**
+ * The longest time for which `work` let nothing else run, converted to a machine that runs only this test. A page would freeze for that
+ * long.
+ */
 async function longestHalt(work: () => Promise<void>): Promise<number> {
   let longest = 0;
   if (CASES) slowness();
@@ -265,7 +268,7 @@ test(
           await writeAll(cal, [bob.did, group], body);
           await eventually(() => expect([cal.did, group].every((did) => hasText(bob, did, body))).toBe(true));
         });
-        // Do not check this for broken envelopes: in a real page, they only keep the crypto worker busy, and not the page.
+        // Decrypting broken envelopes may take long: in a real page, that only keeps the crypto worker busy, and does not block the page.
         if (CASES && halt > MAX_EVENT_LOOP_BLOCKED_MS && way !== 'sealed')
           faults.push(`nothing else could happen for ${halt} ms`);
         draw();

@@ -61,8 +61,8 @@ export function createAccountCopy(deps: AccountCopyDeps) {
   }
 
   /**
-   * `canAsk`: whether this gateway can say if it has the recovery phrase. If it cannot, it gets the phrase when the phrase's copy changes,
-   * or when this device uses the gateway for the first time.
+   * `canAsk`: whether this gateway can say if it has the recovery phrase. If it cannot, this device uploads the phrase whenever its copy
+   * changes, and when it uses the gateway for the first time.
    */
   async function syncPhrase(gateway: LoggedInto, did: Did, canAsk: boolean): Promise<boolean> {
     const hints = getVaultHints();

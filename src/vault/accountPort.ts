@@ -18,7 +18,7 @@ export type AccountPort = {
    * the contacts; by default, this device's.
    */
   joinPeople(copy: People, own: People, seen?: 'copy' | 'own'): People;
-  /** Whether two contact lists contain the same decisions of the user. */
+  /** Whether two contact lists contain the same decisions of the user, for example who is a friend and who is blocked. */
   areAlike(one: People, other: People): boolean;
   /**
    * Removes friend requests from this device that the user has already answered on another device. `people` is that device's contact list.

@@ -34,8 +34,8 @@ export type ClearAccountDeps = {
   /** Empties all stores and caches in memory, because the page may continue without a reload. */
   resetStores(): Promise<unknown>;
   /**
-   * Called when another page that does not respond keeps a database open, so that it cannot be deleted. Returns a function that runs once
-   * that page is closed.
+   * Called when another page that does not respond keeps a database open, so that it cannot be deleted. The returned function is called
+   * once that page is closed.
    */
   onHeldOpen?(): () => void;
   fetch?: typeof fetchWithTimeout;

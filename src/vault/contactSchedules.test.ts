@@ -227,6 +227,6 @@ async function run(chance: Chance, log: string[]) {
     }
 }
 
-test('every decision about a person reaches all devices, unless the device on which it was made never went online afterwards', async () => {
+test('what the user decides about other people, such as blocking them, reaches all their devices, unless the deciding device never goes online again', async () => {
   await playSchedules(run, () => {}, { usual: 12 });
 }, 3_600_000);

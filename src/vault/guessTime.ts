@@ -26,7 +26,7 @@ const KEYBOARD_SEQUENCES_BOTH_WAYS = [
   ...KEYBOARD_SEQUENCES,
   ...KEYBOARD_SEQUENCES.map((row) => [...row].reverse().join('')),
 ];
-/** The shortest part of such a sequence that counts as one. Shorter parts occur in many normal words. */
+/** The shortest part of a keyboard or alphabet sequence that counts as a sequence. Shorter parts occur in many normal words. */
 const MIN_KEYBOARD_SEQUENCE_LENGTH = 4;
 
 /** The length of the longest keyboard or alphabet sequence with which the text begins. 0 if it is too short. */

@@ -63,7 +63,7 @@ export type InstallAccountDeps = {
   accountVault: Pick<AccountVault, 'createAndLockVault' | 'settleHistory'>;
   port: Pick<AccountPort, 'findHandle' | 'joinPeople' | 'loadPeople' | 'readPeople' | 'restorePeople' | 'saveProfile'>;
   fetch?: Gateway['fetch'];
-  /** Adds those messages and contacts of the arriving account that this device does not have yet. */
+  /** Stores the chats and contacts of the new account, except for those that this device already has. */
   restoreHistory(history: RestoredHistory): Promise<{ messages: number; contacts: number }>;
   /** Asks the directory for this person's handle. Throws if the directory does not answer. */
   findHandle(did: Did): Promise<string>;
@@ -163,7 +163,7 @@ export function createInstallAccount(deps: InstallAccountDeps) {
       await restoreHistory(hasRoom ? history : { ...history, conversations: {} });
       return hasRoom;
     } catch (error) {
-      // Continue without the chats: the account works, and the chats are still at their source.
+      // Continue without the chats: the account works, and the chats are still on the other device or in the backup.
       console.error('[InstallAccount] chats not stored', error);
       return false;
     }

@@ -92,7 +92,7 @@ async function run(chance: Chance, log: string[]) {
     },
     async handle(device) {
       await unlock();
-      // Without the account's own password, no copy could be made under the new handle.
+      // Without the account's own password, this device could not store the recovery phrase under the new handle at the gateway.
       if (page.accountVault.lacksOwnPassword()) return;
       const quorId = `${name}_${handles.length}`;
       await page.accountVault.changeQuorId(quorId);

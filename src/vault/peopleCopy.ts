@@ -14,7 +14,7 @@ import { openLongText, sealLongText } from './passwordBox';
 import { CONTACT_LIST_DUE_KEY } from './signIn';
 import { type ChosenHandle, chosenHandle, readChosenHandle, waitingCopy } from './vaultRecord';
 
-/** How often to merge and upload again if other devices upload their contact lists at the same moment. */
+/** How many times this device merges and uploads the contact list, if other devices upload theirs at the same moment. */
 const MAX_CONTACT_LIST_UPLOAD_ATTEMPTS = 5;
 
 /**
@@ -61,8 +61,8 @@ type Known = { rev: number; people: People | null; madeAt: number; handle?: Chos
 type Joined = { people: People; madeAt: number; handle: ChosenHandle | null };
 
 /**
- * "carried": the gateway does not store contact lists, so the contacts are in the copy of the recovery phrase. "closed": the copy of the
- * contact list cannot be decrypted.
+ * The result of syncing the contact list. "carried": the gateway does not store contact lists, so the contacts are in the copy of the
+ * recovery phrase. "closed": the copy of the contact list cannot be decrypted.
  */
 export type PeopleSync = 'up to date' | 'carried' | 'closed' | 'failed';
 
@@ -125,8 +125,8 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
     if (!isRunning(did)) return null;
     // If the user hides their presence on another device, hide it here before a new friend is added who could see it.
     port.takeProfile(people);
-    // Leave out the user's own profile, which `takeProfile` has just merged. Merging it again here would replace this device's name even if
-    // nobody knows which name is newer.
+    // Leave out the user's own profile, which `takeProfile` has just merged. Otherwise the user's name on this device would be replaced,
+    // even if nobody knows which of the two names is newer.
     return mergeIntoDevice(did, { ...people, self: [] });
   }
 

@@ -9,7 +9,7 @@ declare module '../../foundation/app' {
     unfinished: {
       /** Returns what would be lost if the page closed now, such as a call or an unfinished upload. Null if nothing would. */
       what(): Unfinished | null;
-      /** Call this after the user has agreed to lose unfinished work. */
+      /** Call this after the user has agreed to lose unfinished work. From then on, `what` returns null. */
       giveUp(): void;
     };
   }

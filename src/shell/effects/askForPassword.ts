@@ -18,12 +18,15 @@ export function askForPassword({ services }: App): () => void {
   const { accountVault, overlays, toast } = services;
   let isAsking = false;
   let isOver = false;
-  /** Questions that the user closed. They come again after a reload, but not at every login, or a hostile gateway could ask for ever. */
+  /**
+   * Questions for the password that the user has closed. They come again after a reload, but not at every login, or a hostile gateway could
+   * ask for ever.
+   */
   const closed = new Set<Question>();
 
   const handleHere = () => accountVault.getVaultHints()?.quorId ?? '';
 
-  /** Whether the question is no longer needed, because the gateway got its copy of the account while the question waited. */
+  /** Whether the app no longer needs to ask for the password, because the gateway has received a copy of the recovery phrase meanwhile. */
   const isAnswered = (question: Question) =>
     question !== 'newPassword' && accountVault.accountInVault()?.wayBack === 'handle';
 

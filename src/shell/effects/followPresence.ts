@@ -6,7 +6,10 @@ import { presenceOf, publishPresence } from '../session/publishPresence';
 
 export function followPresence({ store, services }: App): () => void {
   let published = '';
-  /** Publishes only if the list of people has changed, because contacts also change for other reasons, such as a new name. */
+  /**
+   * Tells the gateway only if other people than before may see that the user is online. Contacts also change for other reasons, such as a
+   * new name.
+   */
   const publish = () => {
     const state = store.get();
     const [mode, allow, friends] = presenceOf(state);

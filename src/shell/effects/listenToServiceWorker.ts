@@ -21,7 +21,7 @@ export function deliveryOf({ envelope, relayed_at }: PushPayload, me: Did, now: 
   return readDelivery({ envelope, relayed_at }, now);
 }
 
-/** Runs from the start of the page, so that a tap on a notification is kept until the conversation can be opened. */
+/** Listens from the start of the page, so that a tap on a notification is kept until the conversation can be opened. */
 export function listenToServiceWorker({ store, services }: App): void {
   function takeInbox(items: readonly PushPayload[]) {
     const { session } = services;

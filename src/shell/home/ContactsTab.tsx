@@ -22,8 +22,8 @@ import { TabScreen } from './TabScreen';
 import { useAreFriendsLoading } from './useAreFriendsLoading';
 
 /**
- * Whether a contact matches the search. Searches everything that the contact's row shows, and the contact's own name if a remark replaces
- * it.
+ * Whether a contact matches the search. Searches everything that the contact's row shows, and also the name that the contact chose if the
+ * row shows the user's own name for them.
  */
 const isHit = (contact: Contact, handle = '', query: string) =>
   [contactDisplayName(contact), contact.name, handle, contact.did].some((text) => text.toLowerCase().includes(query));

@@ -36,7 +36,7 @@ export function createAccountHost({ store, services }: App): AccountHost {
         const { takeOverScheduled } = await import('../../messaging/sending/scheduledMessages');
         await takeOverScheduled(scheduled, { kv, now: sharedNow });
       }
-      // On a new device no session has run yet, so add the services that restoring needs.
+      // On a new device no session has run yet, so the services that restore the chats do not exist. Add them first.
       await services.sessionRunner.addServices();
       const { applyRestoredHistory } = await import('../../accounts/backup/applyRestoredHistory');
       return applyRestoredHistory({ store, services }, history);
@@ -45,7 +45,7 @@ export function createAccountHost({ store, services }: App): AccountHost {
       services.profileStore.clear();
       services.sessionRunner.forgetState();
       services.shownMedia.clear();
-      // These services exist only after a session has run. Without one, they have nothing in memory that would have to be cleared.
+      // The following services exist only after a session has run. Without one, there is nothing in memory that they would have to clear.
       const { mediaCache, messageOutbox, historyStore }: Partial<Services> = services;
       mediaCache?.forget();
       await Promise.allSettled([messageOutbox?.clear(), historyStore?.clearAll()]);

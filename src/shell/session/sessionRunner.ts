@@ -72,8 +72,7 @@ export function createSessionRunner(app: App) {
 
   function start(): void {
     if (running) return;
-    // Throws if the address of the gateway does not use TLS. It is called here and not in `run`, so that the error reaches the error
-    // screen.
+    // Throws if the address of the gateway does not use TLS. Such an error reaches the error screen only from here, and not from `run`.
     const wsUrl = resolveWsUrl();
     const current = new AbortController();
     running = current;
@@ -103,8 +102,8 @@ export function createSessionRunner(app: App) {
 
   /** Clears everything about the former account, so that it is neither shown nor stored with the next one. */
   function forgetState(): void {
-    // Setting this to false stops saving, so it comes first. Otherwise the emptied list of contacts would be stored, as if the user had
-    // deleted everybody.
+    // While `storedStateLoaded` is false, the app stores nothing, so set it first. Otherwise the emptied list of contacts would be stored,
+    // as if the user had deleted everybody.
     store.set('storedStateLoaded', false);
     const { httpBase } = store.get();
     const { avatarEmoji: myAvatar } = services.profileStore.load();

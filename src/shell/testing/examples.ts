@@ -34,7 +34,7 @@ const manifestOf = (writer: TestUser): FileManifest => ({
   ...{ senderDid: writer.did, senderNickname: writer.name, createdAt: NOW },
 });
 
-/** If a kind has no example here or in the tables below, the compiler reports it. */
+/** If a kind of message or signal has no example here or in the tables below, the compiler reports it. */
 const signals: { [T in PeerTag]: Example } = {
   receipt: ({ msgId, group }) =>
     [undefined, group].map((id) =>

@@ -9,7 +9,10 @@ async function bodyOf(request: IncomingMessage): Promise<Buffer | undefined> {
   return chunks.length ? Buffer.concat(chunks) : undefined;
 }
 
-/** `speak` returns what the app gets in place of the true answer. For a request over https, only the first item counts. */
+/**
+ * `speak` gets each answer of the gateway, and returns what the app gets instead. That can be several frames, but only one answer to a
+ * request over https.
+ */
 export async function startLyingGateway(upstream: string, speak: (truth: string) => readonly string[]) {
   const server = createServer(async (request, response) => {
     const { host: _, connection, 'content-length': length, ...headers } = request.headers;

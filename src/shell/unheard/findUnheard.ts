@@ -100,7 +100,10 @@ const places: Record<WaitingKey, (kv: Kv) => Promise<readonly Decision[]>> = {
     }),
 };
 
-/** Counts what other people have not received yet, by kind. A place that cannot be read counts as empty. */
+/**
+ * Counts what other people have not received yet, by kind. If one of the places where such things wait cannot be read, the things there are
+ * not counted.
+ */
 export async function findUnheard(kv: Kv): Promise<Map<Decision, number>> {
   const found = await Promise.all(Object.values(places).map((look) => look(kv).catch(() => [])));
   const counts = new Map<Decision, number>();

@@ -16,7 +16,10 @@ declare module '../../foundation/texts/catalogs' {
 export type Unheard = {
   /** Lists what other people have not received yet, such as "2 messages, 1 edited message". Empty if they have received everything. */
   list(): Promise<string>;
-  /** Warns that what `list` names will be lost. If the list takes longer than a few seconds, the warning comes without it. */
+  /**
+   * Returns a warning that the things in `list` will be lost. If making the list takes longer than a few seconds, the warning comes without
+   * it.
+   */
   warning(): Promise<string>;
 };
 
