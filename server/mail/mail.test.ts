@@ -300,8 +300,7 @@ test.each([
     const client = await connectTestClient(gateway.origin, { identity: bob.identity });
     await client.next('INCOMING_MESSAGE', ({ data }) => (data.envelope as { text?: string }).text === 'after');
     expect(texts(client).slice(0, 2)).toEqual(['before', '0']);
-    // Envelopes were removed from Bob's full mailbox, which shows that he is away. So the gateway tells this only to friends who may see
-    // whether Bob is online.
+    // A full mailbox shows that Bob is away. So the gateway sends this notice only to people who may see whether Bob is online.
     const hasHeard = ann.events.some(({ event }) => event === 'MAILBOX_FULL');
     expect(hasHeard).toBe(presence(ann.did).mode === 'mutual');
   },
@@ -436,7 +435,7 @@ test('a flood of envelopes from a stranger does not delay messages of a friend o
   reader.socket.pong('1');
   await expect.poll(() => texts(reader).length).toBe(43);
   const others = texts(reader).filter((text) => !text?.startsWith('to the'));
-  // The reaction of the friend may belong to an earlier message, so it is not sent before the envelopes of the stranger.
+  // The friend's reaction may belong to a message that is still waiting behind the stranger's envelopes. So it does not overtake them.
   expect(others).toEqual([...flood.keys(), 'reaction'].map(String));
 });
 

@@ -462,10 +462,7 @@ export function createMailbox(deps: Deps): OwnMailbox {
   };
 }
 
-/**
- * The JSON text for nearly all values of `Wake`, because most have only this field besides the sender. So they need not be encoded each
- * time.
- */
+/** Nearly all values of `Wake` have this JSON text, so they need not be encoded each time. */
 const USUAL_PUSH_DETAILS_JSON = '{"tellSender":true}';
 const wakeText = ({ sender: _, ...wake }: Wake) =>
   wake.tellSender && !wake.group && !wake.call && !wake.isRequest ? USUAL_PUSH_DETAILS_JSON : JSON.stringify(wake);

@@ -58,7 +58,7 @@ const MAX_ENVELOPES_TO_FULL_MAILBOXES_BEFORE_WARNING = 100;
 /** How many characters an envelope may have for the id of a group, for the id of a call, and for the kind of a call signal. */
 const MAX_GROUP_ID_LENGTH = 100;
 const MAX_CALL_ID_LENGTH = 100;
-const MAX_CALL_ACTION_NAME_LENGTH = 20;
+const MAX_CALL_SIGNAL_KIND_LENGTH = 20;
 
 type Deps = {
   mailbox: Mailbox;
@@ -77,7 +77,7 @@ type Deps = {
 function callOf(envelope: Fields): Call | undefined {
   const [id, action] = [
     readText(envelope.call_id, MAX_CALL_ID_LENGTH),
-    readText(envelope.call_action, MAX_CALL_ACTION_NAME_LENGTH),
+    readText(envelope.call_action, MAX_CALL_SIGNAL_KIND_LENGTH),
   ];
   if (envelope.kind !== 'call' || id === undefined || action === undefined) return undefined;
   return { id, action, mode: envelope.mode === 'video' ? 'video' : 'audio' };
@@ -236,8 +236,8 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
         currentNotes.taken ??= [];
         addEntry(from, currentNotes.taken, [id, takenAt]);
       }
-      // Duplicates do not count for the sender's rate limit, so they are subtracted from it again. But never more is subtracted than was
-      // counted. Otherwise a flood of duplicates could go on forever.
+      // Recipients who already had this envelope hardly count for the sender's rate limit, so what was counted for them is given back.
+      // Giving back more than was counted would switch the limit off for a flood of duplicates.
       const left =
         Math.max(0, spent - costFor(news.length)) + (news.length ? 0 : RATE_LIMIT_REFUND_FOR_DUPLICATE_ENVELOPE);
       if (left) from.giveBack(left);
@@ -245,7 +245,8 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
       if (isRefused) refuse();
       for (const [recipient, { stored, dropped, isFull, place, n }] of news) {
         if (isFull) noteFull(from.did, recipient, text.length);
-        // If the envelope is refused for all recipients, its sender sees that it failed. So it must not be delivered to anybody.
+        // If the envelope could be stored for none of its recipients, its sender reads that sending failed. So it must not be delivered to
+        // recipients who are connected, either.
         if (place === 'here' && !isRefused) delivery.deliver(item, recipient, n);
         if (tellsSender && (!stored || (dropped && place === 'away'))) tellFull(from, recipient, { stored, dropped });
         if (isFleeting && stored && place === 'away' && n)

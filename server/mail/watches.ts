@@ -68,8 +68,8 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
     const { sender, group, call } = wake;
     const about = call ? `call ${sender}` : group ? `${sender} ${group}` : sender;
     const others = same.get(about) ?? { about, count: 0, last: n };
-    // If enough unconfirmed envelopes from the same sender are watched, the new one replaces the newest of them. The app has probably
-    // received the older ones first, so the last one is the most likely to be missing.
+    // Only a few unconfirmed envelopes of each sender are watched. These are the first ones and the latest one, which is the most likely to
+    // be missing. So the new envelope replaces the latest one.
     if (others.count === MAX_PENDING_PUSHES_PER_SENDER_AND_GROUP) end(watched, others.last);
     else if (envelopes.size >= memoryLimits.watchedLetters.most) return;
     envelopes.set(n, { at: elapsed() + waitMs, wake, same: others });

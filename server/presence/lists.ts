@@ -15,10 +15,10 @@ import { storedLimits } from '../storedLimits';
 /** How many entries of a person's list of friends one query writes. Other clients would have to wait for a longer write. */
 const FRIEND_LIST_ENTRIES_PER_DATABASE_WRITE = 200;
 /**
- * An app asks which people with the mode "fuzzy" it may see. Only this many of the people who allow it are looked at: those who were online
- * last.
+ * An app asks which people with the mode "fuzzy" it may see. The gateway looks only at this many people with this mode: those who were
+ * online last.
  */
-const MAX_PEOPLE_SEARCHED_IN_FUZZY_PRESENCE_MODE = 2_000;
+const MAX_PEOPLE_WITH_FUZZY_PRESENCE_PER_QUERY = 2_000;
 const ENDED_GATEWAY_PRESENCE_CLEANUP_INTERVAL_MS = 600_000;
 /**
  * For people with the mode "fuzzy", the time when they were last online is stored too early by a random amount, up to this. It has to be
@@ -77,7 +77,7 @@ function questions(gateway: string) {
     fuzzy: `
       SELECT v.viewer, ${asSeen}, 0 AS is_friend
       FROM ${GIVEN_DIDS_AS_TABLE_SQL}
-        CROSS JOIN (SELECT * FROM presence WHERE mode = 'fuzzy' ORDER BY last_seen DESC LIMIT ${MAX_PEOPLE_SEARCHED_IN_FUZZY_PRESENCE_MODE}) AS p
+        CROSS JOIN (SELECT * FROM presence WHERE mode = 'fuzzy' ORDER BY last_seen DESC LIMIT ${MAX_PEOPLE_WITH_FUZZY_PRESENCE_PER_QUERY}) AS p
         CROSS JOIN visible v
       WHERE v.did = p.did AND v.viewer = listed.did`,
   };
@@ -186,14 +186,15 @@ export function createLists({
           ON CONFLICT (did) DO UPDATE SET mode = excluded.mode, last_seen = excluded.last_seen`,
         did,
         mode,
-        // With the mode "fuzzy", friends must not see yet that the person is online (`arrivals`), so the former time is kept.
+        // With the mode "fuzzy", friends must not see yet that the person has come online (see `arrivals`). So the time when they were last
+        // online stays as it was.
         mode === 'fuzzy' ? lastSeen : now(),
       );
     },
 
     /**
-     * Returns how these people appear to everybody who is connected. `isOld`: these people have only come or gone, and have not changed
-     * their lists. Then the query need not look up who is a friend.
+     * Returns how these people appear to everybody who is connected. `isOld`: these people have only connected or disconnected, and their
+     * lists of friends are the same as before. Then the query need not look up who is a friend.
      */
     viewersOf: (dids: readonly Did[], isOld: boolean) =>
       query<Row>(isOld ? ask.oldViewers : ask.viewers, JSON.stringify(dids)),

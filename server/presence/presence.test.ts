@@ -195,7 +195,8 @@ test('after random changes by five people, each of them sees exactly the people 
         peers = seen.peers;
         return sorted(seen.presence!);
       };
-      // It takes the gateway a moment to apply changes by other people, so the list is requested until it is right.
+      // After a change by somebody else, it takes the gateway a moment to update the list of people whom the viewer sees. So this requests
+      // the list again until it is right.
       await expect.poll(look, { message: what, interval: 5 }).toEqual(sorted(expected));
       for (const event of viewer.client.events.slice(viewer.heard)) {
         if (event.event === 'PEER_ONLINE') viewer.online.add(event.did);
@@ -210,7 +211,7 @@ test('after random changes by five people, each of them sees exactly the people 
   }
 });
 
-test('a person who connects does not wait for a crowd with long lists of friends', async () => {
+test('a person who connects does not wait until the long lists of friends of many other people are stored', async () => {
   const gateway = await runGateway({ recordFrames: true });
   const invented = Array.from({ length: 4_000 }, (_, i): Did => `did:quor:${String(i).padStart(32, '0')}`);
   const crowd = [];

@@ -26,8 +26,8 @@ import { createLists } from './lists';
 import { createSights, type Person, type Told } from './sights';
 
 /**
- * If a frame about presence causes much work, it counts as several frames for the client's rate limit: as one more for each so many changed
- * entries of a list, people who have to be told, or entries that are sent.
+ * A frame about presence can cause much work, and then counts as several frames for the client's rate limit. These constants say how much
+ * work counts as one frame.
  */
 const PRESENCE_LIST_CHANGES_RATE_LIMITED_AS_ONE_FRAME = 50;
 const PRESENCE_NOTIFICATIONS_RATE_LIMITED_AS_ONE_FRAME = 10;
@@ -133,8 +133,8 @@ export function createPresence(deps: Deps) {
   }
   const changes = new Map<Did, Change>();
   /**
-   * The people in `changes`. Networks take turns, because a person who connects has to wait until their first list is read, and thousands
-   * in another network may connect and disconnect all the time.
+   * The order in which the people in `changes` are handled. Networks take turns: if thousands of people in one network connect and
+   * disconnect all the time, people in other networks must not wait for them.
    */
   const changed = createFairQueue<Did>();
 
@@ -166,7 +166,7 @@ export function createPresence(deps: Deps) {
     try {
       return await catchUp(current);
     } catch (error) {
-      // After an error, the changes are noted again, so that the next update handles them.
+      // The update has failed, so note these changes of presence again for the next one.
       for (const [did, change] of current) note(did, change);
       throw error;
     }
@@ -316,8 +316,8 @@ export function createPresence(deps: Deps) {
     };
     const allowed = read(mode === 'hidden' ? [] : allow, new Set());
     const others = read(friends, allowed);
-    // The lists of one person are written one after the other. So a person who changes their lists again and again takes only one of the
-    // few places for writing.
+    // Only a few people's lists are written at the same time. Each person's own lists are written one after the other, so that somebody who
+    // changes them again and again does not keep all others waiting.
     const written = inTurnOf(did, () =>
       withWriteSlot(did, () => write(connection, mode as PresenceMode, allowed, others)),
     );

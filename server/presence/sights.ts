@@ -95,7 +95,8 @@ export function createSights({ now, tell }: Deps) {
         }
       for (const [did, sees] of sights) {
         const person = people.get(did);
-        // If this is the first list for this person, no events are sent, because the app gets the whole list as the answer to its question.
+        // Send no events about the people in this person's first list, because the app has asked for the whole list and gets it as the
+        // answer.
         if (person?.sees)
           for (const other of [...person.sees.keys(), ...sees.keys()]) show(person, other, sees.get(other));
         else if (person) person.sees = sees;

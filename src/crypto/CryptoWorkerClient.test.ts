@@ -37,7 +37,7 @@ test('each request gets its own answer, even if the crypto worker answers the la
   expect(await failure(phrase)).toBe('ENGINE_MISSING');
 });
 
-test('the crypto worker may answer with a plain text or key bundle in place of an object that contains it', async () => {
+test('the page also accepts answers of the crypto worker that are only the text or key bundle, without an object around it', async () => {
   const { client, requests, say } = connect();
   const [text, bundle] = [client.decrypt({} as CipherEnvelope), client.publicBundle()];
   say({ id: requests[0]!.id, ok: true, result: 'hi' });

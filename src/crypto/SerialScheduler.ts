@@ -10,8 +10,8 @@ import { LeadershipLost, type StateStep, type Term } from './stateStore';
 export type EngineState = {
   engine: CryptoEngine;
   /**
-   * Identifies the period in which this tab was leading when the state was loaded. Null if another tab was leading
-   * then.
+   * If this tab was leading when it loaded this state: identifies the period in which it leads. Null if another tab was
+   * leading then.
    */
   term: Term | null;
   spkRotatedAt: number;

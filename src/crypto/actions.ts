@@ -122,9 +122,9 @@ type ActionRules = {
    * tab, and then schedule their tasks themselves.
    */
   queued: boolean;
-  /** True if a tab that does not lead sends the request to the leading tab. */
+  /** True if only the leading tab may carry out the request. */
   forwarded: boolean;
-  /** True if the leading tab carries out the request for other tabs, too. */
+  /** True if the leading tab carries out the request for other tabs, too. If not, the other tab takes the lead and does it itself. */
   leaderServes: boolean;
 };
 
@@ -178,7 +178,6 @@ export const CRYPTO_WORKER_ACTIONS = {
   RELEASE_LEADERSHIP: runsHere,
 } as const satisfies { [K in ActionName]: ActionRules };
 
-/** The names of the requests that run as a single task of the scheduler. */
 export type TaskName = {
   [K in ActionName]: (typeof CRYPTO_WORKER_ACTIONS)[K]['queued'] extends true ? K : never;
 }[ActionName];

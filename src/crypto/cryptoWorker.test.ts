@@ -365,8 +365,8 @@ describe('messages between two people', () => {
     expect(asked.slice(0, 9)).toEqual([5, 1, 1, 1, 1, 1, 0, 1, 0]);
     expect(asked.slice(-20).filter(Boolean)).toEqual([1, 1]);
 
-    // Handing out group keys uses `looksOnce`, so it looks up a person's keys only once. The next message to this
-    // person still gets all five lookups.
+    // With `looksOnce`, a person's keys are looked up only once. This does not count for the next message without
+    // `looksOnce`, for which they are looked up five times.
     const other = { peerDid: `did:quor:${'1'.repeat(32)}`, plaintext: 'hi' };
     for (const [looksOnce, count] of [
       [true, 1],

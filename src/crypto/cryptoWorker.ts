@@ -63,7 +63,7 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
   let httpBase = '';
   let locale: 'zh' | 'en' = 'zh';
   let ownDid: Did | null = null;
-  /** The DID of the account that another tab installed last. */
+  /** If another tab has replaced the account on this device: the DID of the new account. */
   let installedDid: Did | null = null;
 
   const now = clock.now;

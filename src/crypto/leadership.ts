@@ -34,7 +34,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
   let ownEpoch = 0;
   /** The highest leader number that this tab stored or heard of. */
   let highestSeen = 0;
-  /** Increased when this worker leaves the election, so that its unfinished attempts to lead have no effect. */
+  /** A counter that `leave` increases. Attempts to take the lead that began with a lower number then have no effect. */
   let generation = 0;
   let takesPart = false;
   let looping = false;
@@ -112,7 +112,8 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
         if (led) await given;
       });
     } catch {
-      // The lock was stolen by another tab, the request for it was cancelled, or the leader number could not be stored.
+      // This tab does not get or keep the lead: another tab has taken the lock, the request for the lock was cancelled, or the leader
+      // number could not be stored.
     }
     answered();
     release?.();
@@ -180,7 +181,9 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
     /** Called when the database shows that another tab leads. */
     standDown,
 
-    /** Called when this worker has no account or is about to end. After this call, it never leads again. */
+    /**
+     * Call this when this tab's crypto worker has no account or is about to end. After that, this tab never becomes the leading tab again.
+     */
     leave(): void {
       generation++;
       takesPart = false;

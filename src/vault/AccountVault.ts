@@ -162,7 +162,7 @@ export function createAccountVault({
     await Promise.allSettled([writePinBridge(password, password), hasPin || paymentPin.store(password)]);
   }
 
-  /** Deletes the PINs that `adoptPin` derived from the former password. */
+  /** If the former password had six digits, `adoptPin` has made it a PIN, too. Deletes that PIN. */
   function endFormerPins(): void {
     removeLocal('halvex_vault_pin_bridge_v1');
     // If there is an app lock, keep the payment PIN: it is the same as the app lock's PIN, which the user chose themselves.

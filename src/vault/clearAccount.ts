@@ -73,7 +73,7 @@ export function clearTabStorage(): void {
 
 function clearLocalStorage(): void {
   removeLocals(SIGN_OUT_LOCAL_KEYS, LOCAL_STORAGE_PREFIXES_CLEARED_AT_SIGN_OUT);
-  // Reset settings by their own method, because that method also tells the code that uses the setting.
+  // Call `reset` for settings, because it also tells the code that uses the setting.
   for (const setting of Object.values(deviceSettings)) if (SIGN_OUT_LOCAL_KEYS.includes(setting.key)) setting.reset();
   clearTabStorage();
 }

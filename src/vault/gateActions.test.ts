@@ -170,7 +170,7 @@ test('another account replaces the one on this device only if the user agrees', 
   accountVault.lock();
 });
 
-test('an account is not installed if its chats do not fit on the device, but it is installed without them if storing them fails', async () => {
+test('an account is installed without its chats if storing them fails, but not if it is clear from the beginning that they do not fit', async () => {
   const { installAccount, accountVault, steps, answers } = createDevice();
   const conversations = { [bob.did]: [{ id: 1_700_000_000_000, senderDid: bob.did, text: 'hello' }] };
   const history = readBackupPayload({ did: 'broken', nickname: 'Cal', conversations })!;
@@ -186,7 +186,7 @@ test('an account is not installed if its chats do not fit on the device, but it 
   accountVault.lock();
 });
 
-test("if an account's chats do not fit on the device, restoring the account from a file installs it without them", async () => {
+test('if the chats in an account file do not fit on the device, the account is restored without them', async () => {
   const { gate, accountVault, steps, answers } = createDevice();
   answers.hasRoom = false;
   const conversations = { [bob.did]: [{ id: 1_700_000_000_000, senderDid: bob.did, text: 'hello' }] };

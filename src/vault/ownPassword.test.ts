@@ -1,6 +1,6 @@
 /**
- * A user installs their account on a device, but types a wrong password. That password must open only this device, until the user agrees
- * that it replaces the account's password on all devices.
+ * A user restores their account on a device by its recovery phrase, but types another password than on their other devices. That password
+ * must open only this device, until the user agrees that it replaces the former one on all devices.
  */
 import { expect, test } from 'vitest';
 import { onWindowEvent } from '../foundation/windowEvents';
@@ -83,7 +83,7 @@ const isSettled = async (page: Page) => {
 };
 
 test.each(['a new device', 'the phone on which it was created'])(
-  "if the user installs their account with a wrong password, the device can still take over the account's own password: %s",
+  "a device on which the user has restored their account with a mistyped password can still switch to the account's real password: %s",
   async (where) => {
     const ann = await createAnn();
     const page = await mistype(ann, where === 'the phone on which it was created' ? ann.phone : undefined);

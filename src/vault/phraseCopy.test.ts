@@ -108,7 +108,7 @@ test('if a new copy of the recovery phrase can only be made with the password, t
   expect(page.accountVault.accountInVault()).toEqual({ quorId: newHandle, wayBack: 'handle' });
 });
 
-test("a mistyped password opens this device only, and the account's own password still works at the gateway", async () => {
+test('if the user restores their account with a mistyped password, that one opens only this device, and at the gateway the right one still works', async () => {
   const { device, secret, quorId, page: first } = await signUp();
   await first.online();
   await first.publish(quorId);

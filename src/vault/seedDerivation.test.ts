@@ -23,7 +23,7 @@ test('a recovery phrase always gives the same wallet address, private key and DI
   expect(deriveDidFromSeedHex(` ${seed.slice(2)} `)).toBe(did);
 });
 
-test('a private key can be derived from any text, and a further space between the words gives another key', async () => {
+test('any text gives a private key, so a recovery phrase with a second space between two words gives another key', async () => {
   const { quorSeedHex } = await deriveKeys(phrase.replace(' ', '  '));
   expect(quorSeedHex).toMatch(/^0x[0-9a-f]{64}$/);
   expect(quorSeedHex).not.toBe(seed);

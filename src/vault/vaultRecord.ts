@@ -223,7 +223,10 @@ function correctedDates() {
   };
 }
 
-/** Stores the corrected dates of the password and the handle. Returns the date of the password. */
+/**
+ * Corrects the dates on which the password and the handle were chosen, as soon as the gateway's time is known. Returns the date of the
+ * password.
+ */
 export function settleDates(): number {
   const dates = correctedDates();
   if (dates.passwordSetAt !== passwordSetAt() || dates.datedBy !== readWhole(load()?.datedBy)) changeVault(dates);

@@ -27,7 +27,7 @@ export type Filing = {
   item: MailboxItem;
   /**
    * When the envelope came to the gateway. If the database's answer was lost while the envelope was being stored, the gateway recognises
-   * the envelope by this time when it tries again. Readers may see an earlier time.
+   * the envelope by this time when it tries again.
    */
   cameAt: number;
   /** The size of the envelope in bytes. */

@@ -34,10 +34,13 @@ function divide(filing: Waiting, readers: Did[][]): Waiting[] {
   return parts;
 }
 type Work = (batch: readonly Filing[]) => Promise<{ results: (Results | Promise<Results>)[]; news: Outcome['news'] }>;
-/** How many deliveries are stored in one batch. With larger batches, envelopes that arrive meanwhile would wait too long. */
-const MAX_DELIVERIES_STORED_PER_BATCH = 3_000;
-/** How many deliveries `carefulFiling` stores in one batch. These are fewer, because it is slower. */
-const MAX_DELIVERIES_STORED_PER_BATCH_WITH_CHECKS = 500;
+/**
+ * The most recipients that the envelopes of one batch have together. While a batch is being stored, new envelopes wait, and with larger
+ * batches they would wait too long.
+ */
+const MAX_RECIPIENTS_PER_ENVELOPE_BATCH = 3_000;
+/** The same limit for the batches that `carefulFiling` stores. It is lower, because `carefulFiling` is slower. */
+const MAX_RECIPIENTS_PER_ENVELOPE_BATCH_IN_SLOW_FILING = 500;
 const MAX_ENVELOPE_BATCH_BYTES = 2 * 1024 * 1024;
 /**
  * Envelopes from this size on wait in a queue of their own, because the database needs as much time for one of them as for hundreds of
@@ -47,7 +50,7 @@ const MIN_ENVELOPE_BYTES_FOR_SLOW_QUEUE = 16_384;
 const ENVELOPE_BATCH_COUNTS_AS_SLOW_AFTER_MS = 20;
 const MAX_PAUSE_AFTER_SLOW_ENVELOPE_BATCH_MS = 1_000;
 /**
- * While more deliveries wait than fit into one batch, an envelope to more recipients than this has to wait in the queue for large
+ * While more envelopes are waiting than fit into one batch, an envelope to more recipients than this has to wait in the queue for large
  * envelopes, even if it is small.
  */
 const MAX_RECIPIENTS_PER_ENVELOPE_IN_FAST_QUEUE = 50;
@@ -55,7 +58,7 @@ const MAX_RECIPIENTS_PER_ENVELOPE_IN_FAST_QUEUE = 50;
  * While a person is connected, their mailbox counts as nearly empty until this share of it is in use. The limit is higher than for others,
  * because apps read envelopes as soon as they arrive, but confirm them only now and then.
  */
-const MAILBOX_SHARE_FILLED_WITHOUT_CHECK_WHILE_ONLINE = 0.2;
+const MAILBOX_SHARE_FILLED_WITHOUT_STRANGER_CHECK_WHILE_OWNER_ONLINE = 0.2;
 const POSTGRES_UNIQUE_VIOLATION_ERROR_CODE = '23505';
 /** After a mailbox was full, `carefulFiling` stores all further envelopes for its owner for this long. */
 const FULL_MAILBOX_REMEMBERED_MS = 5_000;
@@ -200,7 +203,7 @@ export async function createFiling(deps: FilingDeps) {
 
   const fileByRules = createBatchQueue(
     createFriendsFirstQueue(postgres.query, divide),
-    MAX_DELIVERIES_STORED_PER_BATCH_WITH_CHECKS,
+    MAX_RECIPIENTS_PER_ENVELOPE_BATCH_IN_SLOW_FILING,
     (batch) =>
       careful.file(
         batch,
@@ -310,7 +313,9 @@ export async function createFiling(deps: FilingDeps) {
   /** Stores a batch of envelopes by one statement. A person whose mailbox is not nearly empty gets none of them. */
   async function fileQuickly(batch: readonly Filing[]): Promise<Outcome> {
     const most = mostInBox();
-    const mostThere = Math.floor(settings.mailboxCount * MAILBOX_SHARE_FILLED_WITHOUT_CHECK_WHILE_ONLINE);
+    const mostThere = Math.floor(
+      settings.mailboxCount * MAILBOX_SHARE_FILLED_WITHOUT_STRANGER_CHECK_WHILE_OWNER_ONLINE,
+    );
     const boxes = new Map<Did, { count: number; bytes: number; quiet: number; lasting: number }>();
     const mail: Row[] = [];
     const apart: { id: number; filing: Filing; text: Piece }[] = [];
@@ -429,10 +434,10 @@ export async function createFiling(deps: FilingDeps) {
       ? new Promise((resolve) => setTimeout(resolve, Math.min(ms, MAX_PAUSE_AFTER_SLOW_ENVELOPE_BATCH_MS)))
       : undefined;
   }
-  const small = createBatchQueue(createEnvelopeQueue(), MAX_DELIVERIES_STORED_PER_BATCH, fileQuick);
+  const small = createBatchQueue(createEnvelopeQueue(), MAX_RECIPIENTS_PER_ENVELOPE_BATCH, fileQuick);
   const large = createBatchQueue(
     createEnvelopeQueue(),
-    MAX_DELIVERIES_STORED_PER_BATCH,
+    MAX_RECIPIENTS_PER_ENVELOPE_BATCH,
     fileQuick,
     pauseAfterSlowBatch,
   );
@@ -446,7 +451,7 @@ export async function createFiling(deps: FilingDeps) {
   return async (filing: Filing): Promise<Results> => {
     const { size, recipients } = filing;
     const isMuch =
-      underWay > MAX_DELIVERIES_STORED_PER_BATCH && recipients.length > MAX_RECIPIENTS_PER_ENVELOPE_IN_FAST_QUEUE;
+      underWay > MAX_RECIPIENTS_PER_ENVELOPE_BATCH && recipients.length > MAX_RECIPIENTS_PER_ENVELOPE_IN_FAST_QUEUE;
     const usual = size >= MIN_ENVELOPE_BYTES_FOR_SLOW_QUEUE || isMuch ? large : small;
     hasOthers ||= usual === small;
     underWay += recipients.length;

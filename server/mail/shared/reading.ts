@@ -31,8 +31,7 @@ const bytesOf = ({ mostBytes = MAX_MAILBOX_PAGE_BYTES }: Reading) => Math.min(mo
  */
 const MAX_MAILBOXES_READ_PER_QUERY = 60;
 /**
- * For how many people one query finds out whether envelopes are waiting. These are more people, because this query is fast, and mostly
- * nothing is waiting.
+ * For how many people one query finds out whether any envelopes are waiting. It does not read the envelopes, so it can handle many people.
  */
 export const MAX_MAILBOXES_CHECKED_FOR_ENVELOPES_PER_QUERY = 2_000;
 

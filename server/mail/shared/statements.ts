@@ -55,7 +55,7 @@ export function createLoop(work: () => Promise<void>, report: (error: unknown) =
     isAsked = true;
     if (isRunning) return;
     isRunning = true;
-    // Waits until the end of this round of the event loop, so that one run of `work` handles everything that arrives in it.
+    // Waits until the end of this round of the event loop, so that everything that arrives in this round is handled by one run of `work`.
     await new Promise(setImmediate);
     while (isAsked) {
       isAsked = false;
@@ -79,7 +79,7 @@ export function createPieces() {
   const texts: string[] = [];
   let end = 1;
   return {
-    /** Adds a text, and returns where it is in the joined value. `length` is its length in bytes. */
+    /** Adds a text to the joined value, and returns its position there. `length` is the length of the text in bytes. */
     add(text: string, length = Buffer.byteLength(text)): { from: number; length: number } {
       const from = end;
       texts.push(text);
@@ -89,9 +89,7 @@ export function createPieces() {
     all: () => Buffer.from(texts.join('')),
   };
 }
-/**
- * For rows without a text: the position of an empty text in the joined texts. It is at the beginning, and PostgreSQL counts bytes from 1.
- */
+/** Where SQL finds the text of a row that has none: zero bytes from the beginning of the joined texts. PostgreSQL counts bytes from 1. */
 export const POSITION_OF_EMPTY_TEXT = { from: 1, length: 0 };
 /**
  * SQL that cuts one text out of the joined texts. `bytes` is the column with the joined texts. `from` and `length` are the columns that say

@@ -138,7 +138,7 @@ describe('published prekeys', () => {
     expect(kept).toContain(used.at(-1));
   });
 
-  test('a key bundle is refused if it belongs to another person than the receiver, or if one of its keys was replaced', () => {
+  test('a key bundle is refused if it does not belong to the person who will get the message, or if one of its keys was replaced', () => {
     const bundle = ben.engine.public_bundle();
     const foreign = ann.engine.public_bundle();
     expect(() => ann.engine.encrypt(ben.did, foreign, 'x')).toThrow('prekey bundle invalid: another identity');

@@ -22,10 +22,10 @@ type Backup = { sessions: string; shown: Set<string> };
 type SentMessage = { text: string; ciphertext: string };
 
 test.each([
-  ['each group member reads each message once, in whatever order messages and keys arrive', false],
-  ['messages of members who were restored from an older state are readable after new keys', true],
+  ['each message can be read once, in whatever order messages and keys arrive', false],
+  ['after a member was restored from an older state, their messages can be read again with new keys', true],
 ])(
-  'if messages and keys of a group are repeated, reordered and changed at random, %s',
+  'group members can read all messages, although messages and keys are repeated, reordered and changed at random: %s',
   { timeout: 3_600_000 },
   (_, isHarmful) => {
     runSchedules(4, (chance) => {
@@ -86,7 +86,7 @@ test.each([
         () => delivered.length && deliver(chance.pick(delivered)),
         (member) => toOthers(member, { key: member.engine.group_sender_distribution(GROUP_ID) }),
         (member) => {
-          // Like the app, send the member's present sender key and then the new one to all other members.
+          // As the app does, this member sends both their present sender key and a new one to all other members.
           rotations++;
           toOthers(member, { key: member.engine.group_sender_distribution(GROUP_ID) });
           toOthers(member, { key: member.engine.group_advance_epoch(GROUP_ID, rotations + 1) });

@@ -47,8 +47,8 @@ export const ownKeyCodec = record({
   signing: keyPair,
   next: chainCodec,
   /**
-   * The state of the chain up to 200 messages ago. Other members get this one and not the latest state, so that they
-   * can also decrypt the latest messages.
+   * An earlier state of the key chain, at most 200 messages old. Members who are sent this sender key get this state,
+   * so that they can also decrypt the messages since then.
    */
   shared: chainCodec,
 });
