@@ -147,7 +147,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
   function send(flow: Flow, item: MailboxItem, n = item.n) {
     const { did } = flow.connection;
     const id = deliveryId(item, did);
-    // This envelope was already sent on this connection, and was only read from the mailbox a second time.
+    // This envelope was already sent on this connection, and has been read from the mailbox a second time. So it is not sent again.
     if (flow.unconfirmed.get(id) === n) return;
     if (item.expiresAt <= clock.earliest() || flow.confirmedEarly.delete(id)) return settle(flow, [[id, n]]);
     if (flow.unconfirmed.size >= memoryLimits.openDeliveries.most)

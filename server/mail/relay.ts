@@ -39,8 +39,8 @@ const UNDELIVERED_TYPING_SIGNAL_KEPT_MS = 10_000;
 /** How many ids of envelopes the gateway collects for one answer to a heartbeat. Apps send a heartbeat long before there are so many. */
 const MAX_ENVELOPE_IDS_PER_HEARTBEAT_ANSWER = 10_000;
 /**
- * The gateway counts the memory that the ids in an answer use only after each so many new ids, because counting after each single one would
- * be slow.
+ * The gateway calculates the memory that the ids in an answer use only once for this many new ids, because doing it for each single one
+ * would be slow.
  */
 const ENVELOPE_IDS_ADDED_BETWEEN_MEMORY_ESTIMATES = 100;
 const ESTIMATED_MEMORY_PER_ENVELOPE_ID_BYTES = 500;
@@ -278,8 +278,8 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
     RelayFanout: (from, data) =>
       accept(from, data, () => (Array.isArray(data.recipients) ? data.recipients : []), false),
     /**
-     * Returns the notes about all envelopes that came since the last call of this function. Notes about envelopes that are not stored yet
-     * are still added to the returned object later.
+     * Returns what the next answer to a heartbeat says about the envelopes that this client has sent since the last answer. For envelopes
+     * that are not stored yet, this is added to the returned object later.
      */
     takeNotes(connection: Connection): Notes {
       const current = notesFor(connection);

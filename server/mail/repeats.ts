@@ -51,9 +51,9 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
     takenAt: accepted.find,
     add: (network: string, mark: string, takenAt: number) => void recent.push(accepted.add(network, mark, takenAt)),
     /**
-     * Has the fingerprint written to the database, so that the envelope is still recognised after a restart. This is not needed for
-     * unimportant signals that the recipient has already confirmed. If one of them is delivered twice, the recipient's app discards the
-     * duplicate.
+     * Writes the fingerprint to the database with the next envelopes, so that the envelope is still recognised after a restart. This is not
+     * needed for unimportant signals that the recipient has already confirmed. If one of them is delivered twice, the recipient's app
+     * discards the duplicate.
      */
     keep(source: number, mark: string) {
       const marks = unwritten.get(source);

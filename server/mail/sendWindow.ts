@@ -33,7 +33,9 @@ export function createSendWindow(connection: Pick<Connection, 'ping' | 'backlog'
     },
     /** How many bytes may be sent now. This is at least 1, because each page of envelopes has at least one, however large it is. */
     room: () => Math.max(1, window - unansweredBytes),
-    /** Whether nothing more may be sent now. `extra` raises the limit by so many bytes. */
+    /**
+     * Whether so many bytes are on their way to the client that nothing more may be sent now. `extra` raises the limit by that many bytes.
+     */
     isFull: (extra = 0) => unansweredBytes >= window + extra || connection.backlog() > MAX_BYTES_UNDER_WAY,
     /** Sends a ping, if none is unanswered. The answer proves that everything that was sent before it has arrived. */
     sendPing(then: () => void) {

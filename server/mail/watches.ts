@@ -68,8 +68,8 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
     const { sender, group, call } = wake;
     const about = call ? `call ${sender}` : group ? `${sender} ${group}` : sender;
     const others = same.get(about) ?? { about, count: 0, last: n };
-    // Only a few unconfirmed envelopes of each sender are watched. These are the first ones and the latest one, which is the most likely to
-    // be missing. So the new envelope replaces the latest one.
+    // Of a sender's unconfirmed envelopes, only a few can cause a push notification: the first ones and the latest one, which is the most
+    // likely to be missing. So the new envelope takes the place of the former latest one.
     if (others.count === MAX_PENDING_PUSHES_PER_SENDER_AND_GROUP) end(watched, others.last);
     else if (envelopes.size >= memoryLimits.watchedLetters.most) return;
     envelopes.set(n, { at: elapsed() + waitMs, wake, same: others });

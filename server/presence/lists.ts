@@ -42,7 +42,10 @@ export type Row = {
 type ListTable = 'visible' | 'other_friends';
 /** How a person's new list of friends differs from the stored one: who is no longer in it (`gone`), and who was added. */
 type Difference = { gone: Did[]; added: Did[] };
-/** What changes when a person says how they want to be seen. `isNarrower`: some people who could see this person may not do so any more. */
+/**
+ * What changes when a person says how they want to be seen. `isNarrower`: some people are no longer allowed to see whether this person is
+ * online.
+ */
 type Change = {
   visible: Difference;
   others: Difference;
@@ -107,8 +110,8 @@ export function createLists({
   const ask = questions(own);
 
   /**
-   * Gateways that had ended when the list of connected people was last cleaned up. Their entries are deleted at the next cleanup, when the
-   * other gateways have surely noticed.
+   * Gateways that had already ended at the last cleanup of the list of connected people. Their entries in this list are deleted only at the
+   * next cleanup, when all other gateways have surely noticed that they have ended.
    */
   let ended: string[] = [];
   if (own)

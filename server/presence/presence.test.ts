@@ -19,7 +19,7 @@ const list = async (client: TestClient) => {
   return { peers, presence };
 };
 
-test('a person is visible only to people whom they allow, and only as precisely as their mode says', async () => {
+test('only people whom a person allows can see when that person is online, and only as precisely as the presence mode says', async () => {
   const dataDir = temporaryFolder();
   const gateway = await runGateway({ dataDir, ...atOnce });
   const people = await Promise.all([1, 2, 3, 4].map(() => connectTestClient(gateway.origin)));
@@ -110,7 +110,8 @@ test('with the presence mode "fuzzy", friends do not learn the minute in which a
 
   const second = await come();
   expect(await after(20)).toBe('today');
-  // Fay leaves before the delay is over. She still appears as seen "within an hour" when it ends.
+  // Friends see only after a random delay that Fay has come online. She leaves before that, and still appears as seen "within an hour" when
+  // the delay ends.
   await second.close();
   expect(await after(9)).toBe('today');
   await after(2);
@@ -134,7 +135,7 @@ test('a person who disconnects while their list of friends is still being writte
   await expect.poll(() => list(bob)).toEqual({ peers: [], presence: [{ did: ann.did, state: '1h' }] });
 });
 
-test('after random changes by five people, each of them sees exactly the people who are visible to them', async () => {
+test('after random changes by five people, each of them sees exactly the people who allow it', async () => {
   // With PostgreSQL, there are three gateways, and people connect to any of them.
   const gateways = inject('postgresUrl') ? await runSiblings(3, atOnce) : [await runGateway(atOnce)];
   const seed = Number(process.env.SEED ?? 1);

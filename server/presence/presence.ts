@@ -74,7 +74,7 @@ type Change = {
    */
   isOurs: boolean;
   isHeard: boolean;
-  /** Some people who could see this person may not do so any more. */
+  /** Some people are no longer allowed to see whether this person is online. */
   isNarrower: boolean;
   /** The person has just gone offline: the last connection that made them visible has ended. */
   hasLeft: boolean;
@@ -116,8 +116,8 @@ export function createPresence(deps: Deps) {
   let askedAtOnce = MAX_PEOPLE_PER_PRESENCE_DATABASE_QUERY;
 
   /**
-   * Asks the database about many people, in several queries. `ask` makes the query for some of them, and returns how many rows it got. This
-   * decides how many people are in the next query.
+   * Asks the database about many people, in several queries. `ask` makes the query for some of them, and returns how many rows it got. The
+   * more rows it got, the fewer people are in the next query.
    */
   async function askAbout(dids: readonly Did[], ask: (piece: Did[]) => Promise<number>) {
     const rest = [...dids];
@@ -231,7 +231,9 @@ export function createPresence(deps: Deps) {
     }
     return nextRound;
   }
-  /** Resolves when all changes of this person have taken effect. Without a DID, waits for the changes of everybody. */
+  /**
+   * Resolves when others see this person as they are now: online, offline or hidden. Without a DID, waits until this is true for everybody.
+   */
   async function settled(did?: Did): Promise<Told> {
     for (;;) {
       const told = await settledOnce();

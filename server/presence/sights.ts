@@ -24,7 +24,8 @@ export type Person = {
   /** How others appear to this person. Undefined until it is looked up for the first time. */
   sees?: Map<Did, Sight>;
   /**
-   * Pending while a change that this person has made still has to take effect. If the person asks who is online, the answer waits for it.
+   * Pending while the gateway handles a change of this person's presence settings. If the person asks who is online, the answer waits for
+   * it.
    */
   work?: Promise<void>;
   /** When the gateway last stored in the database that this person is online. */

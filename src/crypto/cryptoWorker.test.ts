@@ -365,8 +365,8 @@ describe('messages between two people', () => {
     expect(asked.slice(0, 9)).toEqual([5, 1, 1, 1, 1, 1, 0, 1, 0]);
     expect(asked.slice(-20).filter(Boolean)).toEqual([1, 1]);
 
-    // With `looksOnce`, a person's keys are looked up only once. This does not count for the next message without
-    // `looksOnce`, for which they are looked up five times.
+    // With `looksOnce`, a person's keys are looked up only once. If this finds no keys, they are still looked up five
+    // times for the next message without `looksOnce`.
     const other = { peerDid: `did:quor:${'1'.repeat(32)}`, plaintext: 'hi' };
     for (const [looksOnce, count] of [
       [true, 1],

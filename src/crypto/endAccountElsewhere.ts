@@ -1,4 +1,6 @@
-/** Ends the account in all other tabs when this one signs out, wipes the device or installs another account. */
+/**
+ * Makes all other tabs stop using the account when this one signs out, wipes the device or installs another account.
+ */
 
 import { tellTabs } from '../device/tabChannel';
 

@@ -58,8 +58,8 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
 
   async function lead(ownGeneration = generation): Promise<void> {
     const claimed = await claim(highestSeen);
-    // While the leader number was being stored, another tab may have stored a higher one, or this worker may have left
-    // the election.
+    // While this tab was storing its leader number, another tab may have stored a higher one, or `leave` was called. Then this tab does not
+    // lead.
     if (ownGeneration !== generation || claimed.epoch < highestSeen) return;
     ownEpoch = highestSeen = claimed.epoch;
     decide(claimed);

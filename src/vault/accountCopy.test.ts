@@ -262,7 +262,8 @@ test('an older version of the app keeps the fields that a newer version has adde
   };
   expect(await (await laptop.start(undefined, host)).online()).toBe(true);
   isNewer = false;
-  // In the first round, this device has the newer version's fields from the gateway. In the second round, it has them from its own storage.
+  // In the first round, this device has just got the additional fields from the gateway. In the second round, it reads them from its own
+  // storage.
   for (const muted of [true, false]) {
     const page = await laptop.start(undefined, host);
     await page.online();

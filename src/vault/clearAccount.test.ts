@@ -36,7 +36,8 @@ test('signing out unsubscribes the device from pushes at the gateway before it d
       return answer;
     },
   });
-  // Disable the time limit for the phone and the gateway, because a busy machine may need longer. Another test checks that limit.
+  // Signing out waits only a moment for answers of the phone and the gateway. Remove this limit here, because a busy machine may need
+  // longer. Another test checks it.
   const timer = vi.spyOn(globalThis, 'setTimeout').mockReturnValueOnce(0 as never);
   await clearAccount();
   expect(timer).toHaveBeenNthCalledWith(1, expect.anything(), 1_200);

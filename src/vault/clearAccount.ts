@@ -73,7 +73,7 @@ export function clearTabStorage(): void {
 
 function clearLocalStorage(): void {
   removeLocals(SIGN_OUT_LOCAL_KEYS, LOCAL_STORAGE_PREFIXES_CLEARED_AT_SIGN_OUT);
-  // Call `reset` for settings, because it also tells the code that uses the setting.
+  // Call `reset` for settings, because it also tells the code that uses a setting that it has changed.
   for (const setting of Object.values(deviceSettings)) if (SIGN_OUT_LOCAL_KEYS.includes(setting.key)) setting.reset();
   clearTabStorage();
 }

@@ -87,7 +87,7 @@ export const sizeOfChats = (conversations: Conversations): number =>
 
 const hasChats = (history?: RestoredHistory) => Object.keys(history?.conversations ?? {}).length > 0;
 
-/** A checked account, and what was found on this device. Nothing has been changed yet. */
+/** The account that is being installed, after it was checked, and what was found on this device. Nothing has been changed yet. */
 type Arriving = {
   account: ArrivingAccount;
   keys: AccountKeys;
@@ -142,7 +142,7 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     await port.restorePeople(people);
     const added = history && (await restoreHistory(history));
     if (history) accountVault.settleHistory(hasChats(history));
-    // Friends may still write to the other device, so tell them to use this one.
+    // The apps of friends may still send messages to the user's other device. After the next login, this device tells them to send here.
     if (added?.messages || added?.contacts) markPendingDeviceTransfer();
     return true;
   }
@@ -208,10 +208,12 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     return isWhole;
   }
 
-  /** Carry out the three kinds of installation. Each function returns false if the account's chats could not be stored. */
+  /** For each way to install the account, the function that does it. Returns false if the account's chats could not be stored. */
   const ways: Readonly<Record<InstallMode, (arriving: Arriving) => Promise<boolean>>> = { join, lockAnew, moveIn };
 
-  /** Checks the recovery phrase or private key and the password, and plans the installation. Throws if one of them is invalid. */
+  /**
+   * Checks the recovery phrase or private key and the password, and decides how to install the account. Throws if one of them is invalid.
+   */
   async function checkAccount({ secret, password }: ArrivingAccount) {
     const { readSecret } = await import('./readSecret');
     const keys = await readSecret(secret);

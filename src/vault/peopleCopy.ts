@@ -93,7 +93,8 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
     if (!found || 'noPlace' in found) return found;
     if ('none' in found) return { rev: 0, people: null, madeAt: 0 };
     if (found.sealed === undefined) return known;
-    // A copy that the account's key does not decrypt is damaged. A device that has the contact list replaces it with the next upload.
+    // If the account's key does not decrypt the gateway's copy of the contact list, the copy is damaged. Another device that has the
+    // contact list replaces the copy with its next upload.
     const fields = parseFields((await openLongText(found.sealed, seedHex)) ?? '');
     const people = fields && port.readPeople(fields);
     const handle = readChosenHandle(fields?.handle);
@@ -120,7 +121,7 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
     return own;
   }
 
-  /** Adds the changes that another device has made to the contact list. */
+  /** Takes over changes of the contact list that the user has made on another device. */
   async function takeChanges(did: Did, people: People): Promise<People | null> {
     if (!isRunning(did)) return null;
     // If the user hides their presence on another device, hide it here before a new friend is added who could see it.
@@ -163,7 +164,7 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
     const rev = await uploadPeopleText(gateway, copy.rev, sealed);
     if (rev === 'older') return null;
     if (rev === 'refused') return 'failed';
-    // If the list is too large for the gateway, warn the user, but do not report a failure: this device's own contact list is complete.
+    // If the contact list is too large for the gateway, warn the user, but do not report a failure: the list on this device is complete.
     if (rev === 'too large') tellTooManyPeople();
     else seen = { ...next, did, httpBase, rev, newer: copy.newer };
     return 'up to date';
@@ -200,7 +201,7 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
       }
       if (!own) own = await fillEmptyList(did, copy);
       else if (copy.people && copy.people !== seen?.people) own = await takeChanges(did, copy.people);
-      // If the user signed out meanwhile, the gateway's copy must not change.
+      // If the user signed out meanwhile, the contact list at the gateway must not change.
       if (!own || !isRunning(did)) return 'failed';
       const result = await upload(gateway, did, seedHex, copy, join(copy, own));
       if (result) return result;

@@ -164,8 +164,8 @@ export async function openVault(password: string): Promise<VaultData> {
   const quorSeedHex = readText(fields?.quorSeedHex);
   if (!fields || !quorSeedHex) throw new VaultError('Incorrect password');
   const hints = getVaultHints();
-  // Handle and name can change while the vault is locked. So those outside its encrypted part may be newer than those
-  // inside.
+  // Handle and name can change while the vault is locked, and are then stored only in its unencrypted part. So they are read from there
+  // first.
   const quorId = readText(record.quorIdHint) || readText(fields.quorId) || readText(fields.nickname) || 'QuorUser';
   return {
     mnemonic: readText(fields.mnemonic) ?? '',

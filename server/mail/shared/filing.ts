@@ -39,7 +39,10 @@ type Work = (batch: readonly Filing[]) => Promise<{ results: (Results | Promise<
  * batches they would wait too long.
  */
 const MAX_RECIPIENTS_PER_ENVELOPE_BATCH = 3_000;
-/** The same limit for the batches that `carefulFiling` stores. It is lower, because `carefulFiling` is slower. */
+/**
+ * The most recipients that the envelopes of one batch have together if `carefulFiling` stores it. They are few, because `carefulFiling` is
+ * slow.
+ */
 const MAX_RECIPIENTS_PER_ENVELOPE_BATCH_IN_SLOW_FILING = 500;
 const MAX_ENVELOPE_BATCH_BYTES = 2 * 1024 * 1024;
 /**
@@ -60,7 +63,7 @@ const MAX_RECIPIENTS_PER_ENVELOPE_IN_FAST_QUEUE = 50;
  */
 const MAILBOX_SHARE_FILLED_WITHOUT_STRANGER_CHECK_WHILE_OWNER_ONLINE = 0.2;
 const POSTGRES_UNIQUE_VIOLATION_ERROR_CODE = '23505';
-/** After a mailbox was full, `carefulFiling` stores all further envelopes for its owner for this long. */
+/** For this long after a mailbox was full, `carefulFiling` handles all new envelopes for its owner. */
 const FULL_MAILBOX_REMEMBERED_MS = 5_000;
 const MAX_REMEMBERED_FULL_MAILBOXES = 10_000;
 
@@ -191,7 +194,10 @@ export async function createFiling(deps: FilingDeps) {
       });
   }
 
-  /** Checks with a small change whether the database is too slow for everything, or only for one envelope. */
+  /**
+   * Storing an envelope has taken too long. To find out whether the database is slow in general or only with this envelope, this changes a
+   * single small row.
+   */
   async function isBusy(): Promise<boolean> {
     try {
       await postgres.withoutSlowRetries.query('UPDATE gateways SET name = name WHERE name = ?', own);

@@ -195,8 +195,8 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
       void readSoon();
     },
     /**
-     * Call this when a connection of this person has ended. If it was the last one, requests that still wait for the database's list are
-     * discarded.
+     * Call this when a connection of this person has ended. If it was the last one, the envelopes that this person has requested need not
+     * be read any more.
      */
     forget(did: Did) {
       if (!sockets().isOnline(did)) unplaced.delete(did);

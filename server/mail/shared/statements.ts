@@ -79,7 +79,7 @@ export function createPieces() {
   const texts: string[] = [];
   let end = 1;
   return {
-    /** Adds a text to the joined value, and returns its position there. `length` is the length of the text in bytes. */
+    /** Appends a text to the joined texts, and returns where it begins and how long it is. `length` is its length in bytes. */
     add(text: string, length = Buffer.byteLength(text)): { from: number; length: number } {
       const from = end;
       texts.push(text);
@@ -89,7 +89,7 @@ export function createPieces() {
     all: () => Buffer.from(texts.join('')),
   };
 }
-/** Where SQL finds the text of a row that has none: zero bytes from the beginning of the joined texts. PostgreSQL counts bytes from 1. */
+/** For a row without a text: an empty piece of the joined texts. It begins at 1, because PostgreSQL counts bytes from 1. */
 export const POSITION_OF_EMPTY_TEXT = { from: 1, length: 0 };
 /**
  * SQL that cuts one text out of the joined texts. `bytes` is the column with the joined texts. `from` and `length` are the columns that say

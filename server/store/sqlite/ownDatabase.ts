@@ -28,7 +28,7 @@ export function openOwnDatabase({ durable, onLost, ...deps }: Deps): Database {
     durable,
     say,
     onLost(error) {
-      // If there are no WebSocket connections yet, the gateway is still starting. Then the error makes the start fail, and is logged.
+      // `sockets` returns nothing while the gateway is still starting. Then an error of the database ends the start.
       if (!sockets()) throw error;
       report('changes could not be written', error);
       forgetMail();

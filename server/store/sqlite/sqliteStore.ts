@@ -31,7 +31,7 @@ export type Sqlite = {
   commit(): void;
   /** How many bytes inside the database file are free. New rows use them before the file grows. */
   spareBytes(): number;
-  /** Empties the journal, which still contains deleted data. */
+  /** Empties the database's journal, which still contains deleted data. */
   clearJournal(): void;
   close(): void;
 };

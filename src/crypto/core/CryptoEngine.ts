@@ -159,7 +159,7 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
     return account().prekeys ?? setPrekeys(createPrekeys(random, now()));
   }
   function setPrekeys(next: Prekeys): Prekeys {
-    // Replacing the account object tells `take_changes` that the account changed.
+    // Replace the whole account object, because this shows `take_changes` that the account has changed.
     if (next !== account().prekeys) loaded = { ...account(), prekeys: next };
     return next;
   }

@@ -20,7 +20,8 @@ export function frame(label: string, ...fields: readonly (string | number | Uint
 }
 
 /**
- * Splits a result of `frame` into its values again. Fails if it has another label or if the values have other lengths.
+ * Returns the values that `frame` has joined. Fails if they were joined with another label, or if they do not have
+ * these lengths.
  */
 export function unframe<const L extends readonly number[]>(
   label: string,

@@ -1,6 +1,7 @@
 /**
  * The keys of group messages. A message is encrypted once for all members, with the writer's own sender key: a chain of
- * message keys and a signing key. Each member gets it through their session with the writer ("sender keys").
+ * message keys and a signing key. The writer sends this key to each member, encrypted with the session between their
+ * devices.
  */
 import { type Bytes, fromUtf8, utf8 } from '../../foundation/bytes';
 import { didFromIdentityKey } from '../../foundation/did';
@@ -63,7 +64,10 @@ export const memberKeysCodec = list(
     chain: chainCodec,
     skipped: list(skippedCodec),
     opened: openedCodec,
-    /** When a newer sender key of this member arrived. Null again if this key has decrypted a message since then. */
+    /**
+     * When a newer sender key of the same member replaced this one. Null if this one has decrypted a message after
+     * that.
+     */
     replacedAt: optional(count),
   }),
 );
