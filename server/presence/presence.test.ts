@@ -135,7 +135,7 @@ test('a person who disconnects while their list of friends is still being writte
   await expect.poll(() => list(bob)).toEqual({ peers: [], presence: [{ did: ann.did, state: '1h' }] });
 });
 
-test('after random changes by five people, each of them sees exactly the people who allow it', async () => {
+test('after random changes by five people, each of them sees of the others exactly what these allow', async () => {
   // With PostgreSQL, there are three gateways, and people connect to any of them.
   const gateways = inject('postgresUrl') ? await runSiblings(3, atOnce) : [await runGateway(atOnce)];
   const seed = Number(process.env.SEED ?? 1);

@@ -17,7 +17,7 @@ export type AccountEndMessage = { type: 'account_end'; did: string | null; fromT
 const ACCOUNT_WIPE_LOCK = 'halvex-account-end-v1';
 const ASSUMED_ACCOUNT_WIPE_DURATION_WITHOUT_WEB_LOCKS_MS = 5_000;
 
-/** Runs `work`, and lets other tabs wipe the device, sign out or sign in only before or after it. */
+/** Runs `work`. Until it has finished, no other tab can wipe the device, sign out or sign in. */
 export const withAccountLock = async <T>(work: () => Promise<T>): Promise<T> =>
   // Older type libraries do not know that the lock returns the result of `work`, so the type has to be stated here.
   navigator.locks ? ((await navigator.locks.request(ACCOUNT_WIPE_LOCK, work)) as T) : work();

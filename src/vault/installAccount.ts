@@ -142,7 +142,8 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     await port.restorePeople(people);
     const added = history && (await restoreHistory(history));
     if (history) accountVault.settleHistory(hasChats(history));
-    // The apps of friends may still send messages to the user's other device. After the next login, this device tells them to send here.
+    // Friends still use their encryption sessions with the user's other device. After the next login, this device begins a new session with
+    // each of them.
     if (added?.messages || added?.contacts) markPendingDeviceTransfer();
     return true;
   }

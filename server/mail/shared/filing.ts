@@ -43,7 +43,7 @@ const MAX_RECIPIENTS_PER_ENVELOPE_BATCH = 3_000;
  * The most recipients that the envelopes of one batch have together if `carefulFiling` stores it. They are few, because `carefulFiling` is
  * slow.
  */
-const MAX_RECIPIENTS_PER_ENVELOPE_BATCH_IN_SLOW_FILING = 500;
+const MAX_RECIPIENTS_PER_ENVELOPE_BATCH_STORED_WITH_CHECKS = 500;
 const MAX_ENVELOPE_BATCH_BYTES = 2 * 1024 * 1024;
 /**
  * Envelopes from this size on wait in a queue of their own, because the database needs as much time for one of them as for hundreds of
@@ -209,7 +209,7 @@ export async function createFiling(deps: FilingDeps) {
 
   const fileByRules = createBatchQueue(
     createFriendsFirstQueue(postgres.query, divide),
-    MAX_RECIPIENTS_PER_ENVELOPE_BATCH_IN_SLOW_FILING,
+    MAX_RECIPIENTS_PER_ENVELOPE_BATCH_STORED_WITH_CHECKS,
     (batch) =>
       careful.file(
         batch,

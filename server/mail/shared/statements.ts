@@ -89,7 +89,9 @@ export function createPieces() {
     all: () => Buffer.from(texts.join('')),
   };
 }
-/** For a row without a text: an empty piece of the joined texts. It begins at 1, because PostgreSQL counts bytes from 1. */
+/**
+ * For rows that have no text, the position of an empty one: 0 bytes at the beginning of the joined texts. PostgreSQL counts bytes from 1.
+ */
 export const POSITION_OF_EMPTY_TEXT = { from: 1, length: 0 };
 /**
  * SQL that cuts one text out of the joined texts. `bytes` is the column with the joined texts. `from` and `length` are the columns that say
