@@ -40,13 +40,14 @@ const GROUP_COMMIT_RATE_LIMIT_COST_IN_FRAMES = 100;
 const MAX_GROUP_COMMITS_PER_ANSWER = 100;
 const MAX_GROUP_COMMIT_HEX_DIGITS_PER_ANSWER = 1024 * 1024;
 /**
- * The limit for clients that ask for a short answer. It is enough for the longest possible commit and the one after it, because each answer
- * begins with the last commit that the client already knows.
+ * For clients that ask for a short answer: as soon as the commits in the answer have this many hexadecimal digits, no further one is added.
+ * Each answer begins with the last commit that the client already knows. So even after the longest possible commit, the next one is added,
+ * too.
  */
 const MAX_GROUP_COMMIT_HEX_DIGITS_PER_SHORT_ANSWER = MAX_GROUP_COMMIT_HEX_DIGITS + 1;
 /**
- * When the gateway reads a group's log, it pauses after this many digits, so that other clients do not have to wait until it has checked
- * the whole log.
+ * When the gateway checks a group's log, it pauses each time it has read this many hexadecimal digits. So other clients do not have to wait
+ * until it has checked the whole log.
  */
 const GROUP_COMMIT_HEX_DIGITS_READ_WITHOUT_PAUSE = 131_072;
 const MAX_CACHED_GROUPS = 2_000;
@@ -61,7 +62,7 @@ const MAX_TIME_TO_STORE_GROUP_COMMIT_MS = 10_000;
  * The field `term` in frames with commits. It says to which numbering a commit belongs. There is only one, because a single database
  * numbers all commits.
  */
-const CONSTANT_TERM_FIELD_OF_GROUP_COMMITS = 1;
+const GROUP_COMMIT_NUMBERING_ID = 1;
 
 type CommitRow = { seq: number; sender: Did; taken_at: number; payload_hex: string };
 
@@ -121,7 +122,7 @@ export function createGroups(deps: Deps) {
   const logs = new Map<GroupId, LoggedGroup>();
   /** For each group, the people who left it or were removed last, in order. */
   const leavers = new Map<GroupId, Set<Did>>();
-  /** For each group, the last commit that was sent to the members who are connected here, and when the gateway accepted it. */
+  /** For each group, the last commit that was sent to the members who are connected to this gateway, and when the gateway accepted it. */
   const lastSent = new Map<GroupId, { seq: number; at: number }>();
   /** Runs all work for one group, or for one person, one after the other, so that each frame finds what the frame before it has changed. */
   const inTurnOf = createQueues();
@@ -222,7 +223,7 @@ export function createGroups(deps: Deps) {
   const toFrame = (groupId: GroupId, { seq, sender, taken_at, payload_hex }: CommitRow): GroupCommit => ({
     group_id: groupId,
     seq,
-    term: CONSTANT_TERM_FIELD_OF_GROUP_COMMITS,
+    term: GROUP_COMMIT_NUMBERING_ID,
     sender_did: sender,
     payload_hex,
     taken_at,
@@ -377,7 +378,8 @@ export function createGroups(deps: Deps) {
     void sendInOrder(groupId as GroupId, Number(seq), Number(takenAt));
   });
   siblings.onGap((since) => {
-    // Deletes all logs from memory, because the database may have lost their last commits and given the same numbers to new ones.
+    // Deletes the logs of all groups from memory, because the database may have lost their last commits and given the same numbers to new
+    // ones.
     logs.clear();
     const missed = store.query<Pick<CommitRow, 'seq' | 'taken_at'> & { group_id: GroupId }>(
       'SELECT group_id, seq, taken_at FROM commits WHERE taken_at > ? ORDER BY group_id, seq',
@@ -401,8 +403,8 @@ export function createGroups(deps: Deps) {
     });
 
   const sync: FrameHandlers['GroupSync'] = inOrderOfSender(async (connection, { group_id, after_seq, is_short }) => {
-    // Requests for logs wait here for their turn. Networks take turns, because logs are long, and many people in one network may request
-    // them at the same time.
+    // Requests for the logs of groups wait here, and the networks from which they come take turns. The logs are long, so many requests from
+    // one network could otherwise delay everybody else.
     await nextRound(sources.surroundingsOf(connection.did));
     if (!sockets().named(connection.name)) return;
     const groupId = groupIdOf(group_id);

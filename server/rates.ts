@@ -51,8 +51,8 @@ export function createSharedPaces(perSecond: number, now: () => number) {
           for (const { crowd } of crowds) crowd.pace.take(cost);
         },
         /**
-         * How many frames the clients in this client's network sent lately. The number for a larger network is divided by how much higher
-         * its limit is, and the highest result counts.
+         * How many frames the clients around this one have sent lately. Each network that contains this client has its own number, which is
+         * divided by how many times as high the limit of that network is. Returns the highest result.
          */
         taken() {
           let most = 0;
@@ -167,7 +167,10 @@ export function createTally() {
       return undefined;
     },
     sumOf: ({ name }: Network) => sums.get(name) ?? 0,
-    /** The sum of a network, divided by how many times as high its limits are. So networks of different sizes can be compared. */
+    /**
+     * The amount of a network, divided by how many times as high its limits are as those of one address. So networks of different sizes can
+     * be compared.
+     */
     shareOf: ({ name, times }: Network) => (sums.get(name) ?? 0) / times,
     clear: () => sums.clear(),
   };

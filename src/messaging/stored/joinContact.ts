@@ -57,7 +57,7 @@ export function withDecisions(old: Contact, next: Contact, now: Time): Contact {
   return haveSameDates(result, next) ? next : result;
 }
 
-/** Joins the dates of a contact that two tabs have changed. */
+/** Joins the dates of the changes that two tabs have made to a contact. For each choice of the user, the later date counts. */
 export function laterDates(one: Contact, other: Contact): Pick<Contact, 'updatedAt' | 'since' | 'decidedAt'> {
   const { updatedAt, since, decidedAt } = dated(
     { ...one, decidedAt: { ...one.decidedAt, ...other.decidedAt } },
