@@ -28,7 +28,8 @@ import { one, type Query, type Store } from './store/store';
 
 const GROUP_ID_PATTERN = /^did:quor:group:[0-9a-f]{16}$/;
 /**
- * The longest commit that the gateway accepts. It is twice as long as the longest one of our apps, which adds 199 people with long names.
+ * The longest commit that the gateway accepts. It is twice as long as the longest one that our apps send, which adds 199 people with long
+ * names.
  */
 const MAX_GROUP_COMMIT_HEX_DIGITS = 128 * 1024;
 /**
@@ -180,8 +181,8 @@ export function createGroups(deps: Deps) {
     );
     const seq = last?.seq ?? 0;
     if (seq === known.seq) return known;
-    // If the log in memory has more commits than the database, the database has lost the last ones, and will give their numbers to new
-    // commits. Then the log in memory is wrong, and is read again.
+    // If the group's log in memory has more commits than the database, the database has lost the last ones, and will give their numbers to
+    // new commits. Then the log in memory is wrong, and is read again.
     let log = known.seq && known.seq < seq ? known : await readSnapshot(groupId, query);
     let digits = 0;
     while (log.seq < seq) {
@@ -195,8 +196,8 @@ export function createGroups(deps: Deps) {
       for (const row of rows) {
         log = judge(groupId, log, parseCommit(groupId, row.payload_hex), row).log;
         digits += row.payload_hex.length;
-        // Pauses after each part of the log, so that other clients are served. Within a transaction it does not pause, because other
-        // clients wait for the end of the transaction.
+        // Pauses after each part of the group's log, so that other clients are served. Within a transaction it does not pause, because
+        // other clients wait for the end of the transaction.
         if (digits < GROUP_COMMIT_HEX_DIGITS_READ_WITHOUT_PAUSE || query !== store.query) continue;
         digits = 0;
         await nextRound(groupId);
@@ -296,9 +297,9 @@ export function createGroups(deps: Deps) {
   });
 
   /**
-   * Sends new commits to the members who are connected here, including earlier ones that they missed. If the database has lost the last
-   * commits, it gives their numbers to new ones. So a commit also counts as new if it was accepted after the last one that was sent,
-   * whatever its number is.
+   * Sends new commits to the members who are connected to this gateway, including earlier ones that they missed. If the database has lost
+   * the last commits, it gives their numbers to new ones. So a commit also counts as new if it was accepted after the last one that was
+   * sent, whatever its number is.
    */
   async function sendNewCommits(groupId: GroupId, seq: number, takenAt: number) {
     const last = lastSent.get(groupId) ?? { seq: seq - 1, at: Number.MAX_SAFE_INTEGER };

@@ -51,8 +51,8 @@ export function createSharedPaces(perSecond: number, now: () => number) {
           for (const { crowd } of crowds) crowd.pace.take(cost);
         },
         /**
-         * How many frames the clients around this one have sent lately. Each network that contains this client has its own number, which is
-         * divided by how many times as high the limit of that network is. Returns the highest result.
+         * How many frames the clients in the same network have sent lately. A client belongs to several networks of different sizes. The
+         * number of each network is divided by how many times as high its limit is, and the highest result counts.
          */
         taken() {
           let most = 0;
@@ -168,8 +168,8 @@ export function createTally() {
     },
     sumOf: ({ name }: Network) => sums.get(name) ?? 0,
     /**
-     * The amount of a network, divided by how many times as high its limits are as those of one address. So networks of different sizes can
-     * be compared.
+     * The total that was counted for a network, divided by how many times as high its limits are as those of one address. So networks of
+     * different sizes can be compared.
      */
     shareOf: ({ name, times }: Network) => (sums.get(name) ?? 0) / times,
     clear: () => sums.clear(),

@@ -67,8 +67,8 @@ function readBlock(thread: Thread, start: number, locale: Locale): Block {
 function holdersOf(words: readonly string[], { lowerCase, starts }: Block): number[] {
   const found: number[] = [];
   for (let i = 0; i < starts.length - 1; ) {
-    // Each word occurs next at some place in the text. Continue with the message at the last of these places, because no message before it
-    // contains all words.
+    // Find out where each word of the search occurs next. Only the message with the last of these places can contain all words, so skip
+    // those before it.
     let farthest = starts[i]!;
     for (const word of words) {
       const place = lowerCase.indexOf(word, starts[i]);

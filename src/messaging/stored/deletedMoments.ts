@@ -1,6 +1,6 @@
 /**
- * Remembers what was deleted in Moments, by ids without content, so that late deliveries and older copies do not bring it back. Deletions
- * in the user's own album are part of the account, so that a backup does not publish a deleted post again.
+ * Remembers what was deleted in Moments, by ids without content, so that late deliveries and older copies do not bring it back. What was
+ * deleted of the user's own posts, or under them, is a part of the account, so that a backup does not publish a deleted post again.
  */
 import { type LocalName, readLocal, writeLocal } from '../../device/localStore';
 import { normalizeDid, sameDid } from '../../foundation/did';
@@ -25,8 +25,8 @@ type Ref = { id: string; authorDid: Did };
 const partsOf = ({ authorDid, id }: Ref) => [normalizeDid(authorDid), id].map((part) => part.replaceAll(' ', '%20'));
 
 /**
- * The name under which a deletion is remembered: of a post, or of a comment or like under it. The user's own posts are named without their
- * DID.
+ * The id under which the app remembers that a post was deleted, or a comment or like under it. It contains the DID of the post's author,
+ * except for the user's own posts.
  */
 export function deletedName(me: Did, post: Ref, word?: Ref): string {
   const parts = partsOf(post).slice(sameDid(post.authorDid, me) ? 1 : 0);
@@ -68,7 +68,7 @@ export function describeDeleted(all: Iterable<string>): Deleted {
 export const likesEndedAt = ({ likesUntil }: Deleted, me: Did, post: Ref, did: Did): Time | undefined =>
   likesUntil.get(deletedName(me, post, { id: '', authorDid: did }).trimEnd());
 
-/** Reads from the name of a deletion whose album it was in (undefined for the user's own) and who wrote the comment. */
+/** Reads from the id of a deletion whose post it was (undefined for the user's own posts), and who wrote the deleted comment. */
 function peopleOf(name: string): { owner?: Did; writer?: Did } {
   const parts = name.split(' ');
   const owner = parts.length % 2 ? undefined : parts[0];
@@ -123,7 +123,8 @@ export function createDeletedMoments({ read, write }: Place = { read: readLocal,
   let deleted = describeDeleted([]);
   let own: readonly string[] = [];
   /**
-   * Deletions that this tab has noted lately. Another tab may overwrite them, because it has not seen them yet; then they are added again.
+   * Deletions in Moments that this tab has stored lately. Another tab may overwrite them, because it has not seen them yet; then they are
+   * added again.
    */
   let latest: readonly string[] = [];
   let isStored = true;

@@ -43,8 +43,8 @@ const isSame = (one: Contact, other: Contact, field: Field): boolean =>
   one[field] === other[field] || textOf(one, field) === textOf(other, field);
 
 /**
- * Adds dates to the choices that the user has changed between two versions of a contact. New choices win over old ones even if the clock
- * was set back. Returns the same record if nothing has changed.
+ * Notes when the user changed a choice about this contact, such as the remark. `old` and `next` are the contact before and after. A new
+ * choice wins over an old one even if the clock was set back. Returns `next` itself if nothing has changed.
  */
 export function withDecisions(old: Contact, next: Contact, now: Time): Contact {
   const notedAt = (field: Field) => next.decidedAt?.[field] ?? old.decidedAt?.[field];

@@ -21,7 +21,7 @@ const later = <T extends Mergeable>(copy: T, own: T): T => ((own.updatedAt ?? 0)
 
 export function mergeableRecords<T extends Mergeable>(
   keyOf: (record: T) => string,
-  /** Returns the few fields of a record that are kept when the record was removed. */
+  /** Returns the few fields of a record that are kept after the record was removed. */
   bare: (record: T) => T,
 ): MergeableRecords<T> {
   const byKey = (records: readonly T[]) => new Map(records.map((record) => [keyOf(record), record]));

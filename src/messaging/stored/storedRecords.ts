@@ -29,7 +29,10 @@ export type StoredRecords<T> = {
 export function storedRecords<T extends object>(
   fields: StoredFields<T>,
   keyOf: (record: T) => string | number,
-  /** Corrects the joined record if two tabs have changed the same one. There is no `before` if both tabs have added it. */
+  /**
+   * Corrects the result after two tabs have changed the same record and both versions were joined. There is no `before` if both tabs have
+   * added the record.
+   */
   settle: (joined: T, mine: T, theirs: T, before?: T) => T = asIs,
 ): StoredRecords<T> {
   type Rule = (value: unknown) => unknown;
