@@ -67,8 +67,8 @@ function readBlock(thread: Thread, start: number, locale: Locale): Block {
 function holdersOf(words: readonly string[], { lowerCase, starts }: Block): number[] {
   const found: number[] = [];
   for (let i = 0; i < starts.length - 1; ) {
-    // Find out where each word of the search occurs next. Only the message with the last of these places can contain all words, so skip
-    // those before it.
+    // Find out where each word of the search occurs next. No message before the last of these places contains all words, so skip to the
+    // message there.
     let farthest = starts[i]!;
     for (const word of words) {
       const place = lowerCase.indexOf(word, starts[i]);

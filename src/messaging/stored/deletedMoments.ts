@@ -68,7 +68,10 @@ export function describeDeleted(all: Iterable<string>): Deleted {
 export const likesEndedAt = ({ likesUntil }: Deleted, me: Did, post: Ref, did: Did): Time | undefined =>
   likesUntil.get(deletedName(me, post, { id: '', authorDid: did }).trimEnd());
 
-/** Reads from the id of a deletion whose post it was (undefined for the user's own posts), and who wrote the deleted comment. */
+/**
+ * Reads who is named in the id of a deletion. `owner` wrote the post, and is undefined for the user's own posts. `writer` wrote the deleted
+ * comment or like.
+ */
 function peopleOf(name: string): { owner?: Did; writer?: Did } {
   const parts = name.split(' ');
   const owner = parts.length % 2 ? undefined : parts[0];
