@@ -58,7 +58,10 @@ type Standing = {
   mayRing: boolean;
   hasPhone: boolean;
 };
-/** What a stranger may do if the recipient has no phone and does not hide their presence. */
+/**
+ * A stranger's rights towards a recipient who has no phone and does not hide their presence: only after a friend request does the stranger
+ * learn that the recipient is away.
+ */
 const STRANGER_STANDING: Standing = {
   isFriend: false,
   mayHearOfAbsence: (isRequest = false) => isRequest,
@@ -271,7 +274,7 @@ export function createAlerts(deps: Deps) {
       await undefined;
       while (news.length || !waiting.isEmpty()) {
         const absences = next();
-        // If `work` fails, `end` has to be called here. The gateway confirms an envelope to its sender only after that.
+        // If `work` fails, call `end` here, because the sender's app gets no confirmation of the envelope before that.
         await work(absences).catch((error) => {
           reportFailure(error);
           for (const { end } of absences) end();

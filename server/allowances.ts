@@ -63,7 +63,8 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
 
   async function refreshUsage() {
     const dids = JSON.stringify([...changedInDatabase]);
-    // The set is cleared before the query, so that a person who is added while the query runs is read the next time.
+    // The set of people is cleared before the query. So if somebody's stored data changes while the query runs, its size is read again the
+    // next time.
     changedInDatabase.clear();
     await addUp();
     const sums = 'SELECT did, bytes FROM text_usage WHERE did IN (SELECT value FROM json_each(?))';
@@ -72,8 +73,8 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
       if (!usage) continue;
       const before = usage.bytes;
       usage.bytes = bytes + usage.unsaved;
-      // The person mostly uses less space than before, because recipients have fetched envelopes from other gateways. So the person's
-      // network address gets this space back, too.
+      // Recipients may have fetched this person's envelopes from other gateways, so the person uses less space now. Their network address
+      // gets this space back, too.
       sources.add(did, usage.bytes - before);
     }
     if (known.size > MAX_ACCOUNTS_WITH_CACHED_STORAGE_USE) known.clear();

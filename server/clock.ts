@@ -13,8 +13,8 @@ import type { GatewayTime } from '../src/foundation/clock';
 export const MIN_SUSPICIOUS_CLOCK_JUMP_MS = 15 * 60_000;
 const CLOCK_JUMP_IS_TRUSTED_AFTER_MS = 6 * 3_600_000;
 /**
- * A machine without a battery for its clock starts with the time at which it was switched off. After this time, it has surely got the right
- * time from a time server.
+ * A machine without a battery for its clock starts with the time at which it was switched off. When it has been running for this long, it
+ * has surely got the right time from a time server.
  */
 const MAX_CLOCK_SYNC_TIME_AFTER_BOOT_MS = 10 * 60_000;
 

@@ -52,8 +52,8 @@ export type Connection = {
    */
   whenDone(then: () => void): void;
   /**
-   * Counts bytes that the gateway keeps in memory until this client requests them. When it has, call `letGo`. If the memory runs out, the
-   * client with the most bytes is disconnected first.
+   * Counts bytes that the gateway keeps in memory until this client requests them. Call `letGo` when the client has requested them. If the
+   * memory runs out, the client with the most bytes is disconnected first.
    */
   hold(bytes: number): void;
   letGo(): void;

@@ -38,7 +38,8 @@ export const sha256 = (data: string | Uint8Array) => createHash('sha256').update
 export const fingerprint = (text: string): string => hash('sha256', text, 'base64').slice(0, 12);
 
 /**
- * Reads a secret from the database, so that all gateways with the same database have the same. The first gateway that needs it creates it.
+ * Reads a secret from the database, so that all gateways with the same database use the same secret. The first gateway that needs it
+ * creates it.
  */
 export async function secretFrom({ query }: Store, name: string, make: () => string): Promise<string> {
   const find = () => one(query<{ value: string }>('SELECT value FROM secrets WHERE name = ?', name));

@@ -104,7 +104,7 @@ type DiskStat = Pick<StatsFs, 'bavail' | 'bsize' | 'files' | 'ffree'>;
 
 /** Returns an explanation for the host if a full disk is the reason for this error. Otherwise undefined. */
 export function explainFullDisk(error: unknown, folder: string): string | undefined {
-  // If the folder does not exist, it could not be created, so this checks the folder that should contain it.
+  // If the folder does not exist, the gateway could not create it. So check the disk of the folder that should contain it.
   if (!existsSync(folder)) return explainFullDisk(error, dirname(folder));
   const { bavail, bsize, files, ffree } = statfsSync(folder);
   const ending = 'Remove something from this disk, or use a larger one, and start again.';

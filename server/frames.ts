@@ -16,8 +16,8 @@ export type Frame = {
 /** How many characters a field of a frame may have if `LONG_FIELD_LIMITS` does not name it. This is enough for an id, name or mode. */
 const DEFAULT_MAX_FIELD_LENGTH_IN_FRAME = 500;
 /**
- * Fields that may have more characters. The same limit holds for each text inside such a field, unless that text has a limit of its own
- * here.
+ * Fields of a frame that may be longer than the others, and how many characters each may have. The same limit holds for each text inside
+ * such a field, unless that text has a limit of its own here.
  */
 const LONG_FIELD_LIMITS: ReadonlyMap<string, number> = new Map([
   ['ct', Number.POSITIVE_INFINITY],

@@ -135,7 +135,7 @@ test('delayed pushes about messages from friends are sent first, and a phone who
     { did: 'frozen', sender: 's', phone: 'p', host: 'h', thread: 't', wake: 'w', letter: 1, isFriend: true },
     'away',
   );
-  // This person is connected and may just be reading the message, so the push notification is not sent at the first attempt.
+  // This person is connected and may just be reading the message, so the push notification is only sent at the second attempt.
   expect([await pass(1), await pass(1_000), await pass(11_000)]).toEqual([[], [], ['frozen']]);
 });
 
@@ -184,7 +184,7 @@ test('a delayed push uses up storage space of the message’s sender until the p
     readers.push(reader);
     ann.relay(testEnvelope(ann.did, reader.did));
     await ann.receipt();
-    // The gateway sends a push notification only after a short delay. This gives it time to do so before the next message.
+    // The gateway waits a moment before it sends a push notification. So give it time to send this one before the next message is written.
     await new Promise((resolve) => setTimeout(resolve, 500));
   }
   const waiting = async () => (await gateway.store.query('SELECT 1 FROM late_pushes')).length;

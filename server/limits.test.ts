@@ -164,7 +164,7 @@ test('a client that sends a long queue of messages again is not slowed down for 
   expect(performance.now() - startedAt).toBeLessThan(20_000);
 });
 
-test('each address has its own limit for lookups', async () => {
+test('each address has its own limit for looking up the published keys of people', async () => {
   const gateway = await runGateway({ lookupsPerMinute: 2, trustedProxies: ['127.0.0.1'] });
   const ask = async (address: string) =>
     (await fetch(`${gateway.origin}/prekeys/${createTestIdentity().did}`, { headers: { 'X-Forwarded-For': address } }))

@@ -5,8 +5,8 @@ import { memoryLimits } from './memoryLimits';
 import type { createTally } from './rates';
 
 /**
- * A frame counts as one more unfinished frame for each so many bytes, because a frame with a long list may change thousands of rows in the
- * database.
+ * A long frame counts as several unfinished frames: one more for every so many bytes. A long list in a frame may change thousands of rows
+ * in the database.
  */
 export const FRAME_COUNTS_AS_LONG_ABOVE_BYTES = 8_192;
 const maxPendingFrames = ({ times }: Network) => memoryLimits.undone.most * times;

@@ -258,7 +258,7 @@ test('only friends can make the phone of an offline person ring, and learn that 
       const pushes = await pushedTo(what.replaceAll(' ', '-'));
       return [pushes.filter(({ c }) => c).length, pushes.filter(({ c }) => !c).length];
     };
-    // Both messages wake the phone, even the one from a stranger.
+    // Ann's message and Eve's both wake Bob's phone, although Eve is a stranger.
     await expect.poll(woken, { message: what }).toEqual([ringing.length, 2]);
     expect([ann, eve].filter(hears), what).toEqual(hearing);
     eve.relay({ ...testEnvelope(eve.did, bob.did), type: 'FRIEND_REQUEST' } as never);

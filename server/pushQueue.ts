@@ -55,9 +55,9 @@ const MAX_PARALLEL_PUSHES_PER_RECIPIENT = 10;
  */
 const MAX_PARALLEL_PUSHES_PER_SENDER_NETWORK = 60;
 /** How many push notifications may be sent at the same time to push services of which the gateway does not know whether they work. */
-const MAX_PARALLEL_PUSHES_TO_UNTESTED_PUSH_SERVICES = 20;
+const MAX_PARALLEL_PUSHES_TO_POSSIBLY_DOWN_SERVICES = 20;
 const PUSH_TIMEOUT_MS = 15_000;
-const UNTESTED_PUSH_SERVICE_TIMEOUT_MS = 5_000;
+const POSSIBLY_DOWN_PUSH_SERVICE_TIMEOUT_MS = 5_000;
 const FIRST_PAUSE_AFTER_PUSH_SERVICE_FAILURE_MS = 2_000;
 const MAX_PAUSE_AFTER_PUSH_SERVICE_FAILURE_MS = 600_000;
 /**
@@ -149,7 +149,7 @@ export function createPushQueue({ now, report }: Deps) {
   }
 
   function start() {
-    while (running < MAX_PARALLEL_PUSHES - MAX_PARALLEL_PUSHES_TO_UNTESTED_PUSH_SERVICES) {
+    while (running < MAX_PARALLEL_PUSHES - MAX_PARALLEL_PUSHES_TO_POSSIBLY_DOWN_SERVICES) {
       const next = ready.findIndex(
         ({ source }) => !runningFrom.over(source, 1, () => MAX_PARALLEL_PUSHES_PER_SENDER_NETWORK),
       );
@@ -168,13 +168,13 @@ export function createPushQueue({ now, report }: Deps) {
         start();
       });
     }
-    while (runningUnsure < MAX_PARALLEL_PUSHES_TO_UNTESTED_PUSH_SERVICES && hostsToTry.length) {
+    while (runningUnsure < MAX_PARALLEL_PUSHES_TO_POSSIBLY_DOWN_SERVICES && hostsToTry.length) {
       const host = hostsToTry.shift()!;
       const job = host.waiting.shift();
       if (!job) continue;
       runningUnsure++;
       host.isAsked = true;
-      void ask(job, UNTESTED_PUSH_SERVICE_TIMEOUT_MS).then(() => {
+      void ask(job, POSSIBLY_DOWN_PUSH_SERVICE_TIMEOUT_MS).then(() => {
         runningUnsure--;
         host.isAsked = false;
         const rest = host.isKnown || host.restsUntil > now() ? host.waiting.splice(0) : [];

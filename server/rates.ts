@@ -51,8 +51,8 @@ export function createSharedPaces(perSecond: number, now: () => number) {
           for (const { crowd } of crowds) crowd.pace.take(cost);
         },
         /**
-         * How many frames the clients in this client's network sent lately. The number for a larger network is divided by how much higher
-         * its limit is, and the highest result counts.
+         * How many frames the clients in the same network have sent lately. A client belongs to several networks of different sizes. The
+         * number of each network is divided by how many times as high its limit is, and the highest result counts.
          */
         taken() {
           let most = 0;
@@ -167,7 +167,10 @@ export function createTally() {
       return undefined;
     },
     sumOf: ({ name }: Network) => sums.get(name) ?? 0,
-    /** The sum of a network, divided by how many times as high its limits are. So networks of different sizes can be compared. */
+    /**
+     * The total that was counted for a network, divided by how many times as high its limits are as those of one address. So networks of
+     * different sizes can be compared.
+     */
     shareOf: ({ name, times }: Network) => (sums.get(name) ?? 0) / times,
     clear: () => sums.clear(),
   };

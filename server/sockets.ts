@@ -188,9 +188,9 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         forgetStranger(first);
         first.cut();
       }
-      // If there are too many connections in all, closes some of the network that has the most. A limit for each account would not help,
-      // because accounts cost nothing. A twentieth of all connections is closed together, because the gateway has to look through all of
-      // them to choose.
+      // If there are too many connections in all, closes some connections of the network that has the most. A limit for each account would
+      // not help, because accounts cost nothing. A twentieth of all connections is closed together, because the gateway has to look through
+      // all of them to choose.
       if (sockets.size >= settings.connections)
         cutLargestNetwork(
           0.95 * settings.connections,
@@ -208,7 +208,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     cut(did?: Did) {
       for (const state of sockets.values()) if (did === undefined || state.connection?.did === did) state.cut();
     },
-    /** Closes all connections in order. Those of clients that do not answer within a second are broken. */
+    /** Closes all connections. If a client does not answer within a second, its connection is broken off. */
     async close() {
       const closed = [...sockets.keys()].map((socket) => new Promise((resolve) => socket.once('close', resolve)));
       for (const socket of sockets.keys()) socket.close(1001, 'restart');

@@ -39,7 +39,7 @@ type Client = {
   /** Handles a frame. Returns whether the database still works on it. */
   handle(frame: Buffer): boolean;
   /**
-   * How many frames this client has sent lately, including the given next one. Large frames, and those that cause much work, count as
+   * How many frames this client has sent lately, and the frame `next` in addition. Large frames, and those that cause much work, count as
    * several.
    */
   weight(next: Buffer): number;

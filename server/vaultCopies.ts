@@ -42,8 +42,8 @@ const DELETE_OLD_ACCOUNT_COPIES_AFTER_MS = 30 * 86_400_000;
  */
 const MAX_ACCOUNTS_STORED_UNDER_ONE_UNREGISTERED_HANDLE = 5;
 /**
- * How many bytes an account copy uses besides its content. Also how many copies one person can store under handles that they have not
- * registered.
+ * `bytes`: how many bytes an account copy uses besides its content. `most`: how many copies one person can store under handles that they
+ * have not registered.
  */
 const { bytes: COPY_OVERHEAD_BYTES, most: MAX_COPIES_UNDER_UNREGISTERED_HANDLES } = storedLimits.vault_copies;
 /**
@@ -244,7 +244,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     } else if (owner || copies.length) return 'unproven';
     // A password cannot have been set in the future, so a later date is replaced by the gateway's time.
     const setAt = Math.min(passwordSetAt, now());
-    // Refuses a copy from a device that still has the former password. Otherwise this password would open the account again.
+    // Refuses an account copy from a device that still has the former password. Otherwise this password would open the account again.
     const password = isProven ? await comparePassword(upload, setAt, ask) : 'known';
     if (password === 'former') return 'another password';
     if (!hasRoom || (!owner && (await hasTooManyCopies(upload, isProven, ask)))) return 'no room left';
@@ -273,7 +273,8 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
   async function open(handle: string, authToken: string, address: string): Promise<Exclude<Fetched, 'too many tries'>> {
     const copies = await copiesOf(handle, query);
     if (!copies.length) return 'none';
-    // Looks for the copy that this password opens. This may be one that was replaced by the copy of another person.
+    // Looks for an account copy under this handle that the password opens. This may be a former copy, which still opens for a while after
+    // another person has stored one under the same handle.
     const found = copies.find((copy) => matches(copy, authToken));
     if (!found) return 'wrong token';
     const content = await one(

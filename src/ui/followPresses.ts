@@ -18,7 +18,7 @@ type Place = { readonly name: string; readonly box: DOMRect };
 type Press = {
   readonly control: Element;
   readonly event: PointerEvent;
-  /** The controls around the press, with their names and places from before the press had any effect. */
+  /** The controls near the pressed point, with the names and places that they had before the press had any effect. */
   readonly around: ReadonlyMap<Element, Place>;
   click?: Event;
 };

@@ -130,7 +130,8 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
     accept(request, _me, isKnown) {
       // The user has withdrawn their friend request to this person, so ignore that it is accepted now.
       if (!isKnown && withdrawn.load().includes(normalizeDid(request.sender_did))) return;
-      // This device knows of no friend request to this person. Another device may have sent one, so the user decides.
+      // This device has sent no friend request to this person, but another device of the user may have. So ask the user whether to become
+      // friends.
       if (!isKnown) return ask(request);
       markFriendGrace(request.sender_did, store.get().contacts);
       befriend(request);

@@ -15,17 +15,17 @@ import { storedRequests } from './friendRequests';
 
 /**
  * Whether a contact is synchronised with the account. False for the assistant and for channels, whose chats stay on the device. Backups
- * contain these chats as well.
+ * contain channels, too.
  */
 const travels = ({ did }: Contact) => did.startsWith(QUOR_DID_PREFIX) && !did.includes(':agent:') && !isChannelDid(did);
 
-/** Reads the synchronised people from any value, and leaves out what is invalid. */
+/** Reads the people from a synchronised copy of the account, and leaves out what is invalid. */
 export function readPeople(value: unknown): People {
   const { contacts, blocked, requests, verified, self, deletedMoments } = readFields(value) ?? {};
   const profile = readOwnProfile(Array.isArray(self) ? self[0] : null);
   const known = mergeContacts(Array.isArray(contacts) ? contacts : []).filter(travels);
   return {
-    // The field `isGroup` may be missing in a copy, because it can be derived from the DID.
+    // The field `isGroup` may be missing in the copy of a contact, because it can be derived from the DID.
     contacts: known.map((one) => (isGroupDid(one.did) && !one.isGroup ? { ...one, isGroup: true } : one)),
     blocked: storedBlocklist.read(blocked),
     requests: storedRequests.read(requests),
@@ -94,8 +94,8 @@ export function joinPeople(copy: People, own: People, seen: 'copy' | 'own' = 'ow
 }
 
 /**
- * Whether two copies of the people are equal, apart from their order, and from the names and photos of contacts, which each device receives
- * itself.
+ * Whether two synchronised lists of the people whom the user knows are equal. Ignores their order, and the names and photos of contacts,
+ * which each device receives itself.
  */
 export function areAlike(one: People, other: People): boolean {
   const textOf = ({ contacts, ...others }: People) =>

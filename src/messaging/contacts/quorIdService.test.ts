@@ -134,9 +134,12 @@ describe('searching', () => {
     ],
     ['rejects an invalid handle', 'a b', {}, { found: false, reason: 'invalid' }],
   ];
-  test.each(cases)('a search for people %s', async (_what, query, answers, expected) => {
-    expect(await open(answers).service.findUserRemote(query, ME, 'me')).toMatchObject(expected);
-  });
+  test.each(cases)(
+    'people are found by their exact handle or DID: a search %s',
+    async (_what, query, answers, expected) => {
+      expect(await open(answers).service.findUserRemote(query, ME, 'me')).toMatchObject(expected);
+    },
+  );
 
   test('a search forgets handles that the gateway does not know any more, and uses the cache if the gateway does not answer', async () => {
     const { service, answers } = open();

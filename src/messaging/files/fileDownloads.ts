@@ -51,7 +51,7 @@ type Download = {
   timer?: ReturnType<typeof setTimeout>;
   rate: ReturnType<typeof createRate>;
   shownAt: number;
-  /** Aborted when the message with the file offer is deleted, and when the session ends. */
+  /** Aborts the work on this download when it ends early, for example because the message with the file offer was deleted. */
   ending: AbortController;
 };
 
@@ -348,7 +348,7 @@ export function createFileDownloads(deps: Deps) {
       if (download?.status === 'transferring' && sameDid(did, download.peerDid)) stop(download, 'canceled');
     },
 
-    /** Requests chunks again that may have been lost with a direct connection. */
+    /** Called when the direct connection to a person has broken. Requests the chunks again that were on their way. */
     linkLost(did: Did): void {
       for (const download of downloads.values())
         if (download.status === 'transferring' && download.inFlight.size && sameDid(did, download.peerDid))

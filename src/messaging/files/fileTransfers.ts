@@ -301,13 +301,13 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
       }
     },
 
-    /** Continues the file downloads of the former leading tab. Returns the undo. */
+    /** Continues the file downloads of the former leading tab. Returns a function that stops them. */
     lead(): () => void {
       void takeOver();
       return downloads.leave;
     },
 
-    /** Begins to share file transfers with the other tabs. Returns the undo. */
+    /** Begins to exchange messages about file transfers with the user's other tabs. Returns a function that stops this. */
     start(): () => void {
       const leave = join(hear);
       post({ type: 'opened' });

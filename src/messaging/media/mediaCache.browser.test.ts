@@ -50,7 +50,7 @@ test('a cached photo can be read completely, although several tabs store it at t
   const readings: Promise<number | string>[] = [];
   const look = async (cache: ReturnType<typeof open>) => {
     const found = await cache.get(photo);
-    // Read the photo a moment later, as a screen would.
+    // Read the content of the photo a moment after the cache has found it, as a screen would.
     if (found)
       readings.push(
         new Promise((done) => setTimeout(done, 50)).then(() => found.bytes()).then(({ length }) => length, String),
@@ -104,7 +104,7 @@ test('a nearly full device deletes as many cached files as necessary, the least 
   const put = (key: string) => cache.put({ cid: 'c', key }, file(MB));
   for (const key of names.slice(0, 4)) await put(key);
   expect([await cache.hasRoom(), (await cache.stats()).count]).toEqual([true, 4]);
-  // Photos that the user has sent stay, however old they are.
+  // The clean-up deletes no photos that the user has sent, however old they are.
   world.own.add(nameOf({ cid: 'c', key: names[0]! }));
   // The app uses 61 % of its quota, and the clean-up leaves 55 %. The browser's estimate does not fall when files are deleted.
   Object.assign(world, { usage: 30.5 * MB, quota: 50 * MB });

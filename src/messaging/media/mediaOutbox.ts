@@ -187,7 +187,8 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
     // Save first, because this also loads the changes of other tabs. One of them may have just changed or deleted this message.
     await services.stateSaver.save();
     const content = await contentOf(job.id);
-    // If the content is missing, the file may have just been deleted. Then its message must not be shown again.
+    // If the content of the file is missing, the user may have just deleted the message with the file. Then stop here, because the next
+    // step would show that message again.
     if (!content) throw new Error('The content is gone');
     if (me) store.set('conversations', (all) => withWaitingMessages(all, [job], me));
     const uploaded = await uploadChunks(job, content);

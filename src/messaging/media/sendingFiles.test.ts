@@ -182,7 +182,7 @@ test('files reach the chat in which they were chosen, in order, and one that can
   expect(ann.toasts).toEqual([translate('mediaErr.badType')]);
 });
 
-test('a file for a group is encrypted for its members after the upload', async () => {
+test('after the upload of a file for a group, the message with the file is encrypted for the group’s members', async () => {
   const [ann] = await twoFriends();
   ann.store.set('contacts', (all) => [...all, person(GROUP_DID, 'Us', { isGroup: true })]);
   ann.store.set('groups', [{ id: GROUP_DID, name: 'Us', members: [ann.did, BEA], createdBy: ann.did } as GroupRecord]);

@@ -61,7 +61,7 @@ test.each<[what: string, text: string, change: Partial<AppState>, now: number, l
     'later',
     false,
   ],
-])('after a reload, an edit that was begun %s', (_what, text, change, now, left, isEdit) => {
+])('after a reload, no typed text of an edit is lost: the edit %s', (_what, text, change, now, left, isEdit) => {
   const store = start({ text, editing: own }, { drafts: { [BEA]: 'later' } });
   const next = afterReload(store, change, now);
   expect([next.get().composer.text, next.get().composer.editing !== null]).toEqual([left, isEdit]);

@@ -99,7 +99,7 @@ export const setComposer = (store: Store, composer: Composer): void =>
     keepComposer(store);
   });
 
-/** Leaves an edit and shows the draft again. `words` are added to the draft. */
+/** Ends the editing of a message and shows the draft again, with `words` added to it. */
 function leaveEdit(store: Store, did: Did, words = ''): void {
   store.together(() => {
     store.set('drafts', (drafts) => withEntries(drafts, { [editKey(did)]: '' }));

@@ -195,15 +195,18 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
     findGone: async () => findGone(await kv.getSmall(REMOVED_MESSAGE_IDS_KEY)),
     forgiveDeleted: deleted.forgive,
 
-    /** The listener is called after each save that wrote something, with the written conversations. Returns the undo. */
+    /**
+     * The listener is called after each save that wrote something, with the written conversations. Returns a function that removes the
+     * listener.
+     */
     onThreadsWritten(listener: (threads: Conversations) => void): () => void {
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
 
     /**
-     * The listener is called when quotes of removed messages were emptied, because messages in the outbox may contain them, too. Returns
-     * the undo.
+     * The listener is called when quotes of removed messages were emptied, because messages in the outbox may contain them, too. Returns a
+     * function that removes the listener.
      */
     onQuotesEmptied(listener: (did: Did, isGone: IsGone) => void): () => void {
       quoteListeners.add(listener);

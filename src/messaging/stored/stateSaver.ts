@@ -28,7 +28,10 @@ const MAX_PAUSE_AFTER_SLOW_APP_STATE_SAVE_MS = 2_000;
 const APP_STATE_SAVE_RETRY_DELAY_MS = 5_000;
 const SAVED_APP_STATE_TAB_CHANNEL = 'halvex-stored-state-v1';
 
-/** Tells other tabs what this one has written, deleted, restored or changed. */
+/**
+ * A message to the user's other tabs: which conversations and lists this tab has written, and which messages it has deleted, restored or
+ * changed.
+ */
 type Written = {
   threads?: Did[];
   contacts?: true;
@@ -267,7 +270,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
       schedule();
     },
 
-    /** Begins to save changes automatically. Returns the undo, which saves once more. */
+    /** Begins to save changes automatically. Returns a function that saves once more and then stops this. */
     start(): () => void {
       const leave = join((data) => {
         if (data.deleted) void remove(data.deleted);

@@ -114,7 +114,7 @@ export const isStoredAlike = records.isAlike;
 const isMessage = (value: unknown): value is ChatMessage =>
   numberInRange(readFields(value)?.id, 0, LATEST_ACCEPTED_TIMESTAMP_MS) !== null;
 
-/** A cache of conversations that are known to be in order, so that a save checks only changed ones. */
+/** A cache of conversations that are known to be sorted and without invalid messages, so that a save checks only changed ones. */
 const tidy = new WeakSet<Thread>();
 
 /** Sorts messages and removes invalid and duplicate ones. Returns the same list if nothing changes. */

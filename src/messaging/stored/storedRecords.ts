@@ -18,7 +18,7 @@ const isSame = (a: unknown, b: unknown): boolean =>
   a === b || (typeof a === 'object' && typeof b === 'object' && JSON.stringify(a) === JSON.stringify(b));
 
 export type StoredRecords<T> = {
-  /** Prepares a record for storing: its fields in the order of the table, and then fields that this build does not know. */
+  /** Prepares a record for storing: its fields in the order of `fields`, and then those that this build does not know. */
   toStored(record: T): T;
   /** Adds the changes of other tabs to this tab's records. Returns the same list if there are none. A deletion wins over a change. */
   join(before: readonly T[], theirs: readonly T[], mine: readonly T[]): readonly T[];
@@ -29,7 +29,10 @@ export type StoredRecords<T> = {
 export function storedRecords<T extends object>(
   fields: StoredFields<T>,
   keyOf: (record: T) => string | number,
-  /** Decides about a record that was changed in two tabs. There is no `before` if both have added it. */
+  /**
+   * Corrects the result after two tabs have changed the same record and both versions were joined. There is no `before` if both tabs have
+   * added the record.
+   */
   settle: (joined: T, mine: T, theirs: T, before?: T) => T = asIs,
 ): StoredRecords<T> {
   type Rule = (value: unknown) => unknown;
