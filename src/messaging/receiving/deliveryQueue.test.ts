@@ -30,7 +30,7 @@ function openPage() {
   const begun: string[] = [];
   return {
     ...lanes,
-    /** Adds deliveries that stay in progress until `end` is called with their ids. */
+    /** Queues deliveries. Each is in progress from its turn until `end` is called with its id. */
     come(from: Did, ...ids: string[]) {
       for (const id of ids)
         void lanes.add(id, from, () => {
@@ -201,7 +201,7 @@ test('a reaction waits for everything that the author of its message had sent be
   expect([ME, BEA].map((author) => behindAuthor(reactionTo(author), arrival))).toEqual([undefined, undefined]);
 });
 
-test('an unsending waits until another message of the same person, which keeps failing, is processed', async () => {
+test('an unsending waits until a failing message of the same person was processed, because it may be about that message', async () => {
   const { come, end, behindAuthor, setAside } = openPage();
   const word = parsePeerControl(encodeRecallControl(1));
   const arrival = { delivery: { delivery_id: 'recall' }, senderDid: BEA, threadDid: BEA } as never;

@@ -53,7 +53,7 @@ const MAX_MAILBOX_DELIVERY_TIME_AFTER_LOGIN_MS = 30_000;
  * If a friend's message arrived here less than this long ago, the friend's app writes to this device anyway. So a receipt can be sent
  * without making that app change the device to which it writes.
  */
-const UNUSED_DEVICE_MAY_CONFIRM_MESSAGE_WITHIN_MS = 2_000;
+const MAX_MESSAGE_AGE_TO_SEND_RECEIPT_FROM_UNUSED_DEVICE_MS = 2_000;
 
 type Deps = {
   store: Store;
@@ -113,7 +113,7 @@ export function createReceipts({ store, services, now }: Deps) {
   const maySendTo = (did: Did, upTo: MessageId): boolean =>
     services.otherDevice.mayTell() ||
     (upTo === ID_BEFORE_ALL_MESSAGES && services.otherDevice.mayActForAccount()) ||
-    Math.abs(now() - (newest.get(did) ?? 0)) < UNUSED_DEVICE_MAY_CONFIRM_MESSAGE_WITHIN_MS;
+    Math.abs(now() - (newest.get(did) ?? 0)) < MAX_MESSAGE_AGE_TO_SEND_RECEIPT_FROM_UNUSED_DEVICE_MS;
   const pause = (ms: number) => (services.otherDevice.mayTell() ? ms : 0);
 
   /** People whose receipts wait, because they must not notice that the user is online. */
@@ -240,7 +240,10 @@ export function createReceipts({ store, services, now }: Deps) {
     sendIn(pause(DELIVERED_RECEIPT_DELAY_MS));
   }
 
-  /** To be called when the user has read messages. For each author, `upToByDid` has the id of the latest message that was read. */
+  /**
+   * To be called when the user has read messages. Sends "read" receipts to their authors. For each author, `upToByDid` has the id of the
+   * latest message that was read.
+   */
   function readAll(upToByDid: ReadonlyMap<Did, MessageId>, groupId?: GroupId): void {
     const read = [...upToByDid].filter(([did]) => takesSignals(store.get().contacts, did));
     if (!read.length) return;
@@ -277,7 +280,10 @@ export function createReceipts({ store, services, now }: Deps) {
       return id <= (stored.load('read')[from] ?? 0) && !isInGap(unseenFrom(from), id);
     },
 
-    /** To be called before a message is shown. `former` is the message that its writer sent before it. */
+    /**
+     * To be called before a message is shown. Finds out whether earlier messages of its writer are missing. `former` is the message that
+     * the writer sent before this one.
+     */
     follow(
       peerDid: Did,
       id: MessageId,
@@ -321,7 +327,7 @@ export function createReceipts({ store, services, now }: Deps) {
      */
     wasRefused: (peerDid: Did, id: MessageId): boolean => wasRefused(normalizeDid(peerDid), id),
 
-    /** To be called when a person's message has been added to the conversation. */
+    /** To be called when a person's message has been added to the conversation. Sends a "delivered" receipt once the message is stored. */
     arrived(peerDid: Did, id: MessageId): void {
       const did = normalizeDid(peerDid);
       if (!takesSignals(store.get().contacts, did)) return;
