@@ -47,7 +47,7 @@ function openPage() {
   };
 }
 
-test('deliveries of friends come first, then those of group members, strangers and blocked people, and within each group the senders take turns', async () => {
+test('deliveries from friends come first, then those from group members, strangers and blocked people, and within each group the senders take turns', async () => {
   const { come, end, begun } = openPage();
   const many = Array.from({ length: 51 }, (_, i) => `bea${i}`);
   come(BEA, ...many);
@@ -87,7 +87,7 @@ test('after envelopes that took long to decrypt, only their sender’s next ones
   expect(begun()).toBe('dan3');
 });
 
-test('in a burst of deliveries, those of strangers wait a moment, because a friend’s may come last', async () => {
+test('in a burst of deliveries, those from strangers wait a moment, because a friend’s may come last', async () => {
   const { come, end, begun } = openPage();
   const pour = (from: number) => come(DAN, ...Array.from({ length: 101 }, (_, i) => `dan${from + i}`));
   pour(0);

@@ -447,7 +447,7 @@ describe('messages that are already in a conversation cannot be rewritten', () =
   });
 });
 
-test('an envelope from a direct connection cannot block a delivery of the gateway by using its id', async () => {
+test('an envelope from a direct connection cannot block a delivery from the gateway by using its id', async () => {
   const { store, receive, delivery, settle } = open();
   const coming = delivery(BEA, text(T, 'hi'));
   const { envelope, relayed_at } = delivery(CAL, { type: 'CHAT' as never, id: coming.delivery_id });
@@ -476,7 +476,7 @@ describe('a delivery is confirmed to the gateway', () => {
     expect(store.get().conversations[BEA]).toHaveLength(1);
   });
 
-  test('a delivery is confirmed at once if the crypto worker has decrypted it before', async () => {
+  test('a delivery is confirmed immediately if the crypto worker has decrypted it before', async () => {
     const { receive, delivery, settle, confirmed, saveToDisk, relayed } = open();
     await receive(delivery(BEA, { fails: 'repeat' }));
     await settle();
@@ -792,7 +792,7 @@ describe('a message that cannot be decrypted', () => {
     expect(await resets()).toBe(0);
   });
 
-  test('an undecryptable message begins a new session at once if the user touched the app while it was connecting', async () => {
+  test('an undecryptable message begins a new session immediately if the user touched the app while it was connecting', async () => {
     const { services, receive, delivery, settle, relayed } = open();
     const { otherDevice } = services;
     otherDevice.note();

@@ -187,7 +187,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
      */
     onReturn: subscribeTo(returns),
 
-    /** Resolves at once if no other device is known, and otherwise when the user begins to use this one. */
+    /** Resolves immediately if no other device is known, and otherwise when the user begins to use this one. */
     async whenInUse(): Promise<void> {
       if (isInUse || !isKnown()) return;
       await new Promise<void>((taken) => {
@@ -205,8 +205,8 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
       isConnected ? Promise.resolve() : new Promise((resolve) => awaitingOther.push(resolve)),
 
     /**
-     * Resolves with true when this device may begin a session with this person: at once, or when its user touches it. Resolves with false
-     * if that is not needed any more, because this person already writes to this device, or because the user has signed out.
+     * Resolves with true when this device may begin a session with this person: immediately, or when its user touches it. Resolves with
+     * false if that is not needed any more, because this person already writes to this device, or because the user has signed out.
      */
     whenOurs: (did: Did): Promise<boolean> =>
       mayTell() ? Promise.resolve(true) : new Promise((settle) => waiting.set(did, { since: now(), settle })),

@@ -1,5 +1,5 @@
 /**
- * Only the leading tab receives messages, and tells the other tabs about them at once. All tabs tell each other which messages the user
+ * Only the leading tab receives messages, and tells the other tabs about them immediately. All tabs tell each other which messages the user
  * has read. These broadcasts are faster than the disk, from which each tab later reads what the others have stored.
  */
 

@@ -82,8 +82,8 @@ export function createReceipts({ store, services, now }: Deps) {
    */
   const newest = new Map<Did, MessageId>();
   /**
-   * The failed deliveries of each person. `before`: the newest message that arrived before them. It is set when the app goes on with this
-   * person's later deliveries.
+   * Deliveries that could not be processed, for each person from whom they came. `before`: the newest message that arrived before them. It
+   * is set when the app goes on with this person's later deliveries.
    */
   const missing = new Map<Did, { deliveries: Set<string>; before?: MessageId }>();
   /** Deliveries that failed before the last login and that the gateway has not sent again since, each with its sender. */
@@ -142,7 +142,7 @@ export function createReceipts({ store, services, now }: Deps) {
     sent: () => void,
   ): Receipt {
     // List all missing messages, even those after `upTo`, because the writer's app sends only some of them at a time. But while deliveries
-    // of this person fail, stop at `upTo`, because later messages may have arrived without being processed.
+    // from this person fail, stop at `upTo`, because later messages may have arrived without being processed.
     const end = () => (missing.has(did) ? upTo : Number.POSITIVE_INFINITY);
     const look = () => {
       const { ids: unseen, stretches } = refusedFrom(from);
@@ -353,7 +353,10 @@ export function createReceipts({ store, services, now }: Deps) {
       if (theirs.length) this.arrived(peerDid, Math.max(...theirs.map(sharedIdOf)));
     },
 
-    /** To be called when a delivery of this person has failed. Until it was processed, receipts only name messages from before it. */
+    /**
+     * To be called when a delivery from this person could not be processed. Until it was processed, receipts only name messages from before
+     * it.
+     */
     miss(did: Did, deliveryId: string): void {
       const entry = missing.get(did) ?? { deliveries: new Set() };
       entry.deliveries.add(deliveryId);
@@ -384,8 +387,8 @@ export function createReceipts({ store, services, now }: Deps) {
     },
 
     /**
-     * To be called when a delivery of this person has failed, and the app goes on with the person's later deliveries. Until the failed one
-     * is processed, receipts only name messages that arrived before this call.
+     * To be called when a delivery from this person could not be processed, and the app goes on with the person's later deliveries. Until
+     * the failed one is processed, receipts only name messages that arrived before this call.
      */
     letPass(did: Did): void {
       const entry = missing.get(did);

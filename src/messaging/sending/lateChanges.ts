@@ -1,6 +1,6 @@
 /**
- * Readers accept an unsending or edit only if the gateway got it within two minutes after the message. This device shows the change at
- * once. If the change reaches the gateway too late, this device undoes it, so that the writer and the readers see the same.
+ * Readers accept an unsending or edit only if the gateway got it within two minutes after the message. This device shows the change
+ * immediately. If the change reaches the gateway too late, this device undoes it, so that the writer and the readers see the same.
  */
 import type { Store } from '../../foundation/app';
 import type { ChatMessage } from '../../foundation/records';

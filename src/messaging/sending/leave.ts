@@ -101,7 +101,7 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
   }
 
   /**
-   * Handles a failed encryption. A message that the user has just written fails at once, because the user can react. All others are
+   * Handles a failed encryption. A message that the user has just written fails immediately, because the user can react. All others are
    * retried in the background.
    */
   async function settleEncryptionError(entry: MessageOutboxEntry, error: unknown): Promise<SendResult> {
@@ -188,7 +188,7 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
 
     /**
      * Notes that the user has just written this message. `mayFail`: if the message cannot be encrypted, for example because its reader has
-     * no keys, it fails at once instead of waiting.
+     * no keys, it fails immediately instead of waiting.
      */
     begin(id: MessageId, stored: Promise<unknown>, mayFail: boolean): NewMessage {
       const newMessage: NewMessage = { stored, mayFail };

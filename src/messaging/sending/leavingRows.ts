@@ -56,8 +56,8 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
     const { conversationId: did } = entry;
     const former = changesOf(entry)?.former;
     const row = former && rowOf({ id: former.id, conversationId: did, notify: undefined });
-    // Don't store the "pending" mark of a message again if this tab already shows it. But always store its removal, because another tab may
-    // still show the mark.
+    // Don't store again that an unsending or edit is pending if this tab already shows that. But always store when it is not pending any
+    // more, because another tab may still show it as pending.
     if (!row || (isWaiting && row.isChangeWaiting)) return;
     services.stateSaver.changeMessages([{ did, id: row.id, to: { isChangeWaiting: isWaiting || undefined } }]);
   }

@@ -338,7 +338,7 @@ test('a message never overtakes an earlier one in its conversation, and does not
   expect(world.relayed).toEqual([T, T + 2, T, T + 1].map((id) => `text ${id}`));
 });
 
-test('a message to a person without keys fails at once, but a group message or an uploaded file waits for the keys', async () => {
+test('a message to a person without keys fails immediately, but a group message or an uploaded file waits for the keys', async () => {
   const kv = createMemoryKv();
   const { outbox, services, world, text, statuses } = outboxHarness(kv);
   world.encrypt = () => Promise.reject(new Error('PEER_NO_KEYS'));

@@ -220,7 +220,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     getAll: async (): Promise<MessageOutboxEntry[]> =>
       (await getWaiting()).filter((entry) => entry.notify !== false && !(isReady() && leaving.isLeaving(entry.id))),
 
-    /** Stores a new message and tries to send it at once. It fails instead of waiting if its reader has no keys. */
+    /** Stores a new message and tries to send it immediately. It fails instead of waiting if its reader has no keys. */
     deliver: (job: NewEntry): Promise<SendResult> => deliver(job, queue.enqueue),
 
     /** Sends a message whose file was uploaded. Moves the message from the queue of uploads to this outbox. */

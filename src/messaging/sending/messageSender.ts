@@ -50,7 +50,7 @@ export type Draft = {
   forward?: RichMessage['forward'];
   /** Set if the user typed this message for this conversation. Only such messages are passed to the assistant. */
   isTyped?: true;
-  /** If this is false and there is no connection, the message fails at once instead of waiting for one. */
+  /** If this is false and there is no connection, the message fails immediately instead of waiting for one. */
   waits?: false;
 };
 export type SendOutcome = SendResult['outcome'] | 'refused';
@@ -215,7 +215,7 @@ export function createMessageSender(deps: Deps) {
     store.set('conversations', (all) => appendMessages(all, thread.did, message));
   }
 
-  /** Shows the message at once and sends it. */
+  /** Shows the message immediately and sends it. */
   async function post(me: Identity, thread: Contact, draft: Draft): Promise<SendResult> {
     const message = compose(me, thread, draft);
     show(thread, message);

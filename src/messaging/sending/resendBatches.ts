@@ -28,7 +28,7 @@ export function createResendBatches({ store, now }: { store: Store; now(): numbe
   }
 
   return {
-    /** To be called when this person has begun a new session. The messages that are sent again then start with a new batch. */
+    /** To be called when this person has begun a new session. Messages that are sent to them again start with a new batch. */
     begin(peerDid: Did): void {
       const did = normalizeDid(peerDid);
       const lately = (sessions.get(did) ?? []).filter((at) => Math.abs(now() - at) < HOUR_MS);
