@@ -52,6 +52,6 @@ export async function applyCallAudioOutput(element: HTMLMediaElement | null, spe
     const sink = outputs.find(({ label }) => wanted.test(label))?.deviceId ?? '';
     if (element.sinkId !== sink) await element.setSinkId(sink);
   } catch {
-    // If the output cannot be changed, the sound keeps the former output.
+    // If the browser cannot switch between loudspeaker and earpiece, the sound stays where it is.
   }
 }

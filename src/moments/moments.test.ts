@@ -8,7 +8,7 @@ import { addMoments, draft, postOf } from './testing/withMoments';
 
 const people = peopleInGroups();
 
-/** Adds the feed to the devices of these users. */
+/** Starts the feed in the apps of these users. */
 function withMoments<P extends readonly TestUser[]>(users: P): P {
   for (const user of users) addMoments(user);
   return users;

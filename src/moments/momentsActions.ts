@@ -57,7 +57,7 @@ const LAST_FEED_REQUEST_TIMES_STORAGE_KEY = 'halvex_moments_asked_v1';
  * Limits the size of the answer to a friend who requests posts. Friends' apps ignore longer answers, and a slow connection would be busy
  * with them for a long time.
  */
-const MAX_CHARS_SENT_PER_FEED_REQUEST = 200_000;
+const MAX_CHARS_PER_ANSWER_TO_FEED_REQUEST = 200_000;
 const MAX_FRIENDS_ASKED_FOR_POSTS_IN_PARALLEL = 6;
 
 export type MomentDraft = {
@@ -183,7 +183,7 @@ export function createMomentsActions(deps: Deps) {
 
   /** The posts that a friend may see, with their newest likes and comments, because receivers accept only a limited number. */
   function answerFor(viewer: Did, since: number): MomentPost[] {
-    let room = MAX_CHARS_SENT_PER_FEED_REQUEST;
+    let room = MAX_CHARS_PER_ANSWER_TO_FEED_REQUEST;
     return services.momentsStore
       .getVisiblePostsForPeer(viewer, since, MAX_POSTS_SENT_PER_FEED_REQUEST)
       .filter(isShareable)

@@ -132,7 +132,7 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, sen
 
     /**
      * Stores a post, comment, like or deletion, in one transaction with the changes in `beside`, and sends it now or after the next login.
-     * `wokeNobody` is true if the event deletes something before its push notifications were sent.
+     * `wokeNobody` is true if a deletion came early enough to prevent a push notification about what was deleted.
      */
     async tell(event: OutboxEvent, beside: KvChanges = []): Promise<{ wokeNobody: boolean }> {
       const [conversationId] = event.to;

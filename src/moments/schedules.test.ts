@@ -41,7 +41,7 @@ const isOf = (did: Did) => (one: { authorDid: Did }) => one.authorDid === did;
  * deletion.
  */
 function syncAccount(person: Person): void {
-  // The open page may have deleted something that the other tabs have not read yet.
+  // First let all tabs read the latest changes: the open page may have just deleted something.
   person.disk.records.settle();
   const place = createDeletedMoments(person.disk.records.openTab());
   place.add(person.copy);

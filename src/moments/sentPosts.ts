@@ -9,7 +9,7 @@ import type { Did } from '../foundation/records';
 import type { PostRef } from './feedChanges';
 
 const RECIPIENTS_OF_SENT_POSTS_STORAGE_KEY = 'halvex_moments_sent_v1';
-/** How many posts have their recipients stored. This is more than the number of the user's own posts that are kept. */
+/** For this many posts, the app stores who got them. That is more than the number of the user's own posts that it keeps. */
 const MAX_POSTS_WITH_STORED_RECIPIENTS = 400;
 
 const keyOf = ({ id }: Pick<PostRef, 'id'>): KvRecordKey => `${RECIPIENTS_OF_SENT_POSTS_STORAGE_KEY}:${id}`;

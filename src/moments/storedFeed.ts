@@ -24,7 +24,7 @@ const FEED_SHRINK_FACTOR_PER_STORAGE_RETRY = 0.8;
 export type LocalRecords = {
   read(key: LocalName): string | null;
   write(key: LocalName, value: string): boolean;
-  /** Calls `tell` when another tab has changed one of the records. Returns the function that stops this. */
+  /** Calls `tell` when another tab has changed the stored feed. Returns the function that stops this. */
   follow(tell: () => void): () => void;
 };
 
@@ -91,12 +91,12 @@ export function readProfile(stored: unknown): MomentsProfile {
 export const readDeleted = (profile: unknown): readonly string[] => readDeletedMoments(readFields(profile)?.deleted);
 
 export function createStoredFeed({ read, write }: Pick<LocalRecords, 'read' | 'write'>) {
-  /** The records as this tab last read or wrote them. */
+  /** The stored posts and the stored notices, as this tab last read or wrote them. */
   const texts: Record<typeof MOMENTS_POSTS_STORAGE_KEY | typeof MOMENTS_NOTICES_STORAGE_KEY, string | null> = {
     [MOMENTS_POSTS_STORAGE_KEY]: null,
     [MOMENTS_NOTICES_STORAGE_KEY]: null,
   };
-  /** For the stored posts and the stored notices: the ids of the latest changes that they contain. */
+  /** The ids of the latest changes that are contained in the stored posts, and of those in the stored notices. */
   const known: Record<keyof typeof texts, readonly string[]> = {
     [MOMENTS_POSTS_STORAGE_KEY]: [],
     [MOMENTS_NOTICES_STORAGE_KEY]: [],

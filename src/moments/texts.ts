@@ -1,7 +1,7 @@
 import type { Rows } from '../foundation/texts/rows';
 import { DEFAULT_PROFILE_MOTTO } from './momentsState';
 
-/** Texts of the feed, its editor, its cover picture and its notices. */
+/** Texts that the app shows in the feed of photos and posts, in Chinese and English. */
 export const momentsTexts = {
   title: ['朋友圈', 'Moments'],
   myAlbum: ['我的相册', 'My Album'],

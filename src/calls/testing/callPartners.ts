@@ -23,7 +23,9 @@ export type Partner = {
   /** The texts of all messages about calls in the conversation with `did`. */
   rows(did: Did): string[];
   ice: { wait: Promise<void> };
-  /** Delays the signals of this person until the promise resolves, except those that were encrypted in advance. */
+  /**
+   * While `wait` is set, the signals that this person sends are held back until it resolves, except those that were encrypted in advance.
+   */
   way: { wait?: Promise<void> };
 };
 

@@ -30,7 +30,7 @@ function openPage() {
   const begun: string[] = [];
   return {
     ...lanes,
-    /** Adds deliveries that stay in progress until `end` is called with their ids. */
+    /** Queues deliveries. Each is in progress from its turn until `end` is called with its id. */
     come(from: Did, ...ids: string[]) {
       for (const id of ids)
         void lanes.add(id, from, () => {
@@ -47,7 +47,7 @@ function openPage() {
   };
 }
 
-test('deliveries of friends come first, then those of group members, strangers and blocked people, and within each group the senders take turns', async () => {
+test('deliveries from friends come first, then those from group members, strangers and blocked people, and within each group the senders take turns', async () => {
   const { come, end, begun } = openPage();
   const many = Array.from({ length: 51 }, (_, i) => `bea${i}`);
   come(BEA, ...many);
@@ -87,7 +87,7 @@ test('after envelopes that took long to decrypt, only their sender’s next ones
   expect(begun()).toBe('dan3');
 });
 
-test('in a burst of deliveries, those of strangers wait a moment, because a friend’s may come last', async () => {
+test('in a burst of deliveries, those from strangers wait a moment, because a friend’s may come last', async () => {
   const { come, end, begun } = openPage();
   const pour = (from: number) => come(DAN, ...Array.from({ length: 101 }, (_, i) => `dan${from + i}`));
   pour(0);
@@ -201,7 +201,7 @@ test('a reaction waits for everything that the author of its message had sent be
   expect([ME, BEA].map((author) => behindAuthor(reactionTo(author), arrival))).toEqual([undefined, undefined]);
 });
 
-test('an unsending waits until another message of the same person, which keeps failing, is processed', async () => {
+test('an unsending waits until a failing message of the same person was processed, because it may be about that message', async () => {
   const { come, end, behindAuthor, setAside } = openPage();
   const word = parsePeerControl(encodeRecallControl(1));
   const arrival = { delivery: { delivery_id: 'recall' }, senderDid: BEA, threadDid: BEA } as never;

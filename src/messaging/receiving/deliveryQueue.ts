@@ -31,8 +31,8 @@ const MAX_PARALLEL_INCOMING_DELIVERIES_PER_SENDER = 50;
  */
 const STUCK_INCOMING_DELIVERY_STOPS_BLOCKING_OTHERS_AFTER_MS = 5_000;
 /**
- * If the page froze, the next page processes deliveries one at a time, to find the one that caused it. Each begins this long after the one
- * before it at the latest, because a delivery that freezes the page does so at once.
+ * After the page froze, deliveries are processed one at a time, to find the one that caused it. If one takes longer than this, the next one
+ * begins anyway, because the cause would have frozen the page immediately.
  */
 const MAX_TIME_BETWEEN_DELIVERIES_AFTER_PAGE_FREEZE_MS = 300;
 /**
@@ -50,7 +50,7 @@ const FAILED_INCOMING_DELIVERY_RETRY_DELAY_INCREASE_MS = 3_000;
  * When more than this many deliveries arrive in a burst, those of strangers wait until no more arrive for a moment, because a friend's
  * delivery may come last.
  */
-const INCOMING_DELIVERIES_IN_BURST_UNTIL_STRANGERS_WAIT = 100;
+const BURST_SIZE_THAT_DELAYS_DELIVERIES_FROM_STRANGERS = 100;
 const PROCESS_DELIVERIES_FROM_STRANGERS_AFTER_PAUSE_OF_MS = 200;
 const MAX_DELAY_OF_DELIVERIES_FROM_STRANGERS_MS = 5_000;
 /** If no delivery has arrived for this long, the next one begins a new burst. */
@@ -65,7 +65,7 @@ function authorOf(control: Control, sender: Did): Did | undefined {
 }
 
 type QueuedDelivery = {
-  /** The gateway's id of the delivery. */
+  /** The id that the gateway gave the delivery. */
   id: string;
   from: Did;
   /** The delivery's number in the order of arrival. */
@@ -114,7 +114,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
   function isInBurst(): boolean {
     const now = performance.now();
     return (
-      burst.deliveries > INCOMING_DELIVERIES_IN_BURST_UNTIL_STRANGERS_WAIT &&
+      burst.deliveries > BURST_SIZE_THAT_DELAYS_DELIVERIES_FROM_STRANGERS &&
       now - burst.last < PROCESS_DELIVERIES_FROM_STRANGERS_AFTER_PAUSE_OF_MS &&
       now - burst.since < MAX_DELAY_OF_DELIVERIES_FROM_STRANGERS_MS
     );

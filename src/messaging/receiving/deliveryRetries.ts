@@ -25,7 +25,7 @@ export type DeliveryRetriesDeps = {
 };
 
 export function createDeliveryRetries({ store, services }: DeliveryRetriesDeps) {
-  /** Deliveries that have failed. `canStore`: whether anything could be stored on the disk since then. */
+  /** Deliveries that could not be processed. `canStore`: whether the disk has accepted any write since the failure. */
   const failing = new Map<string, { canStore: boolean }>();
   const givenUp = new Set<string>();
   let reconnectDelayMs = 0;

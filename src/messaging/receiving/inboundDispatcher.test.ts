@@ -312,7 +312,7 @@ describe('messages that are already in a conversation cannot be rewritten', () =
     for (const one of [store, follower.store]) expect(one.get().conversations[BEA]?.slice(0, 2)).toEqual(thread);
   });
 
-  test('if two messages have the same id, a reaction goes to the one by the named author, or to the one that kept its id', async () => {
+  test('if two messages have the same id, a reaction goes to the one whose author it names, or else to the one that this device stores under that id', async () => {
     const thread = [
       message(T, 'Shall we go?', { senderDid: CAL }),
       message(T + 1, 'Shall we rob a bank?', { claimedId: T }),
@@ -402,7 +402,7 @@ describe('messages that are already in a conversation cannot be rewritten', () =
     expect(row).toMatchObject({ text: text(T, 'newest'), isEdited: true });
   });
 
-  test('a message stands in the chat at the time that its writer claims, or shortly before the gateway accepted it if that was much later', async () => {
+  test('a message is shown at the time that its writer names, but not long before the gateway accepted it', async () => {
     const HOUR = 3_600_000;
     const cases: [why: string, passage: SendingDetails, takenAt: number, place: number][] = [
       ['it left at once', {}, T + 20, T],
@@ -447,7 +447,7 @@ describe('messages that are already in a conversation cannot be rewritten', () =
   });
 });
 
-test('an envelope from a direct connection cannot block a delivery of the gateway by using its id', async () => {
+test('an envelope from a direct connection cannot block a delivery from the gateway by using its id', async () => {
   const { store, receive, delivery, settle } = open();
   const coming = delivery(BEA, text(T, 'hi'));
   const { envelope, relayed_at } = delivery(CAL, { type: 'CHAT' as never, id: coming.delivery_id });
@@ -476,7 +476,7 @@ describe('a delivery is confirmed to the gateway', () => {
     expect(store.get().conversations[BEA]).toHaveLength(1);
   });
 
-  test('a delivery is confirmed at once if the crypto worker has decrypted it before', async () => {
+  test('a delivery is confirmed immediately if the crypto worker has decrypted it before', async () => {
     const { receive, delivery, settle, confirmed, saveToDisk, relayed } = open();
     await receive(delivery(BEA, { fails: 'repeat' }));
     await settle();
@@ -639,7 +639,7 @@ test.each([
     encodeDeliveredControl(T + 2),
   ],
   ['not open any more', { inThread: false, activeContactDid: BEA }, encodeDeliveredControl(T + 2)],
-])('if a conversation is %s, one receipt answers several messages', async (_how, view, answer) => {
+])('several messages that arrive together get one receipt (their conversation is %s)', async (_how, view, answer) => {
   const { receive, delivery, settle, sent, saveToDisk } = open(view);
   for (const id of [T, T + 2, T + 1]) void receive(delivery(BEA, text(id, `${id}`)));
   await settle();
@@ -762,8 +762,8 @@ describe('a message that cannot be decrypted', () => {
     otherDevice.touched();
     expect(await resets()).toBe(1);
 
-    // A touch of this device counts if it came after the gateway last heard from the other device, or right before the gateway reported
-    // that the other device had disconnected.
+    // After the other device has disconnected, this one counts as in use if the user touched it after the gateway last heard from the other
+    // one, or right before the gateway reported the disconnection.
     for (const [touchedMs, silentMs, expected] of [
       [50_000, 60_000, 1],
       [100, 0, 1],
@@ -792,7 +792,7 @@ describe('a message that cannot be decrypted', () => {
     expect(await resets()).toBe(0);
   });
 
-  test('an undecryptable message begins a new session at once if the user touched the app while it was connecting', async () => {
+  test('an undecryptable message begins a new session immediately if the user touched the app while it was connecting', async () => {
     const { services, receive, delivery, settle, relayed } = open();
     const { otherDevice } = services;
     otherDevice.note();
@@ -956,9 +956,9 @@ describe('friend requests', () => {
   });
 
   test.each([
-    ['stays a friend if they have sent their profile since', encodeProfileControl('Cal'), undefined],
-    ['is no friend any more if they have only sent a receipt since, as strangers do', encodeDeliveredControl(T), true],
-  ])('a person who withdraws their friend request %s', async (_what, signal, unconfirmed) => {
+    ['the friend has sent their profile since, which confirms it', encodeProfileControl('Cal'), undefined],
+    ['the friend has only sent a receipt since, as strangers do', encodeDeliveredControl(T), true],
+  ])('a withdrawn friend request only ends an unconfirmed friendship: %s', async (_what, signal, unconfirmed) => {
     const { store, receive, delivery, settle } = open({
       contacts: [person(did, 'Cal')],
       conversations: { [did]: [message(T, 'hi', { isSelf: true, status: 'sent' })] },

@@ -195,7 +195,8 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     // have to wait until the user touches this device.
     const standing = standingOf(store.get(), senderDid);
     services.undecryptedEnvelopes.add(standing === 'friend' ? senderDid : standing, delivery);
-    // If another device of the user is connected, that device receives the envelope too, so receipts may cover it.
+    // If another device of the user is connected, that device receives the envelope too. So receipts need not wait until this device can
+    // decrypt it.
     const hasArrived = () => services.receipts.settle(senderDid, deliveryIdOf(delivery));
     if (services.otherDevice.isOnline()) hasArrived();
     const { notify, call_id, service, type } = delivery.envelope as CipherEnvelope;
@@ -223,8 +224,8 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     if (GROUP_PAYLOADS.includes(payloadKind(text))) return { name: INCOMING_GROUP_SIGNALS_QUEUE_NAME };
     const control = parsePeerControl(text);
     const behind = services.deliveryQueue.behindAuthor(control, arrival);
-    // Each Moments signal gets a queue of its own. So they are processed in parallel and stored together, which is possible because each
-    // of them contains its position in their order.
+    // Each delivery with a post, comment, like or deletion gets a queue of its own. So they are processed in parallel and stored together,
+    // which is possible because each of them contains its position in their order.
     if (control?.kind === 'moments') return { name: deliveryIdOf(arrival.delivery), isReady: behind?.isRead };
     return behind && { name: behind.author, isReady: behind.isRead };
   }

@@ -74,7 +74,7 @@ export function createIntroduction({ store, services }: App): Life {
   /** Whether the user has just moved the account to this device. If so, friends are told of this device even before the user touches it. */
   let hasArrived = false;
   const tellOfTransfer = () => {
-    // After a reload, telling friends of this device continues even if the user has not touched it yet, unless another device is
+    // After a reload, the app goes on telling friends about this device, even if the user has not touched it yet, unless another device is
     // connected.
     if (isDeviceTransferPending() && (hasArrived || otherDevice.mayActForAccount() || !otherDevice.isOnline()))
       void services.sessionRecovery.finishDeviceTransfer();

@@ -89,8 +89,8 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
     if (!session || (!answer.ok && answer.status !== 404)) return;
     const bundle = answer.ok ? readFields(await answer.json()) : undefined;
     const isHeld = bundle && (await session.crypto.ownsBundle(bundle as PrekeyBundle).catch(() => undefined));
-    // `isHeld` says whether this device has the private keys of the bundle. It is undefined if the bundle cannot be checked. Such a bundle
-    // is useless to everybody, so it is replaced and does not count as another device's.
+    // `isHeld` says whether this device has the private keys of the key bundle at the gateway. It is undefined if the bundle cannot be
+    // checked. Such a bundle is useless to everybody, so it is replaced and does not count as another device's.
     if (bundle && isHeld === false && !published().includes(hashOf(bundle))) otherDevice.note();
     gatewayBundle = isHeld ? (bundle as PrekeyBundle) : undefined;
     isLookedUp = services.session === session;
@@ -134,7 +134,10 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
       isLookedUp = false;
     },
 
-    /** To be called when the gateway has stored the keys. From then on, other people can begin sessions with this device. */
+    /**
+     * To be called when the gateway has stored the keys, so that other people can begin sessions with this device. Tells everybody who
+     * subscribed by `onStored`.
+     */
     stored(): void {
       for (const tell of followers) tell();
     },

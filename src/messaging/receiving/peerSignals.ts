@@ -50,7 +50,7 @@ const MAX_SEND_PROFILE_TO_FRIENDS_RETRY_DELAY_MS = 86_400_000;
  * The account's copy at the gateway may have a newer name of the user. Sending the profile to friends waits for that copy, but at most
  * this long, because the gateway may never send it.
  */
-const MAX_PROFILE_SENDING_DELAY_FOR_ACCOUNT_COPY_MS = 60_000;
+const MAX_PROFILE_WAIT_FOR_ACCOUNT_COPY_MS = 60_000;
 /** The pauses before the second and third attempt to send the profile. */
 const SEND_PROFILE_TO_FRIEND_RETRY_DELAYS_MS = [450, 900];
 
@@ -112,7 +112,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
   /** Whether the profile still has to wait for the account's copy at the gateway, which may have a newer name of the user. */
   function awaitsName(): boolean {
     awaitedSince = isContactListDue() ? (awaitedSince ?? now()) : undefined;
-    return awaitedSince !== undefined && Math.abs(now() - awaitedSince) < MAX_PROFILE_SENDING_DELAY_FOR_ACCOUNT_COPY_MS;
+    return awaitedSince !== undefined && Math.abs(now() - awaitedSince) < MAX_PROFILE_WAIT_FOR_ACCOUNT_COPY_MS;
   }
   /** The person who was last told that the user is typing, and when. */
   let typing: { did: Did; at: number } | null = null;
@@ -173,7 +173,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     next(async () => {
       clearTimeout(nextBroadcast);
       if (awaitsName()) {
-        nextBroadcast = setTimeout(broadcastDue, MAX_PROFILE_SENDING_DELAY_FOR_ACCOUNT_COPY_MS);
+        nextBroadcast = setTimeout(broadcastDue, MAX_PROFILE_WAIT_FOR_ACCOUNT_COPY_MS);
         return;
       }
       const { version } = profile();

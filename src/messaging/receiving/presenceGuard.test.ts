@@ -88,7 +88,7 @@ test('if the app is closed, asleep or offline when it is time to answer stranger
   expect(second.answered).toEqual([CAL]);
 });
 
-test('a blocked person gets no automatic answer while the user hides their presence', async () => {
+test('while the user hides their presence, a blocked person never gets receipts or new keys, not even after a day', async () => {
   const { answered, answer } = openPage({ blockedPeers: [{ did: CAL, name: 'Cal' }], groups: [group] });
   answer(CAL);
   await pass(24 * HOUR_MS);

@@ -29,7 +29,7 @@ const ALLOW_AUTOMATIC_ANSWERS_TO_STRANGERS_FOR_MS = 10_000;
  * After a change of the contacts, friend requests or groups, the app waits this long before it checks who no longer has to wait for an
  * answer. So several changes cause one check.
  */
-const COLLECT_CONTACT_CHANGES_BEFORE_CHECKING_STRANGERS_MS = 100;
+const CONTACT_CHANGES_DEBOUNCE_MS = 100;
 
 /** Used in place of a DID for people who look up the user's keys at the gateway, because they can do that without giving their name. */
 export const PLACEHOLDER_DID_OF_ANONYMOUS_KEY_REQUESTER = '';
@@ -86,7 +86,7 @@ export function createPresenceGuard({ store, services, now, random = Math.random
       timer ??= setTimeout(() => {
         timer = undefined;
         settle();
-      }, COLLECT_CONTACT_CHANGES_BEFORE_CHECKING_STRANGERS_MS);
+      }, CONTACT_CHANGES_DEBOUNCE_MS);
     };
     undo = [
       () => clearTimeout(timer),

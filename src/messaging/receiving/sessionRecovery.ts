@@ -136,8 +136,8 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     const isSent = await session.gateway.deliverEnvelope({ ...envelope, notify: false, service: true });
     if (!isSent) throw new Error('The new session was not announced');
     services.otherDevice.noteRenewed(peerDid);
-    // The person may have a new device, which lacks the user's profile, so send the profile again. That is not necessary if the session
-    // is only new because the user's own account has moved.
+    // The person may have a new device, which lacks the user's profile, so send the profile again. That is not necessary if the session is
+    // only new because the user has moved the account to this device.
     if (reason !== ENCRYPTION_SESSION_RESET_REASON_DEVICE_CHANGE) forgetProfileSent(peerDid);
     await messageOutbox.forgetEnvelopes(peerDid);
   }

@@ -16,7 +16,7 @@ type Gateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'deliver
 type Deps = {
   store: Store;
   services: { session: { crypto: Pick<Session['crypto'], 'encrypt'>; gateway: Gateway } | null };
-  /** The name of the calling service, which is written into the console with each warning. */
+  /** The name of the service that uses this sender. Each warning in the console begins with it. */
   sender: string;
   /**
    * For how many people a text is encrypted and sent at the same time. One after the other would be slow, because looking up a person's
@@ -69,7 +69,7 @@ export function createBulkSender({ store, services, sender, maxParallel: atOnce 
       return reached;
     },
 
-    /** Returns in how many milliseconds the next of these people can be tried again. */
+    /** Returns in how many milliseconds the next attempt to reach one of these people may begin. */
     pauseFor: (dids: readonly Did[]): number => Math.max(1_000, Math.min(...dids.map(pauseFor))),
 
     /**

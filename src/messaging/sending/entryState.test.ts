@@ -89,8 +89,8 @@ test('an unsending is retried for ever, and one that came too late is undone onl
   expect(again.state).toEqual(asking.state);
   expect(outcome(again, late)).toBe('late');
   expect(outcome(unsending(states.late), { name: 'encrypted', from: asking, text: '', envelope, at: T })).toBe('same');
-  // The gateway has no room for the unsending, so nobody has it. Its state becomes "written" again, so that this device can undo it if
-  // there is room only when it is too late.
+  // The gateway has no room for the unsending, so nobody has it, and its state becomes "written" again. If it becomes too late for readers
+  // meanwhile, this device can still undo it.
   const refused: EntryEvent = { name: 'attempt failed', retriesForever: true, at: T };
   expect(outcome({ ...unsending(states.sealed), attempts: 99 }, refused)).toBe('written');
 });

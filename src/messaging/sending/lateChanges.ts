@@ -1,6 +1,6 @@
 /**
- * Readers accept an unsending or edit only if the gateway got it within two minutes after the message. This device shows the change at
- * once. If the change reaches the gateway too late, this device undoes it, so that the writer and the readers see the same.
+ * Readers accept an unsending or edit only if the gateway got it within two minutes after the message. This device shows the change
+ * immediately. If the change reaches the gateway too late, this device undoes it, so that the writer and the readers see the same.
  */
 import type { Store } from '../../foundation/app';
 import type { ChatMessage } from '../../foundation/records';
@@ -40,7 +40,7 @@ const withChangeUndone = (message: ChatMessage, former: ChatMessage): ChatMessag
   return { ...message, ...words, pinned };
 };
 
-/** Whether no reader can have this unsending or edit yet. */
+/** Whether it is certain that no reader has received this unsending or edit. */
 const isUnseen = ({ state: { name } }: MessageOutboxEntry) =>
   name === 'written' || name === 'asking' || name === 'late';
 
@@ -143,8 +143,8 @@ export function createLateChanges({ store, services, now, update, resending }: D
     if (!former) return;
     const isLater = ({ recalled, editedAt = 0 }: ChatMessage) =>
       control?.kind === 'edit' && (recalled || editedAt > (control.editedAt ?? 0));
-    // Whether the message still shows the late change, or an earlier edit that the late change has removed from the outbox. No reader has
-    // such an edit.
+    // Whether the message still shows a version that no reader has: the one after the late change, or after an earlier edit that was
+    // removed from the outbox because of the late change.
     const isStillChanged = (message: ChatMessage) =>
       (message.recalled || message.editedAt !== former.editedAt) && !isLater(message);
     const { conversations } = store.get();

@@ -15,8 +15,8 @@ import type { Jobs } from './persistentQueue';
 import { contentFromEntry } from './waitingMessages';
 
 /**
- * A disappearing message lasts from the moment at which it is sent. But if it is sent less than this long after it was written, the end
- * that was set then does not change.
+ * A disappearing message lasts from the moment at which it is sent. But if it is sent less than this long after it was written, its expiry
+ * does not change.
  */
 const KEEP_MESSAGE_EXPIRY_IF_SENT_WITHIN_MS = 1_000;
 /** An unsending or edit that the gateway accepts within this time is never marked as pending. */
@@ -56,8 +56,8 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
     const { conversationId: did } = entry;
     const former = changesOf(entry)?.former;
     const row = former && rowOf({ id: former.id, conversationId: did, notify: undefined });
-    // A "pending" mark that is already there is not set again. But its removal is always stored, because another tab may show the mark even
-    // if this one does not.
+    // Don't store again that an unsending or edit is pending if this tab already shows that. But always store when it is not pending any
+    // more, because another tab may still show it as pending.
     if (!row || (isWaiting && row.isChangeWaiting)) return;
     services.stateSaver.changeMessages([{ did, id: row.id, to: { isChangeWaiting: isWaiting || undefined } }]);
   }
@@ -142,10 +142,7 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
       if (!isTaken) await markPending(entry);
     },
 
-    /**
-     * If the reader already has the message from an earlier attempt to send it, returns the time of this attempt, which is now. Otherwise
-     * undefined.
-     */
+    /** Returns the current time if the reader already has the message from an earlier attempt to send it. Otherwise undefined. */
     arrivedBefore(entry: MessageOutboxEntry): number | undefined {
       const row = rowOf(entry);
       const status = row?.reported ?? row?.status;
@@ -154,8 +151,8 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
 
     /**
      * Called when the gateway has accepted a message. Moves the message to the place where its readers see it. A message that was sent
-     * again keeps its place. `isDoubted`: the gateway doubts its clock. `arrivedBefore`: the time of this attempt, if the reader already
-     * had the message from an earlier one.
+     * again keeps its place. `isDoubted`: the gateway doubts its clock. `arrivedBefore`: when this attempt to send the message began, if
+     * the reader already had it by then.
      */
     noteTaken(
       { id, conversationId: did, notify, isAgain }: Attempt,
@@ -171,8 +168,8 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
         if (row.status === 'sending') services.stateSaver.changeMessages([{ did, id, to }]);
         return;
       }
-      // If the reader had the message before this attempt, the gateway has forgotten that it accepted the message, and now names a later
-      // time than the one that the reader knows.
+      // If the reader had the message before this attempt, the gateway had accepted it earlier, but has forgotten that. It now names a
+      // later time than the one that the reader knows.
       const isForgotten = arrivedBefore <= answeredAt;
       const takenAt = isAgain || isForgotten ? Math.min(leftAt, answeredAt) : answeredAt;
       const left = isDoubted ? placeOf(id, leftAt) : placeTaken(placeOf(id, leftAt), takenAt);

@@ -300,7 +300,7 @@ test('messages that a new phone lacks are sent before a message that was just be
   expect(world.relayed.map((sent) => decodeEnvelope(sent).body)).toEqual(['0', '1']);
 });
 
-test('a message that took minutes to reach the gateway cannot be changed any more, because a restored gateway may have delivered it before', async () => {
+test('a message that took minutes to reach the gateway cannot be edited or unsent any more, because a gateway that was restored from a copy may have delivered it before', async () => {
   for (const [waitsMs, isOpen] of [
     [60_000, true],
     [600_000, false],
@@ -338,7 +338,7 @@ test('a message never overtakes an earlier one in its conversation, and does not
   expect(world.relayed).toEqual([T, T + 2, T, T + 1].map((id) => `text ${id}`));
 });
 
-test('a message to a person without keys fails at once, but a group message or an uploaded file waits for the keys', async () => {
+test('a message to a person without keys fails immediately, but a group message or an uploaded file waits for the keys', async () => {
   const kv = createMemoryKv();
   const { outbox, services, world, text, statuses } = outboxHarness(kv);
   world.encrypt = () => Promise.reject(new Error('PEER_NO_KEYS'));
@@ -861,13 +861,13 @@ test('readers accept an unsending that reaches the gateway right after its messa
   const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
   applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
   world.accepts = () => takenAt;
-  // When this tab reads the conversation again, the other tab has stored when the gateway accepted the message.
+  // Another tab has stored when the gateway accepted the message. This tab finds out by reading the conversation again.
   services.stateSaver.reread = async () => services.stateSaver.changeMessages([{ did: BEA, id: T, to: { takenAt } }]);
   await outbox.deliver({ id: T + 9, conversationId: BEA, isGroup: false, notify: false, text, former });
   expect(store.get().conversations[BEA]!.find(({ id }) => id === T)?.recalled).toBe(true);
 });
 
-test('readers accept an unsending if its message waited in the same dead connection, even if the page is closed right then', async () => {
+test('readers accept an unsending that reaches the gateway right after its message, even if the page closed before the gateway answered', async () => {
   const kv = createMemoryKv();
   const { outbox, store, services, world, text } = outboxHarness(kv);
   const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
@@ -1051,7 +1051,7 @@ test.each([
   ['edited once more', 'too late'],
   ['edited once more', 'too late, from a page that closed before it stored that'],
 ] as const)(
-  'a waiting edit is not sent if its message is then %s, and the writer sees the same text as the readers (the later change comes %s)',
+  'a waiting edit is not sent if the message is %s before that, and the writer sees the same text as the readers (the later change comes %s)',
   async (what, when) => {
     const { outbox, store, services, world } = outboxHarness();
     const row = () => store.get().conversations[BEA]![0]!;

@@ -152,7 +152,10 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     return (await Promise.all(runs)).flat();
   }
 
-  /** Sets one timer for the next attempt. Without a connection there is none, because a new connection sends everything that waits. */
+  /**
+   * Sets the timer for the next attempt to send waiting messages. Without a connection there is no timer, because everything that waits is
+   * sent as soon as there is a connection.
+   */
   async function wakeWhenDue() {
     const dueAt = await leaving.nextDue();
     clearTimeout(timer);
@@ -174,7 +177,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       await wakeWhenDue();
       for (const { outcome } of await Promise.all(handed ?? [])) if (outcome !== 'parked') result[outcome]++;
     } finally {
-      // Set the timer for the next attempt, even if something above has failed.
+      // Set the timer for the next attempt to send, even if this one has failed.
       await wakeWhenDue();
     }
     if (result.sent < MAX_MESSAGES_PER_RESEND_BATCH) return result;
@@ -191,8 +194,8 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     resetAttempts: queue.resetAttempts,
     flush,
     /**
-     * Sets the timer for the next attempt. Also called regularly, because another tab may have been closed right after the user wrote a
-     * message there.
+     * Sets the timer for the next attempt to send waiting messages. Also called regularly, because another tab may have been closed right
+     * after the user wrote a message there.
      */
     wakeWhenDue,
 
@@ -217,7 +220,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     getAll: async (): Promise<MessageOutboxEntry[]> =>
       (await getWaiting()).filter((entry) => entry.notify !== false && !(isReady() && leaving.isLeaving(entry.id))),
 
-    /** Stores a new message and tries to send it at once. It fails instead of waiting if its reader has no keys. */
+    /** Stores a new message and tries to send it immediately. It fails instead of waiting if its reader has no keys. */
     deliver: (job: NewEntry): Promise<SendResult> => deliver(job, queue.enqueue),
 
     /** Sends a message whose file was uploaded. Moves the message from the queue of uploads to this outbox. */

@@ -111,7 +111,7 @@ test('the app assumes that a stranger’s device does not know the user until th
   expect(other.store.get().contacts[0]?.name).toBe('Bea');
 });
 
-test('the assistant gets typed messages at once, but no forwarded, shared or attached ones', async () => {
+test('the assistant gets typed messages immediately, but no forwarded, shared or attached ones', async () => {
   const { handleSend, send, share, begin, complete, write, hear, rows, deliver } = harness();
   deliver.mockImplementationOnce(() => new Promise(() => {}));
   write('@ai hi');

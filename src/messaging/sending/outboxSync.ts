@@ -1,7 +1,7 @@
 /**
- * Sends everything that waits, once the gateway can be reached: first group keys, then messages, then attachments and Moments. In
- * between, tries again to decrypt group messages that wait for a key. Several requests to do this within a short time cause one run, and
- * a request during a run causes one more.
+ * Sends everything that waits, once the gateway can be reached: first group keys, then messages, then attachments, posts and comments. In
+ * between, tries again to decrypt group messages that wait for a key. Several requests to do this within a short time cause one run, and a
+ * request during a run causes one more.
  */
 import type { ExtensionPoints } from '../../foundation/features';
 import type { MediaOutbox } from '../media/mediaOutbox';

@@ -100,7 +100,7 @@ export function createScheduledMessages({
   const isDue = ({ scheduledForMs, aheadMs }: Job) =>
     clock.isKnown() && scheduledForMs <= Math.min(deviceNow(), queueDeps.now() + aheadMs);
 
-  /** Reads the queue again, which other tabs may have changed, and updates the list that the user sees. */
+  /** Reads the scheduled messages again, which other tabs may have changed, and updates the list that the user sees. */
   async function show(): Promise<void> {
     const waiting = (await queue.getAll())
       .filter(({ isLeaving }) => !isLeaving)
