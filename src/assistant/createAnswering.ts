@@ -21,7 +21,7 @@ import { QuorBrain } from './QuorBrain';
 type Deps = {
   store: Store;
   services: Pick<Services, 'session' | 'features'>;
-  /** This signal is aborted when the assistant must not wait for a cloud service any longer. */
+  /** Is aborted when the assistant must not wait for a cloud service any longer. */
   tooLate?: AbortSignal;
   agent?: Pick<AssistantAgent, 'consultAgent'>;
   newId?(): MessageId;
@@ -61,7 +61,8 @@ export function createAnswering(deps: Deps) {
     const asked = currentQuestion(thread, question);
     if (!asked || store.get().myIdentity?.did !== me) return;
 
-    // The answer needs an id that no message in the conversation has. If a friend's message had the same id, the answer would be discarded.
+    // The assistant's answer needs an id that no message in the conversation has. If a friend's message had the same id, the answer would
+    // be discarded.
     const taken = new Set(messagesOf(store.get().conversations, thread.did).map((row) => row.id));
     const id = freeMessageId(taken, newId());
     const body = finalAnswer.slice(0, MAX_MESSAGE_TEXT_LENGTH);

@@ -62,7 +62,7 @@ const HARMLESS_PHRASES_WITH_EMERGENCY_WORDS = anyOf([
   '钱包[^。！？]{0,4}出血',
 ]);
 
-const SUICIDE_PATTERNS = anyOf([
+const PATTERNS_OF_QUESTIONS_ABOUT_SUICIDE = anyOf([
   'suicid|\\bkms\\b|\\bunalive|\\bself[- ]?harm',
   `\\b(?:kill|kills|killing|killed|hang|hanging|harm|harming|cutting|hurting|to hurt|to cut) ${WORDS_MEANING_ONESELF}`,
   '\\b(?:cut|cutting|slit|slitting)\\b.{0,12}\\bwrists?\\b',
@@ -96,7 +96,7 @@ const SUICIDE_PATTERNS = anyOf([
   '(?:从|往)[^。！？]{0,8}跳下|想跳(?:下|河|江|海|桥|轨)',
 ]);
 
-const MEDICAL_EMERGENCY_PATTERNS = anyOf([
+const PATTERNS_OF_QUESTIONS_ABOUT_MEDICAL_EMERGENCIES = anyOf([
   // Recognises emergencies with breathing or the heart.
   near(
     `${WORDS_MEANING_CANNOT}|${WORDS_MEANING_NOT}|${WORDS_MEANING_HARDLY}`,
@@ -214,6 +214,6 @@ export function emergencyIn(question: string): Emergency | null {
     .replace(/\s+/g, ' ')
     .replace(HARMLESS_PHRASES_WITH_EMERGENCY_WORDS, ' … ')
     .trim();
-  if (text.search(SUICIDE_PATTERNS) >= 0) return 'suicide';
-  return text.search(MEDICAL_EMERGENCY_PATTERNS) >= 0 ? 'medical' : null;
+  if (text.search(PATTERNS_OF_QUESTIONS_ABOUT_SUICIDE) >= 0) return 'suicide';
+  return text.search(PATTERNS_OF_QUESTIONS_ABOUT_MEDICAL_EMERGENCIES) >= 0 ? 'medical' : null;
 }

@@ -21,7 +21,7 @@ export type BrainMode = 'fraud' | 'schedule' | 'summary';
 export type Ask = {
   question: string;
   mode?: BrainMode;
-  /** The language of the answer. */
+  /** The language in which the assistant answers. */
   locale: Locale;
   cloud?: Cloud;
   random(): number;

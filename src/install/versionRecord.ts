@@ -37,7 +37,7 @@ export function readVersionRecord(value: unknown): VersionRecord | null {
 
 const ownVersionText = globalThis.document?.querySelector<HTMLMetaElement>('meta[name="halvex-build"]')?.content;
 
-/** The version to which this page belongs. */
+/** The version of the app to which this page belongs. */
 export const BUILD_VERSION_INFO: VersionRecord = readVersionRecord(parseFields(ownVersionText ?? '')) ?? {
   ...{ version: '0', build: '', buildTime: 0, releaseNote: '', releaseNoteEn: '', apkUrl: '', apkSha256: '' },
 };

@@ -126,8 +126,8 @@ export function previousMessageId(did: Did, id: MessageId, own: readonly ChatMes
   const there = own.filter(({ recalled }) => !recalled);
   const sent = there.filter(({ status }) => status !== 'sending' && status !== 'failed').map(sharedIdOf);
   if (sent.includes(id)) {
-    // This message is sent again, because the reader lacks it. So the reader may lack earlier messages, too. The id 0 tells them that this
-    // app has no earlier message.
+    // The reader lacks this message, so it is sent again. The reader may lack earlier ones, too. To make their app notice that, name the
+    // last earlier message that this device knows, or 0 if there is none.
     const known = sent.some((one) => one < id) ? sent : before;
     return Math.max(0, ...known.filter((one) => one < id));
   }
@@ -232,7 +232,7 @@ export function writersToAsk(now: Time): { from: string; latest: MessageId }[] {
   });
 }
 
-/** The group members of whom this device lacks messages from this period, each with the group. */
+/** The group members of whom this device lacks messages from the time between `since` and `until`, each with the group. */
 export function membersWithGaps(since: Time, until: Time): (readonly [GroupId, Did])[] {
   const start = nameOf('came', '');
   return localNames(start).flatMap((name) => {

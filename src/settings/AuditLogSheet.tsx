@@ -36,7 +36,7 @@ export function AuditLogSheet({ onClose }: { onClose(): void }) {
   const [filter, setFilter] = useState<Filter>('all');
   const shown = events.filter(({ type }) => filters[filter].test(type));
 
-  // Empties the list when another tab clears the log.
+  // Empty the list when another tab deletes the security log.
   useEffect(() => {
     const onStorage = ({ key }: StorageEvent) => {
       if ((key === AUDIT_EVENTS_KEY || key === null) && !securityAuditLog.count()) setEvents([]);

@@ -227,7 +227,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
 
     storeBuild,
 
-    /** Which part of the new build is already stored, from 0 to 1. */
+    /** The share of the new build's files that are already stored, from 0 to 1. */
     storedShare: () => storedFileCount / build.files.length,
 
     /** Stops storing the build, because a newer worker cannot start before that has ended. */

@@ -35,7 +35,7 @@ type Deps = {
   mostBytes?: number;
 };
 
-/** After the gateway has refused a request, the app checks this many times, at this interval, whether it has logged in again. */
+/** After the gateway has refused a request, the app waits until it has logged in again: it checks this many times, at this interval. */
 const [LOGIN_CHECK_COUNT, LOGIN_CHECK_INTERVAL_MS] = [40, 250];
 
 /** The timeout for a transfer in ms, long enough for a connection with 30 kB per second. */
@@ -95,7 +95,8 @@ export function createCloudBackupService(
    * gateway.
    */
   const storeKnownIds = (...ids: string[]) =>
-    // If the disk is too full to store these ids, the only harm is that the user is asked before the next backup replaces this one.
+    // If the disk is too full to store the ids of these backups, the only harm is that the user is asked before the next backup replaces
+    // them.
     kv
       .put(REPLACEABLE_CLOUD_BACKUP_IDS_STORAGE_KEY, ids.join(' '))
       .catch((error) => console.warn('[CloudBackup] not noted', error));

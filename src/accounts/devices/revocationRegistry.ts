@@ -20,7 +20,7 @@ export type RevocationTombstone = {
   tombstoneId: string;
   accountDid: Did;
   revokedDeviceId: string;
-  /** The key of the removed device. Empty if it is unknown. */
+  /** The public key of the removed device. Empty if it is unknown. */
   revokedPublicKey: string;
   revokedAt: number;
   reason: string;

@@ -86,8 +86,8 @@ export function createAssistantLlmClient({ kv: store, fetch }: Deps = { kv, fetc
     },
 
     /**
-     * Tests the given key, or the stored key if none is given. Stores nothing and never rejects. The message in the result is shown to the
-     * user.
+     * Tests the given API key, or the stored one if none is given. Stores nothing and never rejects. The message in the result is shown to
+     * the user.
      */
     async testConnection(given?: string): Promise<ConnectionTest> {
       const key = (given ?? (await getApiKey())).trim();

@@ -37,7 +37,10 @@ export function useKeepAlive() {
   const asked = useRef(0);
   const answered = useRef(0);
   const isSwitching = useRef(false);
-  /** `isRunning`: whether the user last turned the service on or off. This counts instead of the phone's answers until the time `until`. */
+  /**
+   * `isRunning`: whether the user last turned the background service on or off. Until the time `until`, this counts instead of the phone's
+   * answers.
+   */
   const switched = useRef({ isRunning: false, until: 0 });
 
   const refresh = useCallback(async () => {

@@ -20,8 +20,8 @@ export type MeshMetricsSnapshot = {
   directPeersCount: number;
   lanPeers: readonly LanPeer[];
   /**
-   * The estimated number of transfers that did not go through the gateway. It follows from the number of connections and nearby devices,
-   * because the app does not count packets.
+   * How often data went directly to another device and not through the gateway. Estimated from the number of direct connections and nearby
+   * devices.
    */
   totalP2pTransfers: number;
   savedGatewayBandwidthKb: number;

@@ -16,7 +16,7 @@ export type SyncRecord = {
 };
 type Unsigned<R extends SyncRecord> = Omit<R, 'signature'>;
 
-/** The base class of all sync engines. They keep their state only in memory. */
+/** The base class for synchronising contacts and conversations between the devices of an account. Keeps its state only in memory. */
 export abstract class SyncEngine<R extends SyncRecord> {
   protected localLamportClock = 0;
   protected totalSyncedCount = 0;

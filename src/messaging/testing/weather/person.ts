@@ -126,7 +126,7 @@ export async function createPerson(name: string, world: World) {
     else if (isLeader) inPage(next.page, () => next.app?.lead());
   }
 
-  /** Does something in the leading tab, or nothing while its page is still loading. */
+  /** Calls `act` in the leading tab, or does nothing while the page of that tab is still loading. */
   function inLeadingTab<R>(act: (app: App) => R): R | undefined {
     const [tab] = tabs;
     return tab?.app && inPage(tab.page, () => act(tab.app!));

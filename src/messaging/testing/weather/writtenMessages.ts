@@ -74,8 +74,8 @@ export function createTexts() {
       if (outcome !== 'refused' && outcome !== 'failed') of(body).isPromised = true;
     },
     /**
-     * To be called after all phones have slept for `ms`. Nothing was sent in this time, so it is not counted in the age of changes that
-     * wait to be sent.
+     * To be called after all phones have slept for `ms`. Nothing could be sent in this time, so changes that wait to be sent do not count
+     * as older.
      */
     slept(ms: number) {
       for (const { changedAt } of all.values()) for (const [by, at] of changedAt) changedAt.set(by, at + ms);
@@ -89,8 +89,8 @@ export function createTexts() {
     readThoughUnsentOffline: () => unsentOffline.filter((body) => wordsRead.has(body)),
     deleted: (body: string, by: string) => void of(body).isGoneFor.add(by),
     /**
-     * The user has moved to a new phone. Messages and changes that the old one had yet to send are lost. Without chats, only messages that
-     * the user had not seen arrive again.
+     * The user has moved to a new phone, with or without their chats. Messages and changes that the former phone had yet to send are lost.
+     * Without the chats, the new phone gets only messages that the user has never seen.
      */
     movedBy(by: string, withChats: boolean) {
       const isRecent = (at = 0) => Date.now() - at < MAX_SIMULATED_SENDING_DELAY_MS;
