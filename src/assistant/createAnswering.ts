@@ -21,7 +21,7 @@ import { QuorBrain } from './QuorBrain';
 type Deps = {
   store: Store;
   services: Pick<Services, 'session' | 'features'>;
-  /** Is aborted when the assistant must not wait for a cloud service any longer. */
+  /** This signal tells the assistant not to wait for a cloud service any longer. */
   tooLate?: AbortSignal;
   agent?: Pick<AssistantAgent, 'consultAgent'>;
   newId?(): MessageId;

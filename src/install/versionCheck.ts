@@ -37,8 +37,7 @@ export function createVersionCheck({ build, fetch, now, fetchBuild }: Deps) {
   const isDismissed = (record: VersionRecord) => readLocal(DISMISSED_UPDATE_KEY) === buildName(record);
 
   async function fetchNewest(): Promise<VersionRecord | null> {
-    // On a phone, the page comes from the installed app and not from a gateway. So ask the gateway that the build settings name for the
-    // newest version.
+    // On a phone, the page comes from the installed app. So the build settings name the gateway that knows the newest version.
     const base = isNativeShell() ? buildSettings.prodGatewayOrigin : location.origin;
     const options = { cache: 'no-store', headers: { Accept: 'application/json' } } as const;
     const answer = await fetch(`${base}/version.json?t=${Date.now()}`, options);

@@ -58,7 +58,7 @@ type BlockedMessages = { ids: readonly MessageId[]; stretches: readonly Gap[] };
  * are accepted.
  */
 type LostChanges = { takenAt: readonly Time[]; until?: Time };
-const ACCEPT_RESENT_MESSAGE_EDITS_FOR_MS = 86_400_000;
+const ACCEPT_LOST_EDITS_SENT_AGAIN_FOR_MS = 86_400_000;
 /**
  * For how long the writer's app may have been offline before it sends lost edits again. Without this limit, a writer could first send an
  * edit that nobody can decrypt, and later use it as an excuse to change a message that was read long ago.
@@ -348,6 +348,6 @@ export function noteWriterKnowsSession(from: string, at: Time): void {
   const newest = Math.max(...lost.takenAt) || at;
   writeRecord('lost changes', from, {
     ...lost,
-    until: Math.min(at, newest + MAX_WRITER_OFFLINE_TIME_FOR_RESENT_EDITS_MS) + ACCEPT_RESENT_MESSAGE_EDITS_FOR_MS,
+    until: Math.min(at, newest + MAX_WRITER_OFFLINE_TIME_FOR_RESENT_EDITS_MS) + ACCEPT_LOST_EDITS_SENT_AGAIN_FOR_MS,
   });
 }

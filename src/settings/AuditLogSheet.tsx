@@ -18,7 +18,7 @@ const filters = {
 };
 type Filter = keyof typeof filters;
 
-/** The icon of an event is the first one whose pattern matches the event's type. */
+/** An entry of the security log gets the first icon whose pattern matches the entry's type. */
 const icons = [
   { type: /backup/, Icon: Cloud },
   { type: /device/, Icon: MonitorSmartphone },

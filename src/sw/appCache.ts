@@ -54,8 +54,8 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
   }
 
   /**
-   * Whether a page belongs to the same build as this worker. During an update, the gateway may still send the page of the former build, or
-   * already that of the next one.
+   * Whether a page belongs to the same build as this service worker. During an update, the gateway may still send the page of the former
+   * build, or already that of the next one.
    */
   const isOwnPage = (html: string) => {
     const assets = [...html.matchAll(/["'](\/assets\/[^"']+)["']/g)].map(([, path]) => path!);

@@ -233,7 +233,7 @@ export async function applyRestoredHistory(app: RestoreApp, history: RestoredHis
   try {
     return await addHistory(app, history);
   } catch (error) {
-    // The user sees this error now, so the app need not report missing messages at its next start.
+    // The user sees now that the restore has failed, so the app need not say at its next start that messages are missing.
     if (!isKnownToLack) accountVault.settleHistory();
     throw error;
   }

@@ -15,7 +15,7 @@ export function createHistoryReader() {
         if (!Array.isArray(messages)) continue;
         await letDraw();
         const did = normalizeDid(key);
-        // Two keys can mean the same conversation, if one has its DID in capitals.
+        // If a backup has the DID of a conversation both with capitals and without, put its messages together.
         const all = [...(threads.get(did) ?? []), ...messages];
         const read = readBackupPayload({ conversations: { [did]: all } })?.conversations[did];
         if (read) threads.set(did, read);

@@ -47,7 +47,7 @@ type Run = {
   password?: string;
   chunks: QuorSyncChunk[];
   checksum?: string;
-  /** On the new device: it has received the whole account. On the old one: the new device has confirmed that. */
+  /** True on the new device when it has received the whole account, and on the old one when the new device has confirmed that. */
   isComplete?: boolean;
   /** Unsubscribes from the store. Until then, the transfer ends if another account is opened on this device. */
   stopWatching(): void;

@@ -99,8 +99,8 @@ export function createTransferActions({ store, services, save = saveFile, reload
         nickname,
         password,
         history,
-        // The user was asked before the file was decrypted. But if it only claimed to contain the open account and contains another one,
-        // they have not yet agreed to replace the open account.
+        // The user agreed to the import before the file was decrypted. But if the file only claimed to contain the open account and
+        // contains another one, they have not yet agreed to replace the open account.
         isAgreed: isMine(did) || !isMine(pack.did),
       },
       'device_pack',

@@ -92,5 +92,5 @@ export const cloudServices: Record<CloudService, ServiceRow> = {
   },
 };
 
-/** DeepSeek's keys begin with "sk-". All other keys are assumed to be for Google. */
+/** API keys of DeepSeek begin with "sk-". All others are assumed to be for Google. */
 export const serviceOfKey = (key: string): CloudService => (key.startsWith('sk-') ? 'deepseek' : 'gemini');

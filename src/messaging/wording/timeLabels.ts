@@ -55,11 +55,11 @@ export const dateTimeLabel = (ms: number): string =>
     minute: '2-digit',
   });
 
-/** Day and time, also for times in the future. */
+/** Formats a time with its day, also in the future. */
 export const momentLabel = (ms: number, now = sharedNow()): string =>
   `${dayDividerLabel(ms, now)} ${clockTimeLabel(ms)}`;
 
-/** The time until which something lasts, with the day unless it is today. */
+/** Formats the time at which something ends, with the day unless it is today. */
 export const untilLabel = (ms: number, now: number): string =>
   daysBetween(ms, now) ? momentLabel(ms, now) : clockTimeLabel(ms);
 

@@ -39,7 +39,7 @@ export function createTexts() {
   /** Every text that users have read in messages of others. */
   const wordsRead = new Set<string>();
   const unsentOffline: string[] = [];
-  /** The messages by writer and id. */
+  /** Finds a message by its writer and id. */
   const byId = new Map<string, WrittenMessage>();
   const of = (body: string): WrittenMessage => {
     const text = all.get(nameOf(body));
