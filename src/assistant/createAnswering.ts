@@ -36,7 +36,10 @@ function createAgent(tooLate?: AbortSignal): AssistantAgent {
 
 export function createAnswering(deps: Deps) {
   const { store, services, tooLate, agent = createAgent(tooLate), newId = nextMessageId } = deps;
-  /** The question as it is stored now. Undefined if it was deleted or unsent or has disappeared, so that no answer is needed. */
+  /**
+   * The question to the assistant as it is stored now. Undefined if it was deleted or unsent or has disappeared, so that no answer is
+   * needed.
+   */
   function currentQuestion(thread: Contact, question: ChatMessage): ChatMessage | undefined {
     const { conversations, contacts } = store.get();
     if (!findContact(contacts, thread.did)) return undefined;

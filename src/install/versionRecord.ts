@@ -7,7 +7,7 @@ export type VersionRecord = {
   version: string;
   /** The id of the build. It is the same for all gateways that have built the same sources. Empty in development. */
   build: string;
-  /** When the build was made. 0 if that is unknown. */
+  /** The time at which this build of the app was made. 0 if that is unknown. */
   buildTime: number;
   /** A line about what is new in this version, in Chinese and English. */
   releaseNote: string;

@@ -218,7 +218,8 @@ async function sizeOfMissing({ store }: RestoreApp, conversations: Conversations
 }
 
 /**
- * Restores a chat history. If it has just arrived together with its account, the free storage is not checked, because that was done before.
+ * Restores a chat history. If it has just arrived together with its account, the free storage was already checked, and is not checked
+ * again.
  */
 export async function applyRestoredHistory(app: RestoreApp, history: RestoredHistory): Promise<Added> {
   const { accountVault } = app.services;

@@ -95,7 +95,7 @@ export function createCloudBackupService(
    * gateway.
    */
   const storeKnownIds = (...ids: string[]) =>
-    // If the disk is too full for this, the only harm is that the user is asked before the next backup replaces this device's last one.
+    // If the disk is too full to store the ids, the only harm is a question to the user before the next backup.
     kv
       .put(REPLACEABLE_CLOUD_BACKUP_IDS_STORAGE_KEY, ids.join(' '))
       .catch((error) => console.warn('[CloudBackup] not noted', error));

@@ -35,7 +35,7 @@ export function remindOfBackup({ store, services }: Deps, now = Date.now, lastRu
       backupNudgeLevel(last, messageCount, contactCount, now()) !== 'modal'
     )
       return;
-    // Note the time before the reminder opens, so that the next message does not open another one.
+    // Note the time before the backup reminder opens. Otherwise the next message would open another one.
     writeLocal(LAST_BACKUP_REMINDER_STORAGE_KEY, String(now()));
     remind();
   }

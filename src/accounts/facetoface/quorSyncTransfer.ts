@@ -58,7 +58,7 @@ type Run = {
 export type QuorSyncTransfer = ReturnType<typeof createQuorSyncTransfer>;
 
 const transfers = new WeakMap<Store, QuorSyncTransfer>();
-/** Creates the transfer object when it is first needed. Later dialogs get the same one. */
+/** Creates the object that moves the account when it is first needed. Later dialogs get the same one. */
 export function transferOf(app: App): QuorSyncTransfer {
   const transfer = transfers.get(app.store) ?? createQuorSyncTransfer(app);
   transfers.set(app.store, transfer);
@@ -89,7 +89,7 @@ function createQuorSyncTransfer(app: App) {
     run = null;
   }
 
-  /** Ends a transfer and shows its error. Ignored if another transfer has begun since. */
+  /** Stops moving the account and shows the error. Does nothing if the user has started again since. */
   function fail(failed: Run, error: StatusText) {
     if (run !== failed) return;
     failed.session?.close();

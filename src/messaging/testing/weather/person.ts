@@ -80,7 +80,7 @@ export async function createPerson(name: string, world: World) {
   const tabs: Tab[] = [];
   let phone = await createPhone(name, world);
   const seedHex = await phone.crypto.exportPrivateKey();
-  /** The longest time that one access to the phone's disk takes. */
+  /** The longest time that one access to the disk of this simulated phone takes. */
   let slownessMs = chance.pick([0, 2, 10, 60]);
   let diskBusyUntil = 0;
 

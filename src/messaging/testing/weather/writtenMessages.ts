@@ -66,8 +66,8 @@ export function createTexts() {
       changed?.envelopeIds.add(envelopeId);
     },
     /**
-     * Waits for the result of `sending`, and notes that the writer was told that the message will arrive. If the page closes before,
-     * nothing is noted.
+     * Waits for the result of `sending`. If it did not fail, notes that the message has to arrive. If the page closes before, nothing is
+     * noted.
      */
     async promised(body: string, sending: Promise<unknown>): Promise<void> {
       const outcome = await sending;
@@ -99,7 +99,7 @@ export function createTexts() {
         if (isLost || (!withChats && seenBy.has(by))) isGoneFor.add(by);
       }
     },
-    /** Records what a page shows from now on. */
+    /** From now on, records every message that a tab of this person shows. */
     watch(person: string, { store }: Pick<App, 'store'>) {
       let last: unknown;
       const look = () => {
