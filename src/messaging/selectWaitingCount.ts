@@ -11,7 +11,7 @@ function waitingIn(messages: readonly ChatMessage[]): readonly ChatMessage[] {
   return waiting;
 }
 
-/** The number of messages in all conversations that wait to be sent. */
+/** The number of messages that wait to be sent, in all conversations. */
 export const selectWaitingCount = ({ conversations }: Pick<AppState, 'conversations'>): number =>
   Object.values(conversations).reduce((sum, messages) => sum + waitingIn(messages).length, 0);
 

@@ -95,7 +95,7 @@ export function createCloudBackupService(
    * gateway.
    */
   const storeKnownIds = (...ids: string[]) =>
-    // If the disk is too full to store the ids, the only harm is a question to the user before the next backup.
+    // If the disk is too full to store the ids of backups, the only harm is a question to the user before the next one.
     kv
       .put(REPLACEABLE_CLOUD_BACKUP_IDS_STORAGE_KEY, ids.join(' '))
       .catch((error) => console.warn('[CloudBackup] not noted', error));
