@@ -24,7 +24,7 @@ export function useResolvedQuorId(text: string, onResolved: (quorId: string) => 
   /** Looks up the handle for the typed recovery phrase or key. Returns false if the directory did not answer, so that it is asked again. */
   const resolve = useEffectEvent(async (isCurrent: () => boolean): Promise<boolean> => {
     const found = await resolveQuorId(text, services).catch(() => undefined);
-    // Ignore the answer if the text has changed since, or if the user has chosen to type the handle.
+    // Ignore the directory's answer if the user has typed another phrase or key since, or has chosen to type the handle.
     if (!isCurrent() || (answer?.text === text && answer.isOff)) return true;
     if (found === undefined) {
       setAnswer({ text, quorId: null, nickname: '', isAwaited: true });

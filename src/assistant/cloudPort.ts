@@ -1,4 +1,4 @@
-/** What the assistant needs from a cloud service. */
+/** The functions through which the assistant uses cloud services. */
 import type { Locale } from '../foundation/translate';
 
 export type CloudService = 'deepseek' | 'gemini';

@@ -33,7 +33,7 @@ function checker() {
   let now = 0;
   let answer: () => Response = () => Response.json(own);
   const asked: string[] = [];
-  /** The versions that are being downloaded, each with a function that ends its download. */
+  /** The versions of the app that are being downloaded, each with a function that ends its download. */
   const coming = new Map<VersionRecord, (isHere: boolean) => void>();
   const check = createVersionCheck({
     build: own,

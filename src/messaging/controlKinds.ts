@@ -82,8 +82,8 @@ export function findTarget(
 }
 
 /**
- * An edit that is sent again names the time at which it was made. This may be at most this much later than the gateway's acceptance of the
- * first copy, because the writer's clock may be slightly ahead.
+ * When an edit is sent again, it names the time at which it was made. By the writer's clock, that may be this much later than the time at
+ * which the gateway accepted the edit for the first time.
  */
 const MAX_EDIT_TIME_AHEAD_OF_GATEWAY_CLOCK_MS = 1_000;
 /**

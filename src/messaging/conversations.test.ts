@@ -54,7 +54,7 @@ test('new messages are sorted into a conversation without duplicates, and only t
   expect(ids(appendMessages(full, BEA, message(T + 1000))[BEA])?.[0]).toBe(T + 1);
   const restored = { [BEA]: Array.from({ length: 1500 }, (_, i) => message(T + i)) };
   expect(appendMessages(restored, BEA, message(T))[BEA]).toHaveLength(1500);
-  // A new message removes at most two read ones, because the user may be reading the oldest.
+  // Each new message removes at most two read ones from a conversation that is too long, because the user may be reading the oldest.
   expect(appendMessages(restored, BEA, message(T + 1500))[BEA]).toHaveLength(1499);
 
   const notice = (id: number) => ({ ...message(id), isSystem: true });

@@ -151,7 +151,7 @@ test("messages sent while their conversation could not be stored reach the reade
   await eventually(() => expect(texts(bob, ann)).toEqual(['one', 'two']));
   await eventually(() => expect(texts(ann, bob, 'delivered')).toEqual(['one', 'two']));
   await eventually(async () => expect(await findUnheard(phone.disk.app)).toEqual(new Map()));
-  // `holdBack` is called when another device takes over the account.
+  // `holdBack` stops the sending of all waiting messages when another device takes over the account.
   await ann.services.messageOutbox.holdBack();
   ann.close();
 

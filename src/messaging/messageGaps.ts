@@ -58,7 +58,7 @@ type BlockedMessages = { ids: readonly MessageId[]; stretches: readonly Gap[] };
  * are accepted.
  */
 type LostChanges = { takenAt: readonly Time[]; until?: Time };
-const ACCEPT_RESENT_MESSAGE_EDITS_FOR_MS = 86_400_000;
+const ACCEPT_LOST_EDITS_SENT_AGAIN_FOR_MS = 86_400_000;
 /**
  * For how long the writer's app may have been offline before it sends lost edits again. Without this limit, a writer could first send an
  * edit that nobody can decrypt, and later use it as an excuse to change a message that was read long ago.
@@ -126,8 +126,8 @@ export function previousMessageId(did: Did, id: MessageId, own: readonly ChatMes
   const there = own.filter(({ recalled }) => !recalled);
   const sent = there.filter(({ status }) => status !== 'sending' && status !== 'failed').map(sharedIdOf);
   if (sent.includes(id)) {
-    // This message is sent again, because the reader lacks it. So the reader may lack earlier messages, too. The id 0 tells them that this
-    // app has no earlier message.
+    // The reader lacks this message, so it is sent again. The reader may lack earlier ones, too. To make their app notice that, name the
+    // last earlier message that this device knows, or 0 if there is none.
     const known = sent.some((one) => one < id) ? sent : before;
     return Math.max(0, ...known.filter((one) => one < id));
   }
@@ -232,7 +232,7 @@ export function writersToAsk(now: Time): { from: string; latest: MessageId }[] {
   });
 }
 
-/** The group members of whom this device lacks messages from this period, each with the group. */
+/** The group members of whom this device lacks messages from the time between `since` and `until`, each with the group. */
 export function membersWithGaps(since: Time, until: Time): (readonly [GroupId, Did])[] {
   const start = nameOf('came', '');
   return localNames(start).flatMap((name) => {
@@ -348,6 +348,6 @@ export function noteWriterKnowsSession(from: string, at: Time): void {
   const newest = Math.max(...lost.takenAt) || at;
   writeRecord('lost changes', from, {
     ...lost,
-    until: Math.min(at, newest + MAX_WRITER_OFFLINE_TIME_FOR_RESENT_EDITS_MS) + ACCEPT_RESENT_MESSAGE_EDITS_FOR_MS,
+    until: Math.min(at, newest + MAX_WRITER_OFFLINE_TIME_FOR_RESENT_EDITS_MS) + ACCEPT_LOST_EDITS_SENT_AGAIN_FOR_MS,
   });
 }

@@ -8,9 +8,9 @@ const MIN_MESSAGE_ID_THAT_IS_A_TIMESTAMP = 1e9;
 const SORT_DELAYED_MESSAGE_BEFORE_SENDING_TIME_BY_MS = 5_000;
 
 /**
- * The time by which the writer and all readers sort a message: its id, which is when it was written, or shortly before the time of sending
- * if that is later. Both only increase, so messages of one person keep their order however long they waited. The writer's app sends this
- * time with the message. Otherwise writer and readers could know different times, because a gateway may accept a message several times.
+ * The time by which the writer and all readers sort a message. Usually this is its id, which is the time at which it was written. For a
+ * message that was sent much later, it is a time shortly before the sending. Either way, messages of one person keep their order. The
+ * writer's app sends this time with the message, because writer and readers may know different times of acceptance by the gateway.
  */
 export const placeOf = (id: MessageId, leftAt: Time): Time =>
   Math.max(id, leftAt - SORT_DELAYED_MESSAGE_BEFORE_SENDING_TIME_BY_MS);

@@ -56,7 +56,7 @@ const moments: [when: string, hasCome: (ann: TestUser, bob: TestUser) => boolean
 ];
 
 test.each(moments)(
-  'all messages that a friend lacks on a new phone arrive once and in order, although their writer closes the app %s',
+  "all undelivered messages reach a friend's new phone once and in order, although their writer closes the app %s",
   async (_when, hasCome) => {
     const { ann: first, old, seedHex } = await befriend();
     const written = Array.from({ length: 30 }, (_, i) => `text ${i + 1}`);
@@ -230,7 +230,7 @@ test.each([
   ['with all chats', true],
   ['without chats until a backup is restored', false],
 ])(
-  'messages that a friend lacks on a new phone arrive although their writer has a new phone, too, %s',
+  "undelivered messages reach a friend's new phone, although their writer has moved to a new phone, too (%s)",
   async (_how, hasChats) => {
     const { ann: former, old, seedHex } = await befriend();
     const written = ['one', 'two', 'three'];

@@ -43,7 +43,7 @@ test("a message that has expired only by the device's clock is hidden, and comes
   expect(store.get()).toMatchObject({ conversations, overdue: {} });
 });
 
-test('a hidden expired message is deleted once it is certainly over, although the gateway doubts its clock', () => {
+test('a hidden disappearing message is deleted once its time is certainly over, although the gateway doubts its clock', () => {
   const store = messagingStore({ conversations: talk });
   sweepExpired(store, T + 8 * DAY, false);
   deleteOverdue(store, (end) => end <= T + 2 * DAY);

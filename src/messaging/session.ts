@@ -18,7 +18,10 @@ export const isConnected = (
 
 declare module '../foundation/app' {
   interface Services {
-    /** Null before the keys are loaded and after the session has ended. Read it again after each `await`. */
+    /**
+     * The open account, with its crypto worker and gateway client. Null before its keys are loaded and after signing out. Read it again
+     * after each `await`.
+     */
     session: Session | null;
   }
 }

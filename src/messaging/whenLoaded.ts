@@ -9,7 +9,7 @@ export function whenLoaded(store: Store): Promise<void> {
       const { storedStateLoaded, myIdentity } = store.get();
       if (!storedStateLoaded && myIdentity?.did === me?.did) return;
       stop();
-      // The session begins just after `storedStateLoaded` has changed. So wait until the code that runs now has finished.
+      // `services.session` changes just after `storedStateLoaded`. So wait until the code that runs now has finished.
       setTimeout(done);
     });
   });

@@ -44,7 +44,7 @@ function ChooseGateway() {
 
   function type(address: string) {
     setTyped(address);
-    // When the user types another address, the result for the former address is hidden.
+    // When the user types another gateway's address, hide the test result of the former one.
     setAnswer(undefined);
   }
 

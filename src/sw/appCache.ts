@@ -54,8 +54,8 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
   }
 
   /**
-   * Whether a page belongs to the same build as this worker. During an update, the gateway may still send the page of the former build, or
-   * already that of the next one.
+   * Whether a page belongs to the same build as this service worker. During an update, the gateway may still send the page of the former
+   * build, or already that of the next one.
    */
   const isOwnPage = (html: string) => {
     const assets = [...html.matchAll(/["'](\/assets\/[^"']+)["']/g)].map(([, path]) => path!);
@@ -227,7 +227,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
 
     storeBuild,
 
-    /** Which part of the new build is already stored, from 0 to 1. */
+    /** The share of the new build's files that are already stored, from 0 to 1. */
     storedShare: () => storedFileCount / build.files.length,
 
     /** Stops storing the build, because a newer worker cannot start before that has ended. */

@@ -17,7 +17,7 @@ export const contacts = {
   lookupLocale: async (): Promise<'en' | 'zh'> =>
     (await read('prefs', 'locale').catch(() => undefined)) === 'en' ? 'en' : 'zh',
   isStealthy: async (): Promise<boolean> => (await read('prefs', 'privacy').catch(() => undefined)) === 'stealth',
-  /** The gateways that serve the same people as the one from which this worker was loaded. */
+  /** The gateways that serve the same people as the one from which this service worker was loaded. */
   lookupGateways: async (): Promise<readonly string[]> =>
     readList(await read('prefs', 'gateways').catch(() => null), MAX_SIBLING_GATEWAYS, (origin) => readText(origin)) ??
     [],

@@ -179,7 +179,7 @@ async function addMessages({ store, services }: RestoreApp, conversations: Conve
     }
     await historyStore.saveConversations(stored);
     await historyStore.saveDrafts({ ...drafts, ...(await historyStore.loadDrafts()) });
-    // Clear the history store's cache, so that the first session reads the restored messages from the disk.
+    // Clear the history store's cache, so that the restored messages are read from the disk when the account opens.
     historyStore.forget();
   }
   return [...added.values()].reduce((sum, ids) => sum + ids.size, 0);
@@ -218,8 +218,8 @@ async function sizeOfMissing({ store }: RestoreApp, conversations: Conversations
 }
 
 /**
- * Restores a chat history. Before the first session of a newly installed account, the free storage is not checked, because the installation
- * has already done so.
+ * Restores a chat history. If it has just arrived together with its account, the free storage was already checked, and is not checked
+ * again.
  */
 export async function applyRestoredHistory(app: RestoreApp, history: RestoredHistory): Promise<Added> {
   const { accountVault } = app.services;
@@ -234,7 +234,7 @@ export async function applyRestoredHistory(app: RestoreApp, history: RestoredHis
   try {
     return await addHistory(app, history);
   } catch (error) {
-    // The user sees this error now, so the app need not report missing messages at its next start.
+    // The user sees now that the restore has failed, so the app need not say at its next start that messages are missing.
     if (!isKnownToLack) accountVault.settleHistory();
     throw error;
   }

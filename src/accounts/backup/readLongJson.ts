@@ -18,7 +18,10 @@ export async function readLongJson(
   let at = 0;
   let start = 0;
   let depth = 0;
-  /** The nesting depth of the fields that are being read: 1, or 2 inside `long`. */
+  /**
+   * How deeply nested the fields are that are parsed now: 1 for those of the whole object, or 2 for those of the object in its field
+   * `long`.
+   */
   let level = 1;
   let isQuoted = false;
   let isEscaped = false;

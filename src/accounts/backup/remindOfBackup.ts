@@ -35,11 +35,11 @@ export function remindOfBackup({ store, services }: Deps, now = Date.now, lastRu
       backupNudgeLevel(last, messageCount, contactCount, now()) !== 'modal'
     )
       return;
-    // Note the time before the reminder opens, so that the next message does not open another one.
+    // Note the time before the backup reminder opens. Otherwise the next message would open another one.
     writeLocal(LAST_BACKUP_REMINDER_STORAGE_KEY, String(now()));
     remind();
   }
-  // The number of messages, or null inside a conversation, where the reminder would interrupt the user's typing.
+  // The number of messages on this device. Null while a conversation is open, where the reminder would interrupt the user's typing.
   const countAtRest = (state: Readonly<AppState>) => (state.inThread ? null : durableMessageCount(state));
   const stop = watch(store, countAtRest, (count) => void (count !== null && look(count).catch(() => undefined)));
   return () => {

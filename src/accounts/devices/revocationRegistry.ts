@@ -20,7 +20,7 @@ export type RevocationTombstone = {
   tombstoneId: string;
   accountDid: Did;
   revokedDeviceId: string;
-  /** The key of the removed device. Empty if it is unknown. */
+  /** The public key of the removed device. Empty if it is unknown. */
   revokedPublicKey: string;
   revokedAt: number;
   reason: string;
@@ -128,7 +128,7 @@ export function createRevocationRegistry({ now }: { now(): number }) {
       return tombstone;
     },
 
-    /** Throws if the device that sent a request was removed. */
+    /** Throws if the device that sent a request was removed from the account. */
     validateIncomingAction(deviceId: string, publicKey?: string): void {
       if (!isDeviceRevoked(deviceId, publicKey)) return;
       const epoch = load().get(deviceId)?.epoch ?? 1;

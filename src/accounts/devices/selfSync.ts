@@ -41,7 +41,7 @@ export type DeviceStateSyncPayload = {
   draftText?: string;
 };
 
-/** Parses a text that begins with `prefix`. Null if it names no valid conversation. */
+/** Parses a message between the user's own devices that begins with `prefix`. Null if it names no valid conversation. */
 function parse(text: string, prefix: string) {
   const fields = text.startsWith(prefix) ? parseFields(text.slice(prefix.length)) : null;
   const peerDid = normalizeDid(readDid(fields?.peerDid) ?? '');

@@ -292,8 +292,8 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
   }
 
   /**
-   * The old device sends this message after the whole account. The new device sends it when it has stored the account. Resolves when the
-   * message has left.
+   * Tells the other device that everything has arrived. The old device calls this after it has sent the whole account, and the new one
+   * after it has stored it. Resolves when the message has left.
    */
   async function sendFinish(checksum: string): Promise<void> {
     await sendEnvelope('TRANSFER_FINISH', seal({ ok: true, checksum }));

@@ -10,9 +10,9 @@ import type { Life } from '../../foundation/features';
  */
 const TABS_RECEIVING_MESSAGES_LOCK_NAME = 'halvex-mail-arrives';
 
-/** If a tab does not react within this time after it was told to release the lock, the browser has frozen it. */
+/** If a tab does not react within this time after it was told to stop receiving, the browser has frozen it. */
 const BROWSER_TAB_COUNTS_AS_FROZEN_AFTER_MS = 4_000;
-/** How long to wait until all tabs have stored the messages that they have received, and released the lock. */
+/** How long to wait until all tabs have stored the messages that they have received, and have stopped receiving. */
 const STOP_RECEIVING_IN_ALL_TABS_TIMEOUT_MS = 30_000;
 
 /**

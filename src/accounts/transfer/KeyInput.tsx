@@ -4,7 +4,10 @@ import { Button, PasswordField, TextArea, TextField } from '../../ui';
 import styles from './transfer.module.css';
 import type { AccountTransfer } from './useAccountTransfer';
 
-/** The form that installs an account by its recovery phrase or key, and sets its password. `nickname` adds a field for the nickname. */
+/**
+ * The form that opens an account on this device by its recovery phrase or key, and sets its password here. `nickname` adds a field for the
+ * nickname.
+ */
 export function KeyInput({ transfer, nickname }: { transfer: AccountTransfer; nickname?: boolean }) {
   const t = useT();
   const { inputPrivkey, inputNickname, passphrase, busy, change } = transfer;

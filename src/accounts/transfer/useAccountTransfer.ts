@@ -55,7 +55,7 @@ const INITIAL_ACCOUNT_TRANSFER_FORM_STATE = {
 };
 type Fields = typeof INITIAL_ACCOUNT_TRANSFER_FORM_STATE;
 
-const CLEARED_ACCOUNT_SECRET_FIELDS = {
+const EMPTY_ACCOUNT_SECRET_FORM_FIELDS = {
   exportedPrivkey: null,
   showPrivkeyPlain: false,
   qrDataUrl: null,
@@ -81,7 +81,7 @@ export function useAccountTransfer() {
   const isShowing = exportedPrivkey !== null;
   const clearIfDue = useEffectEvent(() => {
     if (Date.now() >= hidesAt.current)
-      change({ ...CLEARED_ACCOUNT_SECRET_FIELDS, notice: t('account.privkeyAutoCleared') });
+      change({ ...EMPTY_ACCOUNT_SECRET_FORM_FIELDS, notice: t('account.privkeyAutoCleared') });
   });
   useEffect(() => {
     if (!isShowing) return;
@@ -155,7 +155,7 @@ export function useAccountTransfer() {
     contactsCount,
     userQuorId,
 
-    clearExportedKey: () => change(CLEARED_ACCOUNT_SECRET_FIELDS),
+    clearExportedKey: () => change(EMPTY_ACCOUNT_SECRET_FORM_FIELDS),
 
     handleExportPrivkey() {
       if (exportAck) askFor({ mode: 'reveal_privkey' });

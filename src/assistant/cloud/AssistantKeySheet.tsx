@@ -25,7 +25,7 @@ export function AssistantKeySheet({ onClose }: { onClose(): void }) {
 
   function type(text: string) {
     setTyped(text);
-    // When the user changes the typed key, the test result of the former key is hidden.
+    // When the user changes the typed API key, hide the test result of the former one.
     setResult(null);
   }
 
@@ -65,7 +65,7 @@ export function AssistantKeySheet({ onClose }: { onClose(): void }) {
         <PasswordField
           label={t('assistantKey.key')}
           autoComplete="off"
-          // While the key is being tested, the field is read-only. It is not disabled, because a disabled field would lose the keyboard
+          // While the API key is being tested, its field is read-only. It is not disabled, because a disabled field would lose the keyboard
           // focus.
           readOnly={busy !== null}
           hint={key ? t('assistantKey.willRead', { service: nameOf(key) }) : t('assistantKey.kept')}

@@ -163,7 +163,7 @@ test('if the user signs out while their API key is being encrypted, the key is n
   expect(await kv.get(ENCRYPTED_API_KEY_STORAGE_NAME)).toBeNull();
 });
 
-test('an API key that the build settings list as retired is always deleted, and other keys that begin like it are deleted only once', async () => {
+test('an API key that the build settings list as retired is always deleted, and keys that begin like it are deleted in a single clean-up', async () => {
   const retired = { retiredAssistantKey: btoa('old-1'), retiredAssistantKeyPrefix: 'old' };
   const kv = createMemoryKv();
   localStorage.setItem(UNENCRYPTED_API_KEY_STORAGE_NAME, 'old-2');

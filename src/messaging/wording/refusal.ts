@@ -25,8 +25,8 @@ const REFUSAL_REASONS: readonly TextKey[] = [
 export function readRefusal(value: unknown): Refusal | undefined {
   const fields = readFields(value);
   if (!fields) return undefined;
-  // The other device may run a newer build, which knows more reasons. Replace an unknown reason by a general one, because without any
-  // reason the message would not count as refused and would be sent.
+  // The other device may run a newer build, which knows more reasons for not sending a scheduled message. Replace an unknown reason by a
+  // general one, because without any reason this app would send the message.
   const why = REFUSAL_REASONS.find((reason) => reason === fields.why) ?? 'sendErr.accountMoved';
   return { why, until: readTime(fields.until) };
 }

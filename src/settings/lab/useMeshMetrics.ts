@@ -15,13 +15,13 @@ const VERSION_SHOWN_IF_GATEWAY_REPORTS_NONE = '0.3.0';
 export type MeshMetricsSnapshot = {
   activeGatewayUrl: string;
   gatewayCandidates: readonly GatewayNode[];
-  /** True if another tab is connected to the gateway. This tab then has no measurements. */
+  /** True if another tab is connected to the gateway. This tab then cannot measure the connection. */
   isFollower: boolean;
   directPeersCount: number;
   lanPeers: readonly LanPeer[];
   /**
-   * The estimated number of transfers that did not go through the gateway. It follows from the number of connections and nearby devices,
-   * because the app does not count packets.
+   * How often data went directly to another device and not through the gateway. Estimated from the number of direct connections and nearby
+   * devices.
    */
   totalP2pTransfers: number;
   savedGatewayBandwidthKb: number;

@@ -91,7 +91,10 @@ export class CompanionDeviceManager {
     return true;
   }
 
-  /** Creates a channel for pairing with another page. To begin, call the channel's method `start` or `joinWithInvite`. */
+  /**
+   * Creates a channel for pairing with another page of this browser, as if it were another device. To begin, call the channel's method
+   * `start` or `joinWithInvite`.
+   */
   createP2pPairingChannel(role: PairingRole, options: ChannelOptions = {}): PairingChannel {
     const {
       deviceId = THIS_DEVICE_IN_PAIRING_SIMULATION.id,

@@ -4,7 +4,7 @@ export type CompanionDeps = {
   randomHex(byteCount?: number): string;
 };
 
-/** A device that was paired with this one. The list is lost when the dialog closes. */
+/** A device that was paired with this one. Paired devices are forgotten when the dialog closes. */
 export type PairedDevice = {
   deviceId: string;
   deviceName: string;

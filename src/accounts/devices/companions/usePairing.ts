@@ -11,7 +11,7 @@ import { parseInviteUri } from './pairingMessages';
  */
 type Pending = { sessionId: string; sasCode: string; uri?: string; peer?: PairingPeerInfo };
 
-/** Pairs this page with others, one at a time. Closing the dialog ends a pairing. */
+/** Pairs this page with other pages of the browser, one at a time, as if they were other devices. Closing the dialog ends a pairing. */
 export function usePairing(manager: CompanionDeviceManager, onListChange: () => void) {
   const channel = useRef<PairingChannel>(undefined);
   const [pending, setPending] = useState<Pending | null>(null);

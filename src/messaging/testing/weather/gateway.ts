@@ -141,7 +141,7 @@ export function createGateway() {
     backUp() {
       copy = structuredClone(kept);
     },
-    /** Goes back to the last backup: later messages are lost, and messages that were delivered since then are delivered again. */
+    /** The gateway goes back to its last backup: it loses later messages, and delivers again what was delivered since then. */
     restore() {
       const { boxes } = kept;
       kept = structuredClone(copy);
