@@ -33,7 +33,7 @@ type Shown = {
   members: readonly GroupMember[];
 };
 
-/** A group in which the user can change something. Only such a group has the field `group`. */
+/** What the screens show of a group that the user can change. Only such changes need the stored group (`group`). */
 export type OpenGroup = Shown & { status: 'open'; group: GroupRecord };
 export type GroupInfo = OpenGroup | (Shown & { status: 'outdated' | 'asked' | 'removed' | 'dissolved' });
 
