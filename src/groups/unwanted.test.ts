@@ -82,7 +82,7 @@ test("a removed member who asks for the group's key is told about the removal, b
   expect(JSON.stringify(said())).not.toContain('the miser');
 });
 
-test('only one answer waits for a removed member who keeps asking for keys and cannot be reached', async () => {
+test('while a removed member who keeps asking for keys cannot be reached, only one answer waits to be sent', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   await ann.services.groupActions.handleKickMember(lab, bob.did, 'Bob');

@@ -65,8 +65,8 @@ function play(seed: number, steps: number) {
   /** Former members who added a guest although they had been removed. */
   const hosts = new Set<Did>();
   /**
-   * Members who were removed by a person without the right to do so. `witnesses`: the people whose devices know that this person had lost
-   * the right.
+   * Members who were removed against the rules. `witnesses`: the people whose devices know that the person who removed them had no right to
+   * do so.
    */
   const robbed: { did: Did; witnesses: readonly Did[] }[] = [];
   /** People who left the group, or who were removed by a member with the right to do so. */
