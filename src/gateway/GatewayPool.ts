@@ -18,7 +18,7 @@ const MAX_GATEWAYS_READ_FROM_GATEWAY_LIST = 100;
 export type GatewayNode = {
   /** The gateway's address for https requests. */
   url: string;
-  /** The gateway's WebSocket address, which identifies it in this pool. */
+  /** The gateway's WebSocket address, by which the gateway is found in the list of known gateways. */
   wsUrl: string;
   lastCheckedAt: number;
   /** How many connections to this gateway have failed since the last one that worked. */

@@ -49,7 +49,10 @@ type Pending = {
 };
 const ANSWER_TO_WITHDRAWN_REQUEST = { ok: false, error: 'withdrawn' };
 
-/** Envelopes and key bundles get a second answer when the gateway has them. All other requests get a single answer. */
+/**
+ * Whether the leading tab answers this request twice: when it has received the request, and when the gateway has the envelope or key
+ * bundle.
+ */
 const isConfirmedLater = ({ kind }: ConnectionRequest) =>
   kind === 'relay' || kind === 'fanout' || kind === 'publish_bundle';
 

@@ -194,7 +194,7 @@ describe('checking the connection when the app wakes up', () => {
     },
   ];
   test.each(cases)(
-    'when the app wakes up, the client keeps, checks or replaces its connection: $what',
+    "when the app wakes up, the client keeps, checks or replaces its connection, depending on the connection's state: $what",
     async ({ state = WEBSOCKET_STATE_OPEN, authed = true, silentMs = 0, askedMs = 0, ...expected }) => {
       for (const way of ['check', 'soft', 'hard'] as const) {
         const { clock, socket, controller, take } = setUp();

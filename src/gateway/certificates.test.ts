@@ -15,8 +15,7 @@ test.each<[what: string, lines: string[], fingerprint: string | null]>([
   ['another certificate for one of the media', [FINGERPRINT_LINE, 'm=audio', OTHER_FINGERPRINT_LINE], null],
   ['two certificates for one of the media', ['m=audio', OTHER_FINGERPRINT_LINE, FINGERPRINT_LINE], null],
   ['a second fingerprint of another hash type', [FINGERPRINT_LINE, 'a=fingerprint:sha-1 AB:CD'], null],
-  // Firefox also reads lines with this spelling as fingerprints. So for Firefox, these session descriptions name two
-  // certificates.
+  // Firefox also accepts fingerprint lines with these two spelling mistakes. So it finds two certificates in these session descriptions.
   [
     'a second certificate in a line with an extra blank',
     [FINGERPRINT_LINE, OTHER_FINGERPRINT_LINE.replace('=', '= ')],
@@ -27,6 +26,9 @@ test.each<[what: string, lines: string[], fingerprint: string | null]>([
     [FINGERPRINT_LINE, OTHER_FINGERPRINT_LINE.replace('t:', 't ')],
     null,
   ],
-])('which certificate a session description names: %s', (_what, lines, fingerprint) => {
-  expect(sdpFingerprint(['v=0', ...lines, ''].join('\r\n'))).toBe(fingerprint);
-});
+])(
+  'the certificate in a session description is read only if there is a single one: %s',
+  (_what, lines, fingerprint) => {
+    expect(sdpFingerprint(['v=0', ...lines, ''].join('\r\n'))).toBe(fingerprint);
+  },
+);

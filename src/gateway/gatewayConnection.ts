@@ -44,7 +44,7 @@ export function createGatewayConnection(
   let stopLoginTimer: Undo | undefined;
   let isDisposed = false;
   let isResting = false;
-  /** The heartbeat whose answer will correct the shared clock, which follows the gateway's time. */
+  /** The heartbeat by whose answer the app will set its clock to the gateway's time. */
   let timeAsked: { stamp: number; hear(told: GatewayTime): void } | null = null;
 
   const isReady = () => authed && socket?.readyState === WEBSOCKET_STATE_OPEN;

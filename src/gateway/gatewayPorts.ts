@@ -45,8 +45,8 @@ export type GatewayPorts = {
   /** The clock for delays and timeouts, in milliseconds. */
   now(): number;
   /**
-   * Call this when asking the gateway for its time, and pass the answer to the returned function. That sets the shared clock, which follows
-   * the gateway's time.
+   * Call this when asking the gateway for its time, and pass the gateway's answer to the returned function, which sets the app's clock to
+   * that time.
    */
   askTime(): (told: GatewayTime) => void;
   /** Runs a function once after a delay. The returned function cancels it. */

@@ -49,7 +49,10 @@ export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'n
   }
 
   return {
-    /** Returns the data of the next heartbeat. Each heartbeat gets a different time, so that its answer shows what was sent before it. */
+    /**
+     * Returns the data of the next heartbeat. Each heartbeat gets a different time. The gateway repeats this time in its answer, which
+     * shows what was sent before the heartbeat.
+     */
     nextHeartbeat() {
       askedAt = now();
       lastStamp = Math.max(askedAt, lastStamp + 1);

@@ -346,7 +346,7 @@ async function run(host: FragileHost, chance: Chance, log: string[]): Promise<vo
       ),
     );
 
-  // The owner must still be able to change the group.
+  // After all these random changes, the owner must still be able to change the group.
   const owner = members.find(({ did }) => did === truth!.owner);
   if (owner)
     await eventually(async () => {

@@ -49,7 +49,7 @@ test('a device requests the missing keys of group messages only when the user be
   await eventually(() => expect(phone.services.otherDevice.isOnline()).toBe(true));
   goOffline(laptop);
   await eventually(() => expect(phone.services.otherDevice.isOnline()).toBe(false));
-  // One message more than a key can decrypt if it arrives late.
+  // A key that arrives late can only decrypt a limited number of earlier messages. Send one more than that.
   const count = GROUP_RETRY_MAX_PER_SENDER + 1;
   await Promise.all(Array.from({ length: count }, () => write(bob, trip, 'for the laptop')));
   const waits = () => phone.thread(trip).filter(({ canSyncGroup }) => canSyncGroup).length;

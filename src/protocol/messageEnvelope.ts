@@ -61,7 +61,9 @@ export function encodeRichMessage({ body, id, reply, mentions = [], forward, exp
  */
 export type SendingDetails = { former?: MessageId; place?: Time; takenAt?: Time; editedAt?: Time };
 
-/** Appends the sending details to a message. The reader removes them again, so two copies of one message stay equal. */
+/**
+ * Adds the `SendingDetails` to an encoded message. The reader's app removes them again, so that two copies of a message have the same text.
+ */
 export function withSendingDetails(text: string, { former, place, takenAt, editedAt }: SendingDetails): string {
   if (!text.startsWith(ENVELOPE_PREFIX)) return text;
   const fields = Object.entries({ p: former, l: place, t: takenAt, e: editedAt }).filter(

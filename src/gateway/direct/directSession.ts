@@ -122,7 +122,7 @@ export function createDirectSession(options: Options) {
 
   const isOpen = () => status === 'connected' && channel?.readyState === 'open';
 
-  /** Whether the text is longer than the other browser accepts. */
+  /** Whether the text is longer than the browser on the other device accepts. */
   const isTooLong = (text: string) => {
     const most = pc?.sctp?.maxMessageSize ?? Number.POSITIVE_INFINITY;
     return text.length * 3 > most && utf8(text).length > most;

@@ -49,8 +49,8 @@ export function createGatewayQuestions({ store, services }: App) {
       await underWay.get(id);
       if (isSettled()) return true;
     }
-    // An honest person may send many messages at once about groups that this device does not know. So wait for the answers to the earlier
-    // questions before giving up on this one.
+    // An honest person may send many messages at once about groups that this device does not know. So wait until the gateway has answered
+    // the earlier questions before giving up on this one.
     while (hasAskedTooMuch(did)) {
       const open = underWay.get(id) ?? underWay.get(did);
       if (!open) return false;
@@ -82,7 +82,7 @@ export function createGatewayQuestions({ store, services }: App) {
       await asked;
     },
 
-    /** Reads the group's log up to a commit that another member says they have read. Asks nothing if the app is too old to read the log. */
+    /** Reads the group's log up to a commit that another member says they have read. Does nothing if the app is too old to read the log. */
     readUpTo(groupId: GroupId, seq: number, by: Did): Promise<boolean> {
       const { groupLogs } = services;
       const hasRead = () => groupLogs.needsUpdate(groupId) || groupLogs.seqOf(groupId) >= seq;

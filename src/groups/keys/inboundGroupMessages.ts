@@ -141,7 +141,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
       return warn('rejecting a text of somebody who was muted:', senderDid, groupId);
     if (await services.inboundControls(text, arrival)) {
       if (control?.kind !== 'expire') return;
-      // Store the timer with the group as well, because the user may have deleted the chat.
+      // Store the timer for disappearing messages with the group as well, because the user may have deleted the chat.
       const setAt = Math.min(control.setAt ?? relayedAt, relayedAt);
       return timers.hear(groupId, { seconds: control.ttlSec, setAt }, { by: senderDid });
     }
@@ -210,7 +210,8 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
         return 'repeat';
       });
       opening.catch(() => 'met below, in its turn');
-      // The group's log may have to be read first. Only later messages that the same sender writes to this group wait for that.
+      // Before this message is handled, the group's log may have to be read. Only later messages of the same sender to this group wait for
+      // that.
       const { isTaken } = await inTurnOf(`${groupId} ${senderDid}`, async () => {
         const opened = await opening;
         const behind =

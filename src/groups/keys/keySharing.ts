@@ -276,8 +276,8 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     async answer(group: GroupRecord, did: Did, chainId?: string): Promise<boolean> {
       const asker = normalizeDid(did);
       const { id, answered } = await prepare(group, [asker]);
-      // Only look at keys that the member has received before, because all others are sent anyway. A member who has lost a former key may
-      // also have lost the present one.
+      // Finds the keys that this member has to get a second time: the requested one, and the one in use, which the member may have lost as
+      // well. Keys that the member has never received are sent anyway.
       const isWanted = (chain: OwnChain) =>
         chain.id === chainId || (chain.id === id && (!chainId || !answered.includes(asker)));
       const all = await chains.read(group.id);
@@ -318,7 +318,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
           // The keys are deleted in the same queue in which messages are encrypted. Otherwise a message could be encrypted after the keys
           // were deleted, and the crypto worker would create a new key for it.
           renewals(normalizeDid(groupId), async () => {
-            // Keep the keys if the user is in the group again, because somebody has added them.
+            // Keep the keys if somebody has added the user to the group again.
             if (!services.groupLogs.left().includes(normalizeDid(groupId))) return;
             await chains.sealReplaced(groupId, await chains.update(groupId, (all) => withoutKeyInUse(all, now())));
             await services.session?.crypto.groupForget(groupId);

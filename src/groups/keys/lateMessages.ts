@@ -139,7 +139,7 @@ export function createLateMessages(
         entries.map(({ sk }) => unsavedMessageName(sk.id, sk.sender_did, sk.group_id)),
       );
     }
-    // If this clean-up fails, it is repeated after the next start of the app.
+    // If the messages cannot be removed from the list of waiting ones, the app tries that again after its next start.
     const report = (error: unknown) => console.warn('[LateMessages] not settled', error);
     services.stateSaver.onSaved(() => void settle().catch(report));
   }
@@ -171,7 +171,7 @@ export function createLateMessages(
       texts.map(({ msgLocalId }) => msgLocalId),
     );
     const signals = entries.filter((entry) => !texts.includes(entry));
-    // If the user has another device, the gateway keeps the signals, because that device may be able to read them.
+    // If the user has another device, do not confirm these signals to the gateway, because that device may be able to decrypt them.
     finish(groupId, services.otherDevice.isKnown() ? signals.map(withoutDelivery) : signals);
     textRequests.askSoon(groupId);
   }
@@ -334,7 +334,7 @@ export function createLateMessages(
         ({ text, isGivenUp, msgLocalId }) => text === undefined && !isGivenUp && !settling.has(msgLocalId),
       ).length,
 
-    /** Groups in which messages wait, or in which placeholders were left over. */
+    /** Groups in which messages wait to be decrypted, or whose chats still contain placeholders for such messages. */
     async groupIds(): Promise<GroupId[]> {
       const groups = store.get().groups.map(({ id }) => normalizeDid(id));
       const shown = groups.filter((id) => placeholdersIn(id).length > 0);

@@ -1,6 +1,6 @@
 /**
- * Which members have which of the user's sender keys of a group. Each key has a chain id, which every message names. A member who could
- * not be reached stays in this list until they have the key, even if newer keys have replaced it.
+ * The user's sender keys of a group, with the members who have received each key and those who still need it. Each message names the id of
+ * its key (`chain_id`). If a member could not be reached, the key is still sent to them later, even if newer keys have replaced it.
  */
 import type { SenderKeyDistribution } from '../../crypto/actions';
 import { normalizeDid } from '../../foundation/did';

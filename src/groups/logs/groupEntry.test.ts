@@ -64,7 +64,10 @@ function play(seed: number, steps: number) {
   const stolen = new Set<string>();
   /** Former members who added a guest although they had been removed. */
   const hosts = new Set<Did>();
-  /** Members who were removed by a person without the right to do so, and the devices that know this. */
+  /**
+   * Members who were removed against the rules. `witnesses`: the people whose devices know that the person who removed them had no right to
+   * do so.
+   */
   const robbed: { did: Did; witnesses: readonly Did[] }[] = [];
   /** People who left the group, or who were removed by a member with the right to do so. */
   const gone = new Set<Did>();
@@ -247,7 +250,7 @@ function play(seed: number, steps: number) {
     record: truth().record,
     away,
     isForged,
-    /** Whether each removal of a person who had added the guest is known to at least one device that still takes part in the test. */
+    /** Whether at least one device that still takes part in the test knows of the removal of each former member who added a guest. */
     isWitnessed: [...hosts].every((did) => TEST_PEOPLE_DIDS.some((me) => !away.has(me) && removed.get(me)!.has(did))),
     isBack: robbed.every(
       ({ did, witnesses }) =>

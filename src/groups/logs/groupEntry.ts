@@ -235,8 +235,8 @@ export function withEpoch(before: GroupEntry, after: GroupEntry, me: Did): Group
 }
 
 /**
- * The group with the user as a member. Needed because a user can leave a group before its log was read to the end, when this device does
- * not know yet whether the user is in it.
+ * Returns the group as if the user were a member, so that the user can leave it. This device may not know yet whether the user is a member,
+ * because it has not read the group's log to the end.
  */
 function viewOfLeaving(entry: GroupEntry, me: Did): Group {
   const record = viewOf(entry, me) ?? provisional(entry.id, {});
@@ -318,7 +318,10 @@ export function withLink(entry: GroupEntry, link: InviteLink): GroupEntry {
   return { ...entry, links: [...links.filter((_, i) => i !== surplus), link] };
 }
 
-/** The latest choice of a timer counts. One that is dated in the future, because a clock was ahead, counts as made now. */
+/**
+ * If the timer for disappearing messages was set several times, the latest setting counts. A setting with a date in the future, caused by a
+ * clock that was ahead, counts as made now.
+ */
 export function withTimer(entry: GroupEntry, timer: GroupTimer, now: number): GroupEntry {
   const old = entry.timer;
   return old && Math.min(old.setAt, now) >= timer.setAt ? entry : { ...entry, timer };

@@ -36,8 +36,8 @@ export type ReadChange = {
 };
 
 const MAX_STORED_COMMITS_OF_GROUP_LOG = 1_000;
-const MAX_HEX_DIGITS_OF_SIGNED_GROUP_COMMITS = 500_000;
-const MAX_MEMBERS_LISTED_IN_STORED_GROUP_COMMITS = 5_000;
+const MAX_HEX_DIGITS_OF_ALL_STORED_SIGNED_COMMITS_OF_GROUP = 500_000;
+const MAX_MEMBERS_LISTED_IN_ALL_STORED_COMMITS_OF_GROUP = 5_000;
 
 /** Returns the person who leaves or is removed by this change. Undefined for all other changes. */
 export const departedBy = ({ by, change }: Pick<ReadChange, 'by' | 'change'>): Did | undefined => {
@@ -68,12 +68,12 @@ const KEPT_DETAIL_LIMITS: readonly {
   slim(one: ReadChange): ReadChange;
 }[] = [
   {
-    most: MAX_HEX_DIGITS_OF_SIGNED_GROUP_COMMITS,
+    most: MAX_HEX_DIGITS_OF_ALL_STORED_SIGNED_COMMITS_OF_GROUP,
     sizeOf: ({ digits = 0 }) => digits,
     slim: ({ digits: _, ...bare }) => bare,
   },
   {
-    most: MAX_MEMBERS_LISTED_IN_STORED_GROUP_COMMITS,
+    most: MAX_MEMBERS_LISTED_IN_ALL_STORED_COMMITS_OF_GROUP,
     sizeOf: ({ change }) => ('known' in change && change.known?.length) || 0,
     slim: (one) => ({ ...one, change: withoutKnownMembers(one.change) }),
   },
@@ -160,7 +160,7 @@ function withDecisionOf({ record: logged, ...log }: LoggedGroup, one: ReadChange
 /** The last result of `withMissing`. Cached, because several functions need it, and hundreds of commits may be missing. */
 const lastAnswers = new WeakMap<readonly ReadChange[], { log: LoggedGroup; record?: Group }>();
 
-/** The group as the group's log defines it, with the missing commits applied. */
+/** Returns the group after all commits of the gateway's log and the `missing` ones, which the gateway has lost. */
 export function withMissing(log: LoggedGroup, missing: readonly ReadChange[]): Group | undefined {
   if (!log.record || !missing.length) return log.record;
   const known = lastAnswers.get(missing);
@@ -241,7 +241,7 @@ export function sortMissing(
     }
     const rest = missing.slice(i + 1);
     if (verdict !== 'refused' && canHandIn(one)) {
-      // If the user is not a member by the gateway's log, the gateway only accepts a commit that makes the user a member.
+      // If the gateway's log does not name the user as a member, the gateway only accepts a commit that makes the user one.
       if (isIn || verdict.record.members.includes(me))
         return { missing: kept.length === i ? missing : [...kept, one, ...rest], next: one, lost };
       kept.push(one);

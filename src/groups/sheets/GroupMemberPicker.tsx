@@ -34,7 +34,7 @@ const GROUP_MEMBER_PICKER_TRANSLATION_KEYS = {
 
 type Props = {
   mode: keyof typeof GROUP_MEMBER_PICKER_TRANSLATION_KEYS;
-  /** People who are in the group already and are not offered. */
+  /** The present members of the group. They are left out of the list from which the user picks people. */
   excludeDids?: readonly Did[];
   /**
    * People who were removed from the group and cannot be added again. The friends among them are named, because the user might search for

@@ -116,7 +116,7 @@ test('a sheet closes with its conversation, and what was typed into it is there 
   openThread(GROUP_DID);
   await expect.element(sheet.getByRole('textbox', { name: 'Group name' })).toHaveValue('Trip');
   await sheet.getByRole('checkbox', { name: /^Cal/ }).click();
-  // Creating the group leads to another chat, and the sheet does not open again.
+  // When the group is created, its chat opens, and the sheet closes for good.
   answers.push(async () => openThread(OTHER_GROUP_ID));
   await sheet.getByRole('button', { name: 'Create group' }).click();
   await expect.poll(() => store.get().openSheets).toEqual([]);

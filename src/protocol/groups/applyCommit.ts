@@ -22,7 +22,7 @@ import {
 export type LoggedGroup = {
   /** The group as the commits that were read so far have made it. Undefined before the first commit. */
   record?: Group;
-  /** The position of the last commit that was read. */
+  /** The position of the last read commit in the group's log. */
   seq: number;
   /** Members number their own commits. This is the highest number of each member so far. */
   numbers: ImmutableMap<number>;

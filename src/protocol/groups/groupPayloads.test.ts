@@ -61,7 +61,7 @@ test('names from other people lose line breaks and characters that reverse text'
   });
   expect(readGroupChange({ kind: 'transfer', did: ANN, name: bad })).toMatchObject({ name: good });
 
-  // The name in a commit stays as it was signed, because devices compare it.
+  // The group's name in a commit stays as it was signed, because the members' devices compare it.
   expect(readGroupChange({ kind: 'rename', name: bad })).toMatchObject({ name: bad });
 });
 

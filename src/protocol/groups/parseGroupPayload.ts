@@ -65,7 +65,7 @@ export const readSharedState = (fields: Fields) => ({
   timer: readTimer(fields.timer),
 });
 
-/** One reader for each kind of group signal and notice. Null if a required field is missing. */
+/** One parser for each kind of group signal and notice. It returns null if a required field is missing. */
 const GROUP_SIGNAL_AND_NOTICE_PARSERS = {
   group_invite(fields: Fields) {
     const groupId = readGroupId(fields.groupId);

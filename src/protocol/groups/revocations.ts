@@ -14,7 +14,7 @@ import { groupRoleOf, MAX_GROUP_MEMBERS } from './roles';
 
 export type Revocation = Extract<GroupChange, { kind: 'kick' | 'leave' | 'admins' | 'transfer' }>;
 
-/** The commit by which a person left the group: its time and position, and who made it if it was somebody else. */
+/** The commit by which a person left the group or was removed. `by` is only set if another member made it. */
 export type Departure = { at: Time; seq: number; by?: Did };
 
 /**
@@ -59,8 +59,8 @@ const NO_PAST_REVOCATIONS: PastRevocations = { last: 0, vain: [] };
  */
 const MAX_GROUP_CHANGES_REMEMBERED_AGAINST_REPLAY = 20;
 /**
- * If an owner hands the group to another member, the change's number is remembered together with the new owner. Otherwise the owner could
- * use the same number to hand the group to themselves, and the real change would be refused when it is handed in again.
+ * If a change names a new owner, that person is remembered together with the change's number. Otherwise, after the gateway has lost the
+ * change, the former owner could block it for good by a second change of this kind with the same number.
  */
 const aboutWhom = (change: Revocation): Did => (change.kind === 'transfer' ? normalizeDid(change.did) : '');
 
@@ -78,8 +78,8 @@ export function isNewCommit({ numbers, lastWords }: Logged, change: GroupChange,
 }
 
 /**
- * Remembers a change that takes away membership or rights, so that it cannot be handed in again if it had no effect or
- * was undone. Removals that took effect are permanent and need no entry.
+ * Remembers a change that takes away membership or rights, so that nobody can send it to the gateway again if it had no effect or was
+ * undone. Removals that took effect are permanent and need no entry.
  */
 export function rememberRevocation(
   { numbers, lastWords }: Logged,
@@ -151,7 +151,7 @@ export function withRemovalsUndone(
   const all = [...new Set(known)].filter((did) => isBack(did) && !record.members.includes(did));
   if (!all.length) return { record, voided: [] };
   // First remove the members who leave by this change, and then let others come back. Otherwise a removed person could keep the others out
-  // by filling the group before.
+  // by filling the group up to its maximum size.
   const gone = change.kind === 'kick' ? normalizeDid(change.did) : change.kind === 'leave' ? by : '';
   const rest = withoutMember(record, gone);
   const { members } = change.kind === 'kick' ? withoutMembersAddedBy(rest, added, gone, known!) : rest;
