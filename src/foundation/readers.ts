@@ -81,7 +81,7 @@ export function readDid(value: unknown, limit = 200): Did | undefined {
   return did === undefined || isInheritedName(did) ? undefined : did;
 }
 
-/** Reads an id. Returns undefined if our apps never make ids of this form. */
+/** Reads an id. Returns undefined if it does not have the `form` that our apps give to such ids. */
 const readId = (value: unknown, form: RegExp): string | undefined =>
   typeof value === 'string' && form.test(value) ? value : undefined;
 

@@ -135,7 +135,7 @@ export type ChatMessage = {
   pinned?: boolean;
   /** The message arrived late, so it is shown above a message that the user had already written. */
   cameLater?: boolean;
-  /** The message has not been seen on this device. */
+  /** The user has not seen the message on this device. */
   isUnread?: boolean;
   readByDids?: Did[];
   isEdited?: boolean;
@@ -243,7 +243,7 @@ export type FriendRequest = {
   direction: 'in' | 'out';
   status: 'pending';
   ts: Time;
-  /** The gateway does not have the user's request or answer yet. */
+  /** The user's friend request, or their answer to one, has not reached the gateway yet. */
   unsent?: true;
   updatedAt?: Time;
   isDeleted?: boolean;
@@ -290,13 +290,13 @@ export type MovingAccount = {
   blocked?: unknown;
   requests?: unknown;
   self?: unknown;
-  /** Scheduled messages. Missing if the former device still sends them itself. */
+  /** Scheduled messages. Missing if the device from which the account has moved still sends them itself. */
   scheduled?: unknown;
 };
 
 /** Chats, contacts and groups that were read from a backup or another device. */
 export type RestoredHistory = {
-  /** The DID of the person whose history this is. Empty if the backup does not say. */
+  /** The DID of the person to whom these chats and contacts belong. Empty if the backup does not say. */
   did: Did;
   nickname?: string;
   contacts: readonly Contact[];

@@ -53,10 +53,10 @@ const places: Record<WaitingKey, (kv: Kv) => Promise<readonly Decision[]>> = {
     return entries.flatMap((entry): Decision[] => {
       if (entry.state.name === 'taken') return [];
       if (entry.notify !== false) return ['message'];
-      // An entry that is neither a message nor a signal is a group's new invite link for its members.
+      // An outbox entry that is neither a message nor a signal tells a group's members its new invite link.
       const control = signalOf(entry);
       if (!control) return ['group'];
-      // Leave out an edit that came too late, because nobody would accept it any more.
+      // Do not list an edit that came too late, because nobody would accept it any more.
       if (entry.state.name === 'late') return [];
       return Object.hasOwn(signals, control.kind) ? [signals[control.kind as WaitingControl]] : [];
     });

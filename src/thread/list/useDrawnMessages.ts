@@ -167,7 +167,7 @@ export function useDrawnMessages(
     draw(rangeOf(messages, nextFirst, end - farBelow + (needsNewer ? MESSAGES_RENDERED_PER_STEP : 0)));
   }, [scroller, heights]);
 
-  /** Checks whether more rows are needed, but at most once per animation frame. */
+  /** Renders more messages if they are needed, but at most once per animation frame. */
   const frame = useRef(0);
   const drawMoreSoon = useCallback(() => {
     cancelAnimationFrame(frame.current);
