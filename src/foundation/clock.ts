@@ -66,7 +66,7 @@ export function createSharedClock() {
   return {
     now,
 
-    /** Whether the gateway has told this page the time since the device last slept. */
+    /** Whether this page knows the gateway's time. After the device has slept, the page has to ask for it again. */
     isKnown,
 
     /** Whether the time is certain enough to delete things for good. */

@@ -52,8 +52,8 @@ export type GatewayRequests = {
       password_set_at: number;
     };
     /**
-     * The gateway refuses the copy if another device has set a newer password. `quor_id` is then the handle under which the gateway stores
-     * the copy with that password.
+     * The gateway refuses this copy of the recovery phrase if another device has set a newer password. `quor_id` is then the handle under
+     * which the gateway stores the copy with that password.
      */
     refusal: { error: string; quor_id?: string };
   };

@@ -70,8 +70,8 @@ export function readTime(value: unknown): Time | undefined {
 }
 
 /**
- * Whether all objects have a property of this name, such as "constructor". It cannot be an id, because looking it up in a record would find
- * something.
+ * Whether all objects have a property of this name, such as "constructor". Such a name cannot be an id, because looking it up in a record
+ * would always find something.
  */
 const isInheritedName = (name: string) => name.trim() in {} || name.trim().toLowerCase() in {};
 

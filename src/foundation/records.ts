@@ -67,9 +67,9 @@ export type Contact = {
   blocked?: boolean;
   updatedAt?: Time;
   isDeleted?: boolean;
-  /** Only for a deleted group: the user had asked to join the group, and has withdrawn that request. */
+  /** Only for a group that was deleted from the contacts: the user had asked to join it, and has withdrawn that request. */
   isWithdrawn?: boolean;
-  /** When the contact was added to the list, or deleted from it. Missing if that is the same as `updatedAt`. */
+  /** When the contact was added to the list of contacts, or deleted from it. Missing if that is the same as `updatedAt`. */
   since?: Time;
   /**
    * When the user chose the values of certain fields of the contact, by field name. Only has fields whose values were chosen after `since`.
@@ -316,8 +316,8 @@ export type RestoredHistory = {
 export type PrekeyBundle = { identity_key: string; [field: string]: unknown };
 
 /**
- * The ids that all data about the encryption of a group has, such as an encrypted message to the group. Only the crypto core reads the
- * other fields.
+ * The ids in all data about the encryption of a group, such as an encrypted message to the group. Only the crypto core reads the other
+ * fields of such data.
  */
 export type OfChain = { group_id: GroupId; sender_did: Did; chain_id: ChainId; [field: string]: unknown };
 /** An encrypted message to a group. It has the same id when it is sent again. */

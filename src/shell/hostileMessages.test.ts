@@ -48,7 +48,7 @@ function watchFaults(own?: RegExp) {
   for (const name of ['warn', 'error', 'info'] as const)
     vi.spyOn(console, name).mockImplementation((event, ...details) => {
       const error = details.find((one) => one instanceof Error) as Error | undefined;
-      // Ignore timeouts, because they only mean that the machine is busy.
+      // Ignore log entries about timeouts, because they only mean that the machine is busy.
       if (own?.test(String(event)) || /timeout/.test(String(error))) return;
       if (isFault(error) || /trying again|come again/.test(String(event)))
         faults.push(`${event} ${error && whereOf(error)}`);

@@ -37,7 +37,7 @@ export function createSessionRunner(app: App) {
   let added: Promise<void> | null = null;
   let hasEffects = false;
 
-  /** Adds the services that features only offer with an open account. */
+  /** Makes the services that features only offer with an open account, and adds them to `services`. */
   function addServices(): Promise<void> {
     added ??= addSessionServices(app).catch((error) => {
       added = null;
@@ -72,7 +72,7 @@ export function createSessionRunner(app: App) {
 
   function start(): void {
     if (running) return;
-    // Throws if the address of the gateway does not use TLS. The app then shows the error screen. It would not do so for an error in `run`.
+    // This throws if the gateway's address does not use TLS. It stands outside of `run`, so that the error screen shows the error.
     const wsUrl = resolveWsUrl();
     const current = new AbortController();
     running = current;
