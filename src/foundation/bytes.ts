@@ -81,7 +81,7 @@ export function fromBase64(text: string): Bytes | null {
   if (!builtIn.fromBase64) return standard.decode(plain);
   try {
     const bytes = builtIn.fromBase64(text, { lastChunkHandling: 'strict' });
-    // The browser's decoder ignores spaces, but we refuse them.
+    // The browser's decoder ignores spaces. Refuse a text with spaces: it has fewer bytes than its length says.
     return bytes.length === Math.floor((plain.length * 3) / 4) ? bytes : null;
   } catch {
     return null;

@@ -30,9 +30,8 @@ export type SharedClock = ReturnType<typeof createSharedClock>;
 
 export function createSharedClock() {
   /**
-   * The gateway's last answer: the shared time (`time`), `performance.now()` at that moment (`at`), and the difference between the device's
-   * clock and `performance.now()` (`ahead`), by which later jumps of the device's clock are noticed. `time` may be too late by up to
-   * `doubtMs`.
+   * The gateway's last answer: its time (`time`), `performance.now()` at that moment (`at`), and the difference between the device's clock
+   * and `performance.now()` (`ahead`), by which later jumps of the device's clock are noticed. `time` may be too late by up to `doubtMs`.
    */
   let lastAnswer: { time: number; at: number; ahead: number; doubtMs: number } | null = null;
   let whenAnswered: Promise<void> | null = null;
@@ -67,7 +66,7 @@ export function createSharedClock() {
   return {
     now,
 
-    /** Whether the gateway has told this page the time since the device last slept. */
+    /** Whether this page knows the gateway's time. After the device has slept, the page has to ask for it again. */
     isKnown,
 
     /** Whether the time is certain enough to delete things for good. */
@@ -76,16 +75,16 @@ export function createSharedClock() {
     /** Whether the time `end` has certainly passed. Use it for everything that ends or is deleted at a certain time. */
     isOver: (end: number): boolean => isKnown() && now() - lastAnswer!.doubtMs >= end,
 
-    /** The shared time in the form in which tabs send it to each other. */
+    /** The gateway's time, in the form in which tabs send it to each other. */
     tell(): GatewayTime {
       const ts = now();
       return isSure() ? { ts } : { ts, isDoubted: true, earliest: lastAnswer ? ts - lastAnswer.doubtMs : undefined };
     },
 
-    /** Calls `listener` when the shared time becomes known or has jumped. Returns the undo. */
+    /** Calls `listener` when the gateway's time becomes known or has jumped. Returns the undo. */
     onKnown,
 
-    /** Resolves when the shared time is known, or after a few seconds if the gateway does not answer. */
+    /** Resolves when the gateway's time is known, or after a few seconds if the gateway does not answer. */
     whenKnown(): Promise<void> {
       if (isKnown()) return Promise.resolve();
       whenAnswered ??= new Promise((resolve) => {
@@ -106,7 +105,7 @@ export function createSharedClock() {
     ask(): (told: GatewayTime) => void {
       const [askedAt, aheadThen] = [performance.now(), ahead()];
       return ({ ts, isDoubted, earliest = Number.NEGATIVE_INFINITY }) => {
-        // If the device may have slept since the request, ignore the answer, because it may be old.
+        // If the device may have slept since the request, ignore the gateway's answer, because the time in it may be old.
         if (ahead() - aheadThen > IGNORE_DEVICE_CLOCK_JUMPS_BELOW_MS) return;
         const at = performance.now();
         const latest = ts + at - askedAt;

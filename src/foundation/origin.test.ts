@@ -58,7 +58,7 @@ test('if the app is connected to a sibling that the first gateway has named, HTT
   setSiblingGateways([second, third]);
   setCurrentGateway(second);
   expect([resolveHttpBase(), resolveBlobHttpBase(resolveHttpBase())]).toEqual([second, second]);
-  // Invite links still contain the first gateway, and the next start begins with it.
+  // Invite links still contain the first gateway, and the app connects to it first at the next start.
   expect([resolvePublicOrigin(), resolveWsUrl()]).toEqual(['https://halvex.example', 'wss://halvex.example/ws']);
 
   setCustomGatewayOrigin('https://mine.example');

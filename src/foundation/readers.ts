@@ -70,8 +70,8 @@ export function readTime(value: unknown): Time | undefined {
 }
 
 /**
- * Whether all objects have a property of this name, such as "constructor". It cannot be an id, because looking it up in a record would find
- * something.
+ * Whether all objects have a property of this name, such as "constructor". Such a name cannot be an id, because looking it up in a record
+ * would always find something.
  */
 const isInheritedName = (name: string) => name.trim() in {} || name.trim().toLowerCase() in {};
 
@@ -81,7 +81,7 @@ export function readDid(value: unknown, limit = 200): Did | undefined {
   return did === undefined || isInheritedName(did) ? undefined : did;
 }
 
-/** Reads an id. Returns undefined if our apps never make ids of this form. */
+/** Reads an id. Returns undefined if it does not have the `form` that our apps give to such ids. */
 const readId = (value: unknown, form: RegExp): string | undefined =>
   typeof value === 'string' && form.test(value) ? value : undefined;
 

@@ -67,9 +67,9 @@ export type Contact = {
   blocked?: boolean;
   updatedAt?: Time;
   isDeleted?: boolean;
-  /** Only for a deleted group: the user had asked to join the group, and has withdrawn that request. */
+  /** Only for a group that was deleted from the contacts: the user had asked to join it, and has withdrawn that request. */
   isWithdrawn?: boolean;
-  /** When the contact was added to the list, or deleted from it. Missing if that is the same as `updatedAt`. */
+  /** When the contact was added to the list of contacts, or deleted from it. Missing if that is the same as `updatedAt`. */
   since?: Time;
   /**
    * When the user chose the values of certain fields of the contact, by field name. Only has fields whose values were chosen after `since`.
@@ -135,7 +135,7 @@ export type ChatMessage = {
   pinned?: boolean;
   /** The message arrived late, so it is shown above a message that the user had already written. */
   cameLater?: boolean;
-  /** The message has not been seen on this device. */
+  /** The user has not seen the message on this device. */
   isUnread?: boolean;
   readByDids?: Did[];
   isEdited?: boolean;
@@ -243,7 +243,7 @@ export type FriendRequest = {
   direction: 'in' | 'out';
   status: 'pending';
   ts: Time;
-  /** The gateway does not have the user's request or answer yet. */
+  /** The user's friend request, or their answer to one, has not reached the gateway yet. */
   unsent?: true;
   updatedAt?: Time;
   isDeleted?: boolean;
@@ -290,13 +290,13 @@ export type MovingAccount = {
   blocked?: unknown;
   requests?: unknown;
   self?: unknown;
-  /** Scheduled messages. Missing if the former device still sends them itself. */
+  /** Scheduled messages. Missing if the device from which the account has moved still sends them itself. */
   scheduled?: unknown;
 };
 
 /** Chats, contacts and groups that were read from a backup or another device. */
 export type RestoredHistory = {
-  /** The DID of the person whose history this is. Empty if the backup does not say. */
+  /** The DID of the person to whom these chats and contacts belong. Empty if the backup does not say. */
   did: Did;
   nickname?: string;
   contacts: readonly Contact[];
@@ -316,8 +316,8 @@ export type RestoredHistory = {
 export type PrekeyBundle = { identity_key: string; [field: string]: unknown };
 
 /**
- * The ids that all data about the encryption of a group has, such as an encrypted message to the group. Only the crypto core reads the
- * other fields.
+ * The ids in all data about the encryption of a group, such as an encrypted message to the group. Only the crypto core reads the other
+ * fields of such data.
  */
 export type OfChain = { group_id: GroupId; sender_did: Did; chain_id: ChainId; [field: string]: unknown };
 /** An encrypted message to a group. It has the same id when it is sent again. */

@@ -48,7 +48,7 @@ function watchFaults(own?: RegExp) {
   for (const name of ['warn', 'error', 'info'] as const)
     vi.spyOn(console, name).mockImplementation((event, ...details) => {
       const error = details.find((one) => one instanceof Error) as Error | undefined;
-      // Ignore timeouts, because they only mean that the machine is busy.
+      // Ignore log entries about timeouts, because they only mean that the machine is busy.
       if (own?.test(String(event)) || /timeout/.test(String(error))) return;
       if (isFault(error) || /trying again|come again/.test(String(event)))
         faults.push(`${event} ${error && whereOf(error)}`);
@@ -211,7 +211,7 @@ test(
 
     /** Sends Bob one example message that was changed at random. Returns what was sent. */
     const sendOne = (writer: TestUser, way: ChangedPart): Promise<string> =>
-      // Stop waiting after 5 seconds. If the gateway does not answer, only the sender has a problem.
+      // Stop waiting after 5 seconds. It does not matter here whether the gateway answers the sender.
       Promise.race([
         writeOne(writer, way).catch((error) => `not sent: ${error}`),
         new Promise<string>((late) => setTimeout(late, 5_000, 'no answer')),
@@ -254,7 +254,7 @@ test(
 
     const writersSoFar: Did[] = [];
     for (const writer of [friend, member, stranger, blocked]) {
-      // Messages of the earlier writers may still arrive, so changes to what belongs to them are allowed, too.
+      // Messages of the earlier writers may still arrive, and may change what belongs to these writers.
       writersSoFar.push(writer.did);
       for (let sent = 0; sent < cases; sent += MESSAGES_SENT_IN_PARALLEL) {
         shorten(bob);

@@ -171,7 +171,7 @@ test('declining a friend request reveals neither handle nor keys, and a request 
   expect(store.get().friendReqs).toEqual([]);
 });
 
-test('if the user declines or withdraws a friend request offline, the other person is told after the next login, but not if the user has accepted their request since', async () => {
+test('if the user declines or withdraws a friend request offline, the other person is told after the next login, unless the user has accepted that request since', async () => {
   const requests = [request(BEA, 'in'), request(CAL, 'out')];
   const { actions } = start({ friendReqs: requests }, { isReady: false });
   for (const { did } of requests) actions.declineFriend(did);

@@ -76,7 +76,7 @@ export function createFriendActions(app: Deps) {
     if (!(await relay(isAsking ? 'req' : 'accept', did))) return false;
     if (isAsking)
       store.set('friendReqs', (requests) =>
-        // Change the request only if it still exists, because it may have been answered or withdrawn while it was sent.
+        // Change the friend request only if it still exists. It may have been answered or withdrawn while it was being sent.
         requestTo(requests, did)
           ? upsertFriendRequest(requests, { ...request, did, direction, unsent: undefined })
           : requests,

@@ -17,7 +17,7 @@ const TEST_ACCOUNT_PRIVATE_KEY = 'ab'.repeat(32);
 
 type World = { typed?: string[]; agrees?: boolean; refuses?: 'the disk' | 'the disk, half way' | 'the clipboard' };
 
-/** Simulates a scan. `typed`: what the user types when the app asks for passwords, in this order. */
+/** Simulates that the user scans a QR code with this text. `typed`: what they type when the app asks for passwords, in this order. */
 async function scan(text: string, { typed = [], agrees = true, refuses }: World = {}) {
   const events: unknown[] = [];
   const installAccount = async (account: object) => {
@@ -99,7 +99,7 @@ test('if the disk is full or copying fails, the user is told, and the scanned te
   expect(full).toEqual([translate('common.storageFull')]);
   const [, ...half] = await scan(TEST_ACCOUNT_PRIVATE_KEY, { typed, refuses: 'the disk, half way' });
   // The disk was full after a part of the new account had been stored. The former account is gone already, so the page reloads, and the
-  // next start completes the installation.
+  // next start stores the rest of the new account.
   expect(half).toEqual(['reload']);
   expect(await scan('hello', { refuses: 'the clipboard' })).toEqual([['This could not be copied', 'hello']]);
 });

@@ -41,7 +41,7 @@ test.each([
     // Ann has neither a new friend nor an open request now.
     expect([friendsOf(ann), ann.store.get().friendReqs]).toEqual([[], []]);
 
-    // After all this, Ann can send Bob a new friend request, and he can accept it.
+    // Ann can still send Bob a new friend request, and he can accept it.
     await asks!.sendFriendRequest(bob.did);
     await eventually(() => expect(bob.store.get().friendReqs).toHaveLength(1));
     await answers!.acceptFriend(ann.did);

@@ -70,7 +70,7 @@ test('tapping a chat while the app starts replaces the chat that a notification 
   expect(store.get()).toMatchObject({ wantedThread: BEA, openingLink: null });
   // The notification's chat was also removed from the address, so that it does not open after a reload.
   expect(history.replaceState).toHaveBeenCalledWith(null, '', '/');
-  // A link that adds a friend is kept, because the user still has to answer its question.
+  // Tapping a chat does not cancel a link that adds a friend, because the user still has to answer whether to add them.
   store.set('openingLink', { kind: 'befriend', did: CAL });
   threads.wantThread(BEA);
   expect(store.get().openingLink).not.toBeNull();
@@ -120,15 +120,18 @@ const talk = (unread: number) =>
   ].map((row, i) => (!row.isSelf && !row.isSystem && i >= 4 - unread ? { ...row, isUnread: true } : row));
 
 test.each([
-  ['to no certain one if there are no new messages', talk(0), {}, null, null],
-  ['to the first new one that mentions the user', talk(2), {}, T + 2, T + 3],
-  ['to the first new one if none mentions the user', talk(2).slice(0, 3), {}, T + 2, T + 2],
-  ['to the one that a link names', talk(2), { focusMsgId: T }, T + 2, T],
-])('opening a chat scrolls to the right message: %s', (_what, messages, options, unreadDividerId, focusMsgId) => {
-  const { store, threads } = start({ conversations: { [BEA]: messages } });
-  threads.openThread(BEA, options);
-  expect(store.get()).toMatchObject({ inThread: true, unreadDividerId, focusMsgId });
-});
+  ['a chat without new messages opens at its end', talk(0), {}, null, null],
+  ['a new message mentions the user', talk(2), {}, T + 2, T + 3],
+  ['no new message mentions the user', talk(2).slice(0, 3), {}, T + 2, T + 2],
+  ['a link opens the chat at an older message', talk(2), { focusMsgId: T }, T + 2, T],
+])(
+  'a chat opens at the message that a link names, or else at the first new mention or the first new message: %s',
+  (_what, messages, options, unreadDividerId, focusMsgId) => {
+    const { store, threads } = start({ conversations: { [BEA]: messages } });
+    threads.openThread(BEA, options);
+    expect(store.get()).toMatchObject({ inThread: true, unreadDividerId, focusMsgId });
+  },
+);
 
 test('only messages that the user has seen in this tab are marked as read in the other tabs', () => {
   const texts = [message(T + 1, 'a', { senderDid: BEA }), message(T, 'b', { senderDid: CAL })];

@@ -35,7 +35,7 @@ export function createThreads({ store, services }: Deps) {
     if (!isHere || isKept(store.get())) resumeComposer(store, did);
   }
 
-  /** Hides sheets and shrinks calls, so that nothing covers the new place. Only a ringing call stays in front. */
+  /** Hides sheets and shrinks calls, so that nothing covers the conversation or tab that opens next. Only a ringing call stays in front. */
   function clearTheWay(): void {
     const { callUi, meetingUi, openSheets } = store.get();
     leaveSheets(store);

@@ -90,7 +90,7 @@ const cases: [kind: string, contact: Contact, state: Partial<AppState>, entries:
 ];
 
 test.each(cases)(
-  'the menu of a conversation has exactly the expected entries, and each of them does something: %s',
+  'the menu of a conversation has only entries that fit this kind of conversation, and each of them does something: %s',
   async (...row) => {
     const [, contact, state, entries] = row;
     for (const entry of entries) {

@@ -40,7 +40,7 @@ test.each([
   },
 );
 
-test('a chat that another tab deletes is closed here, and so are sheets about a deleted contact', () => {
+test('when another tab deletes a chat or a contact, this tab closes the chat and the sheets about the contact', () => {
   const { store, exitThreadView } = open('tea?');
   // This sheet has to close when Cal is deleted from the contacts. Otherwise it would open again if Cal became a contact later.
   openSheet(store, 'remark', { did: CAL });

@@ -23,7 +23,7 @@ export function followPresence({ store, services }: App): () => void {
     gateway.requestOnlinePeers();
   };
   const undo = [
-    // Who may see the user can be changed in any tab. The tab with the connection tells the gateway.
+    // The user can change in any tab who may see that they are online. The leading tab tells the gateway.
     deviceSettings.presenceMode.subscribe(publish),
     watch(store, (state) => state.contacts, publish),
     watch(store, (state) => state.blockedPeers, publish),

@@ -13,7 +13,7 @@ export function keepAccountCopy({ store, services }: App): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const sync = () => {
     clearTimeout(timer);
-    // Only the leading tab updates the gateway's copy. The other tabs tell it what they change.
+    // Only the leading tab updates the account's copy at the gateway. The other tabs tell the leading one what they change.
     if (store.get().isCryptoLeader) void services.accountCopy.sync();
   };
   const soon = () => {

@@ -39,7 +39,8 @@ export function ContactsTab() {
   const blockedPeers = useApp((state) => state.blockedPeers);
   const people = useMemo(() => humanContacts({ contacts, blockedPeers }), [contacts, blockedPeers]);
   const [handles, setHandles] = useState<Readonly<Record<Did, string>>>({});
-  // Read the stored handles once for all rows. Read them again when the contacts change, and when this tab is shown again.
+  // Read the stored handles of all people once, and not for each row. Read them again when the contacts change, and when this tab is shown
+  // again.
   useEffect(() => setHandles(people.length ? quorIdService.loadRegistry().byDid : {}), [people, quorIdService]);
   const wanted = query.trim();
   const found = wanted

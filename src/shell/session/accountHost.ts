@@ -13,9 +13,7 @@ import type { AccountHost } from '../../vault/accountServices';
 import { waitForQuietMoment } from '../actions/mayInterrupt';
 
 export function createAccountHost({ store, services }: App): AccountHost {
-  /**
-   * True if the user was asked whether to give up the damaged copy of their friends, and said no. They are asked again only after a reload.
-   */
+  /** True if the user has refused to give up the damaged copy of their list of friends. The app asks them again only after a reload. */
   let goesOnTrying = false;
   let hasToldTooMany = false;
   const offerContacts = async (title: string, text: string) => {
@@ -81,8 +79,8 @@ export function createAccountHost({ store, services }: App): AccountHost {
     isInUse: () => services.otherDevice.mayActForAccount(),
 
     tellOldPeople(madeAt) {
-      // Compare the date of the copy with the later one of the device's and the gateway's time, because a clock that is behind would make
-      // the copy look as if it came from the future.
+      // The list of friends comes from an old copy, whose date is compared with today. If the device's clock is behind, the copy would seem
+      // to come from the future. So use the gateway's time if that is later.
       const date = madeAt ? dayDividerLabel(madeAt, Math.max(Date.now(), sharedNow())) : translate('gate.longAgo');
       void offerContacts(translate('gate.oldPeople', { date }), translate('gate.oldPeopleText'));
     },

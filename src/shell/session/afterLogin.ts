@@ -1,4 +1,4 @@
-/** What the shell does after each login. Features have their own steps in `login`. */
+/** What the app does after each login, besides the steps of the features. */
 import { readLocal } from '../../device/localStore';
 import { isNativeShell } from '../../device/nativeBridge';
 import { readyWorker } from '../../device/serviceWorker';

@@ -41,7 +41,7 @@ export function createOfflineCatchUp({ now = sharedNow, isVisible = () => !docum
       count = 0;
       onSummary = report;
     },
-    /** Counts a missed message. Ignores messages that were written after the login. */
+    /** Counts a message that arrived while the user was offline. Ignores messages that were written after the login. */
     countMessage(id: MessageId): void {
       if (now() > windowEnd || id > windowEnd - MISSED_MESSAGE_COUNTING_TIME_AFTER_LOGIN_MS) return;
       count++;

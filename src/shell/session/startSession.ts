@@ -33,7 +33,7 @@ type Start = Pick<Run, 'signal' | 'lives'> & { wsUrl: string; crypto: CryptoWork
 
 export async function startSession(app: App, { wsUrl, crypto, signal, lives }: Start): Promise<void> {
   const { store, services } = app;
-  /** What to undo when the session ends, in reverse order. */
+  /** Functions that undo what this function has started. When the session ends, they run in reverse order. */
   const undo = [() => crypto.terminate()];
   signal.addEventListener('abort', () => {
     services.session = null;

@@ -15,9 +15,9 @@ export type Scene = {
   /** A third person, who neither writes nor reads the example message. */
   other: Did;
   group: GroupId;
-  /** A message that the reader already has. */
+  /** The id of a message that `reader` already has. */
   msgId: MessageId;
-  /** A post in Moments by the reader. */
+  /** The id of a post in Moments that `reader` has written. */
   postId: string;
 };
 type Example = (scene: Scene) => string | readonly string[];

@@ -30,7 +30,7 @@ export async function startLyingGateway(upstream: string, speak: (truth: string)
     socket.on('message', (data) => void opened.then(() => real.send(String(data))));
     real.on('message', (data) => {
       const text = String(data);
-      // Login frames stay true, because an app that cannot log in gets no other frames.
+      // Even the lying gateway does not change the frames of the login, because an app that cannot log in gets no other frames.
       for (const said of text.includes('"AUTH_') ? [text] : speak(text)) socket.send(said);
     });
     for (const [one, other] of [

@@ -68,8 +68,7 @@ export function createMessageActions(deps: Deps) {
   }
 
   /**
-   * Like `conversation`, but for actions that are sent to others. If nothing can be sent at the moment, this tells the user why and returns
-   * null.
+   * Finds the conversation for an action that is sent to others. If nothing can be sent at the moment, tells the user why and returns null.
    */
   function openFor(did: Did): ReturnType<typeof conversation> {
     const open = conversation(did);
