@@ -74,8 +74,7 @@ function usesIn(code: string, own: Set<string>): Use[] {
     named.add(key);
     if (key.type === 'Identifier') own.add(key.name);
   };
-  // The code is read from the outside to the inside: a call comes before the name of the called function. So `relied` already contains the
-  // function when its name is reached.
+  // A call is visited before the name of the function that it calls. So `relied` already contains the function when its name is visited.
   new Visitor({
     CallExpression: ({ callee, optional }) => void (optional || relied.add(callee)),
     NewExpression: ({ callee }) => void relied.add(callee),
