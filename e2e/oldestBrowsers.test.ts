@@ -86,7 +86,7 @@ function usesIn(code: string, own: Set<string>): Use[] {
       const whole = object.type === 'Identifier' ? `${object.name}.${property.name}` : '';
       note(node, property.name, known.has(whole) ? whole : `.${property.name}`);
     },
-    // Skip short names, which the bundler has invented.
+    // Skip short names: they belong to variables that the bundler has renamed.
     Identifier: (node) => void (named.has(node) || node.name.length < 4 || note(node, node.name, node.name)),
     Literal(node) {
       if (typeof node.value === 'string') asked.add(node.value);

@@ -29,7 +29,7 @@ const allowed = {
   [messaging('stored')]: [...beneath, 'src/messaging', messaging('wording')],
   [messaging('contacts')]: [...beneath, 'src/vault', 'src/messaging', messaging('wording'), messaging('stored')],
   [messaging('sending')]: [...beneath, 'src/messaging', ...['wording', 'stored', 'contacts', 'media'].map(messaging)],
-  // Files and messages are sent in the same way, so the folders `media` and `sending` import each other.
+  // Messages wait for the uploads of their files, and files are sent as messages. So the folders `sending` and `media` import each other.
   [messaging('media')]: [...beneath, 'src/messaging', ...['stored', 'sending', 'receiving'].map(messaging)],
   [messaging('receiving')]: [
     ...beneath,

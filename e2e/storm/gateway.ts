@@ -41,8 +41,8 @@ export async function openGateway() {
     },
     /**
      * Whether the gateway accepted the same message twice, at these two times. This happens if it was killed before it had stored the first
-     * time. Readers who got the message before that still see the first time: they cannot decrypt the second copy, so their app does not
-     * know which message it repeats.
+     * time. Readers who had received the message before the kill still see the first time: they cannot decrypt the second copy, so their
+     * app does not know which message it repeats.
      */
     tookTwice(one = 0, other = 0): boolean {
       const [first, second] = [Math.min(one, other), Math.max(one, other)];
