@@ -39,7 +39,7 @@ const LOCAL_STORAGE_KEYS_LEFT_AFTER_SIGNING_OUT = [
   'halvex_published_keys_v1',
 ];
 
-/** Runs in the page, and returns everything that is stored there. */
+/** Runs in the page, and returns everything that the browser stores for the app. */
 async function readStorage() {
   const done = <T>(request: IDBRequest<T>) =>
     new Promise<T>((resolve, reject) => {
@@ -107,7 +107,7 @@ test.concurrent('signing out reaches every tab and deletes all data but the lock
   const isKept = (key: string) =>
     LOCAL_STORAGE_KEYS_LEFT_AFTER_SIGNING_OUT.includes(key) || key.startsWith('halvex_device_roster_v1_');
   expect(local.filter((key) => !isKept(key))).toEqual([]);
-  // The app's own files stay in the cache, so that it still starts without a network.
+  // The app's own files stay in the cache, so that the app still starts without a network.
   expect(rest).toEqual({ session: [], caches: ['halvex-cache-v59'] });
   // The sign-in screen has created some databases again, but without any personal data.
   for (const secret of [did, ada.name, ben.name, 'blue heron']) expect(databases).not.toContain(secret);

@@ -37,7 +37,7 @@ const networkPathOf = (page: Page) =>
     return [nameIn(localDescription?.sdp), nameIn(remoteDescription?.sdp)];
   });
 
-/** How much sound of the other person has arrived. */
+/** The energy of all sound that has arrived from the other person. It grows while this person can be heard. */
 const heardBy = (page: Page) =>
   page.evaluate(async () => {
     let energy = 0;

@@ -179,7 +179,7 @@ test('if the gateway has no copy of the account, the app asks for the password a
   await expect.poll(() => change([])).toBe(`${app.origin} ${name}`);
 });
 
-test('after signing out and in, blocked friends are still blocked, and chats are still muted or pinned, and keep their timers', async () => {
+test('after signing out and in, blocked friends are still blocked, and chats are still muted or pinned, and keep their timers for disappearing messages', async () => {
   const [[ada, ben], cal, dee] = await Promise.all([app.twoUsers(), app.newUser('cal_m'), app.newUser('dee_o')]);
   await befriend(ada, cal);
   await befriend(ada, dee);

@@ -117,7 +117,7 @@ function countSockets(context: BrowserContext): () => number {
   return () => open.size;
 }
 
-test.concurrent('when the leading tab is closed, another one takes over at once', async () => {
+test.concurrent('when the leading tab is closed, another tab takes over immediately', async () => {
   const b = await openPerson();
   const didB = await didOf(b);
   const context = await browser.newContext();
@@ -149,7 +149,7 @@ test.concurrent('when the leading tab is closed, another one takes over at once'
   await expectAllReadable(b);
 });
 
-test.concurrent('when the leading tab is frozen, another one takes over as soon as it needs the connection', async () => {
+test.concurrent('when the leading tab is frozen, another tab takes over as soon as a message is sent from that tab', async () => {
   const b = await openPerson();
   const didB = await didOf(b);
   const context = await browser.newContext();

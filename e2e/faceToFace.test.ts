@@ -256,7 +256,7 @@ test.concurrent('messages that a friend writes while an account moves arrive onc
   const app = await startApp(context);
   const [ada, ben] = await app.twoUsers();
   const [gone, fresh] = await Promise.all([app.newUser('cal_m'), app.newUser('dee_o')]);
-  // Start to move the account in a new tab, because that tab is the one that is connected to the gateway.
+  // Begin the move in a new tab, because the tab that was opened last is the one that is connected to the gateway.
   const tab = { ...ada, page: await ada.context.newPage() };
   await tab.page.goto(app.origin);
   await tab.page.getByRole('heading', { name: /^Chats/ }).waitFor();
@@ -315,7 +315,7 @@ test.concurrent('messages that the user writes in another tab while the account 
   const writing = await (await appIn(tab.page)).evaluateHandle(async ({ store, services }) => {
     const written: Written = [];
     const did = store.get().contacts[0]!.did;
-    // Schedule a message that is due while the account moves.
+    // Schedule a message that becomes due while the account is moving to the new device.
     await services.scheduledMessages.schedule(did, 'later', Date.now() + 20_000);
     const timer = setInterval(async () => {
       const one = { body: `text ${written.length + 1}`, outcome: '' };
@@ -346,7 +346,7 @@ test.concurrent('messages that the user writes in another tab while the account 
   await eventually(async () =>
     expect((await bodiesOn(fresh, true)).toSorted()).toEqual([...taken, 'later'].toSorted()),
   );
-  // Messages that were not sent before the move show as failed, and the user sends them again.
+  // Messages that the old device had not sent before the move show as failed on the new one. The user sends them again.
   await (await appIn(fresh.page)).evaluate(async ({ store, services }) => {
     const { did } = store.get().contacts[0]!;
     services.threads.openThread(did);

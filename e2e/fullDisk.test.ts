@@ -82,7 +82,7 @@ test('on a full device the app still works and says so; messages that could not 
   // These messages could be stored, because the app keeps some space in reserve for a full disk.
   await expect.poll(() => statuses(early.length)).toEqual(new Set(['delivered']));
 
-  // Now use up the reserved space, too.
+  // Now also fill the space that the app keeps in reserve.
   await fillDisk(3 * BYTES_PER_MB);
   expect(await ben.page.evaluate(storeUntilRefused, { bytes: 50_000, most: 100 })).toBe(true);
   await reopen(ben);

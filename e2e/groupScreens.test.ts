@@ -65,7 +65,7 @@ test('a person without an account who opens an invite link is in the group after
   await agreeToLink(dan.page);
   await write(dan.page, 'hello from dan');
   await message(cal.page, 'hello from dan').waitFor();
-  // The invite's secret is no longer in the address, and a reload does not ask again.
+  // The invite's secret is no longer in the address, so a reload does not ask again whether to join the group.
   expect(dan.page.url()).toBe(`${app.origin}/`);
 });
 

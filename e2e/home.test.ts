@@ -105,7 +105,9 @@ test.concurrent('a link to a friend opens the chat, and a link to a stranger sho
   expect(contacts.map(({ name }) => name)).toEqual(['Old friend']);
 });
 
-test.concurrent('a draft and a remark show only in the row of their own chat', async ({ expect }) => {
+test.concurrent('a draft, or a nickname that the user gives a friend, shows only in the row of its own chat', async ({
+  expect,
+}) => {
   const { page } = await app.newUser('dee_o');
   await remember(page, ['Ann', 'Bob', 'Cem']);
   await openThread(page, 'Ann');

@@ -29,7 +29,10 @@ function fileOf(name: string, size: number): string {
   return join(folder, name);
 }
 
-/** Offers a file to the friend, as if the user had confirmed the dialog. Allows small files, too, to save time. */
+/**
+ * Offers a file to the friend for a direct transfer, as if the user had confirmed the dialog about it. Allows small files, too, to save
+ * time.
+ */
 const offer = async (page: Page, name: string, size: number) =>
   (await appIn(page)).evaluate(
     async ({ store, services }, { name, size }) => {

@@ -49,7 +49,7 @@ const give = (page: Page, how: 'drop' | 'paste', type = 'image/png') =>
     [how, type],
   );
 
-test('in the Me tab only one section is open at a time, and all sections are accessible in both widths, languages and themes', async () => {
+test('in the Me tab only one section is open at a time, and all sections are accessible on phones and desktops, in both languages and themes', async () => {
   const { page } = await app.newUser('cal_m', { serviceWorkers: 'block' });
   await lookForFaults(page);
   const looks = [

@@ -263,8 +263,8 @@ test('if a message is read offline just before the page closes, its writer still
   app.gateway.advance(3_600_000);
   await ada.context.setOffline(false);
   await reopen(ada, 3_600_000);
-  // Keep another chat open. If this one were open, the app would report the message as read once more, and a lost read receipt would not be
-  // noticed.
+  // Keep another chat open. If the chat with the friend were open, the app would report the friend's message as read once more, and a lost
+  // read receipt would not be noticed.
   await (await appIn(ada.page)).evaluate(({ store, services }) => {
     const did = `did:quor:${'7'.repeat(32)}`;
     store.set('contacts', (all) => [...all, { did, name: 'Cal' }]);
@@ -279,7 +279,7 @@ test('if a message is read offline just before the page closes, its writer still
 
 test('messages that are sent too fast, or twice in a row, are refused with a notice', async () => {
   await openThread(ada.page, ben.name);
-  // Call the service directly, because typing by the test is too slow on a busy machine.
+  // Call the app's service directly, because typing by the test is too slow on a busy machine.
   const type = async (...bodies: string[]) =>
     (await appIn(ada.page)).evaluate(({ services }, bodies) => {
       for (const body of bodies) void services.messageSender.handleSend(body);

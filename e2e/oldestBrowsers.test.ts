@@ -74,8 +74,7 @@ function usesIn(code: string, own: Set<string>): Use[] {
     named.add(key);
     if (key.type === 'Identifier') own.add(key.name);
   };
-  // The code is read from the outside to the inside: a call comes before the name of the called function. So `relied` already contains the
-  // function when its name is reached.
+  // A call is visited before the name of the function that it calls. So `relied` already contains the function when its name is visited.
   new Visitor({
     CallExpression: ({ callee, optional }) => void (optional || relied.add(callee)),
     NewExpression: ({ callee }) => void relied.add(callee),
@@ -87,7 +86,7 @@ function usesIn(code: string, own: Set<string>): Use[] {
       const whole = object.type === 'Identifier' ? `${object.name}.${property.name}` : '';
       note(node, property.name, known.has(whole) ? whole : `.${property.name}`);
     },
-    // Skip short names, which the bundler has invented.
+    // Skip short names: they belong to variables that the bundler has renamed.
     Identifier: (node) => void (named.has(node) || node.name.length < 4 || note(node, node.name, node.name)),
     Literal(node) {
       if (typeof node.value === 'string') asked.add(node.value);

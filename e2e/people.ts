@@ -31,7 +31,7 @@ export const hasDevice = (name: string): boolean => existsSync(deviceOf(name));
  */
 export async function copyDevice(page: Page, name: string, origin: string): Promise<void> {
   const { origins } = JSON.parse(readFileSync(deviceOf(name), 'utf8').replaceAll(GATEWAY_ADDRESS_PLACEHOLDER, origin));
-  // A page with the app's address that does not start the app.
+  // This file comes from the app's address, but does not start the app.
   await page.goto(`${origin}/version.json`);
   await page.evaluate(restoreStoredData, origins[0] as Kept);
 }

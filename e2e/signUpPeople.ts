@@ -84,7 +84,7 @@ const withoutBytes = (name: string, value: unknown) => (name === 'valueEncoded' 
 
 async function keepDevice({ page, context }: Person, origin: string) {
   await (await appIn(page)).evaluate(({ services }) => services.sessionRunner.stop());
-  // A page with the same address that does not start the app.
+  // Leave the app, but stay at its address, where the stored data can be read.
   await page.goto(`${origin}/security.html`);
   await page.evaluate(storeKeysUnencrypted);
   return context.storageState({ indexedDB: true });

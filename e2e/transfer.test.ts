@@ -99,7 +99,7 @@ test('a transfer file brings the whole account to a new phone; after a wrong pas
   await expect.poll(async () => (await stateOf(ada.page)).photo).toBeTruthy();
   await openSettings(ada.page, 'Transfer & restore');
 
-  // Import a file without chats on the device that has saved it. This must not delete the chats there.
+  // Export a transfer file without chats, and import it on the same device. This must not delete the chats there.
   const small = await writeFile(ada.page);
   await arrives(ada.page, () => readFile(ada.page, small));
   await expect.poll(() => textsOf(ada.page, friend.did)).toEqual(lines);

@@ -362,7 +362,7 @@ function sheet(name: string): Column {
 }
 
 test.each([
-  ['a board', board],
+  ['a drawing', board],
   ['an upload', upload],
   ['a sheet of the chat', sheet],
   ['a post', post],

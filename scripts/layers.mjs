@@ -29,7 +29,7 @@ const allowed = {
   [messaging('stored')]: [...beneath, 'src/messaging', messaging('wording')],
   [messaging('contacts')]: [...beneath, 'src/vault', 'src/messaging', messaging('wording'), messaging('stored')],
   [messaging('sending')]: [...beneath, 'src/messaging', ...['wording', 'stored', 'contacts', 'media'].map(messaging)],
-  // Files and messages are sent in the same way, so the folders `media` and `sending` import each other.
+  // Messages wait for the uploads of their files, and files are sent as messages. So the folders `sending` and `media` import each other.
   [messaging('media')]: [...beneath, 'src/messaging', ...['stored', 'sending', 'receiving'].map(messaging)],
   [messaging('receiving')]: [
     ...beneath,
@@ -104,7 +104,7 @@ const problems = [];
  * its texts would be missing on the screen.
  */
 const unasked = new Map();
-/** All features with their file. */
+/** The files that define features. Their keys are the paths by which other files import them. */
 const features = new Map();
 const asked = new Set();
 /** The files that each file imports, including imports of types. */
@@ -137,8 +137,8 @@ for (const top of ['src', 'server', 'dev', 'e2e', 'bench']) {
       for (const [name] of source.replace(/^import type .*?;$|typeof \w+/gms, '').matchAll(/\w+Texts\b/g))
         asked.add(name);
     if (source.includes('satisfies Feature;')) features.set(file.replace(/(\/index)?\.tsx?$/, ''), file);
-    // Find dates from other devices that are read as ordinary numbers instead of by `readTime`. They can be recognised by their default
-    // value, the current time.
+    // Dates from other devices have to be read by `readTime`. Find those that are read as ordinary numbers: their default value is the
+    // current time.
     if (/\bread(Number|Whole)\([^;]*?\) \?\? [\w.]*\b(now|sharedNow)\b/.test(source))
       problems.push(`${file}: a time from elsewhere is read by readTime`);
     const { module } = parseSync(file, source);

@@ -8,7 +8,7 @@ import { install, marker, root } from './install.mjs';
 
 // The shell may have set NODE_ENV to "production", but React offers its test functions only in other modes.
 process.env.NODE_ENV = 'test';
-// This file appears when SQLite is compiled. Tests that need SQLite wait for it.
+// This file appears when SQLite has been compiled. Tests that need SQLite wait for it.
 process.env.WHEN_INSTALLED = marker;
 
 const step = (command, args, options = { stdio: 'inherit' }) =>

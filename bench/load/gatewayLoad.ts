@@ -9,9 +9,12 @@ import { gather, listOnline, liveOn } from './crowd';
 import { moveIn, watchResidents } from './residents';
 
 export type LoadCommand =
-  /** Starts a plain WebSocket server, which only parses frames and sends them back. The gateway is compared with it. Returns its port. */
+  /**
+   * Starts a plain WebSocket server, and returns its port. This server only parses frames and sends them back. The gateway's speed is
+   * compared with it.
+   */
   | { do: 'serve echo' }
-  /** Connects people, who stay online. Returns their number. */
+  /** Connects people, and keeps them online. Returns how many they are. */
   | { do: 'log in'; origin: string; count: number }
   /** Connects pairs of people, who write to each other as soon as the command "flow" arrives. */
   | { do: 'relay'; origin: string }
@@ -24,7 +27,7 @@ export type LoadCommand =
   | { do: 'flow'; seconds: number }
   /** Sends envelopes to people who are offline, until the gateway has confirmed all of them. Returns the envelopes per second. */
   | { do: 'store'; origin: string; count: number }
-  /** Connects people with friends, who stay online. Returns their number. */
+  /** Connects people who are friends of each other, and keeps them online. Returns how many they are. */
   | { do: 'gather'; origin: string; count: number }
   /**
    * Lets the people whom the command "gather" has connected write as on an ordinary day. Returns the milliseconds that each message took.

@@ -39,8 +39,8 @@ async function repeat(work: (client: TestClient) => Promise<unknown>) {
   await Promise.all(Array.from({ length: SIMULATED_ATTACKING_ACCOUNTS }, go));
 }
 /**
- * Waits for an event. The client's own `next` cannot be used, because it counts recorded events, and this program deletes them to save
- * memory.
+ * Waits for an answer of the gateway. The client's own `next` cannot be used, because it counts recorded events, and this program deletes
+ * them to save memory.
  */
 const heard = (client: TestClient, isAnswer: (text: string) => boolean, times = 1) =>
   new Promise<void>((resolve) => {

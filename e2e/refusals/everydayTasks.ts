@@ -17,6 +17,6 @@ export const everydayTasks: Readonly<Record<string, Tasks>> = {
   'with friends and groups': peopleTasks,
   'when creating or changing a group': groupTasks,
   'with friend requests': requestTasks,
-  'in the own profile': profileTasks,
+  'in the user profile': profileTasks,
   'on the Me tab': accountTasks,
 };

@@ -101,7 +101,7 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
     if (!newest) return;
     const { did, id, entry } = newest;
     log(`  (${entry.key})`);
-    // Mark the message as deleted first, because the page may end during the deletion.
+    // In the test's own records, mark the message as deleted first, because the page may end during the deletion.
     entry.isDeleted = true;
     await (await appIn(page)).evaluate(
       ({ services }, [did, id]) => services.messageActions.batchDeleteMessages(did, [id]),
