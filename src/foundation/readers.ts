@@ -61,12 +61,12 @@ export function readWhole(value: unknown): Marked<number, 'count'> | undefined {
  * The latest time that is accepted, in milliseconds since 1970. JavaScript's dates go on for 1,200 more years, so a time that is calculated
  * from it is still a valid date.
  */
-export const LATEST_ACCEPTED_TIMESTAMP_MS = 8.6e15;
+export const MAX_VALID_TIMESTAMP_MS = 8.6e15;
 
 /** Reads a time from outside, in milliseconds since 1970. Ids of messages are such times, too. */
 export function readTime(value: unknown): Time | undefined {
   const time: number = readWhole(value) ?? -1;
-  return time >= 0 && time <= LATEST_ACCEPTED_TIMESTAMP_MS ? time : undefined;
+  return time >= 0 && time <= MAX_VALID_TIMESTAMP_MS ? time : undefined;
 }
 
 /**

@@ -6,7 +6,7 @@ import { editLocalJson } from '../device/editLocalJson';
 import { readLocalJson, writeLocalJson } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
 import { randomHex } from './bytes';
-import { LATEST_ACCEPTED_TIMESTAMP_MS, numberInRange, readFields, readList, readText } from './readers';
+import { MAX_VALID_TIMESTAMP_MS, numberInRange, readFields, readList, readText } from './readers';
 
 export const AUDIT_EVENTS_KEY: LocalKey = 'halvex_audit_events_v1';
 const MAX_STORED_SECURITY_EVENTS = 150;
@@ -28,7 +28,7 @@ export type AuditQuery = { days?: number; types?: readonly string[]; limit?: num
 function readEvent(value: unknown): AuditEvent | null {
   const fields = readFields(value);
   const [id, type, summary] = [fields?.id, fields?.type, fields?.summary].map((field) => readText(field));
-  const timestamp = numberInRange(fields?.timestamp, 0, LATEST_ACCEPTED_TIMESTAMP_MS);
+  const timestamp = numberInRange(fields?.timestamp, 0, MAX_VALID_TIMESTAMP_MS);
   if (!fields || !id || !type || summary === undefined || timestamp === null) return null;
   const [ip, deviceId] = [readText(fields.ip), readText(fields.deviceId)];
   return {

@@ -12,10 +12,10 @@ import { createEnvelopeQueue, createFriendsFirstQueue, type EnvelopeQueue } from
 import {
   createLoop,
   createPieces,
+  EMPTY_TEXT_POSITION_IN_JOINED_TEXTS,
   EXTRA_DISK_BYTES_PER_ENVELOPE_RECIPIENT,
   listOf,
   noteRoom,
-  POSITION_OF_EMPTY_TEXT,
   pieceOf,
 } from './statements';
 
@@ -329,13 +329,13 @@ export async function createFiling(deps: FilingDeps) {
     for (const filing of batch) {
       const { item, size, recipients, quiet } = filing;
       let id = 0;
-      let text = POSITION_OF_EMPTY_TEXT;
+      let text = EMPTY_TEXT_POSITION_IN_JOINED_TEXTS;
       if (recipients.length === 1) text = texts.add(item.envelope, size);
       else if (recipients.length) {
         id = nextEnvelopeId();
         apart.push({ id, filing, text: textsApart.add(item.envelope, size) });
       }
-      const wake = item.wake ? texts.add(JSON.stringify(item.wake)) : POSITION_OF_EMPTY_TEXT;
+      const wake = item.wake ? texts.add(JSON.stringify(item.wake)) : EMPTY_TEXT_POSITION_IN_JOINED_TEXTS;
       for (const recipient of recipients) {
         const box = boxes.get(recipient) ?? { count: 0, bytes: 0, quiet: 0, lasting: 0 };
         boxes.set(recipient, box);

@@ -92,7 +92,7 @@ export function createPieces() {
 /**
  * For rows that have no text, the position of an empty one: 0 bytes at the beginning of the joined texts. PostgreSQL counts bytes from 1.
  */
-export const POSITION_OF_EMPTY_TEXT = { from: 1, length: 0 };
+export const EMPTY_TEXT_POSITION_IN_JOINED_TEXTS = { from: 1, length: 0 };
 /**
  * SQL that cuts one text out of the joined texts. `bytes` is the column with the joined texts. `from` and `length` are the columns that say
  * where this text is.

@@ -4,7 +4,7 @@
  */
 import { isGroupDid, isPersonDid, normalizeDid } from '../../foundation/did';
 import {
-  LATEST_ACCEPTED_TIMESTAMP_MS,
+  MAX_VALID_TIMESTAMP_MS,
   numberInRange,
   parseFields,
   readDid,
@@ -52,7 +52,7 @@ export function parseSelfSync(text: string): SelfSyncPayload | null {
   const { fields, peerDid } = parse(text, SELF_SYNC_PREFIX) ?? {};
   const plaintext = readText(fields?.plaintext);
   if (!fields || !peerDid || plaintext === undefined) return null;
-  const sentAt = numberInRange(fields.sentAt, 1, LATEST_ACCEPTED_TIMESTAMP_MS) ?? 0;
+  const sentAt = numberInRange(fields.sentAt, 1, MAX_VALID_TIMESTAMP_MS) ?? 0;
   return { type: 'self_sync_v1', peerDid, plaintext, sentAt, mediaCid: readText(fields.mediaCid) };
 }
 
@@ -61,7 +61,7 @@ export function parseStateSync(text: string): DeviceStateSyncPayload | null {
   const { fields, peerDid } = parse(text, STATE_SYNC_PREFIX) ?? {};
   const action = readOneOf(fields?.action, CONVERSATION_ACTIONS_SYNCED_BETWEEN_DEVICES);
   if (!fields || !peerDid || !action) return null;
-  const timestamp = numberInRange(fields.timestamp, 1, LATEST_ACCEPTED_TIMESTAMP_MS) ?? 0;
+  const timestamp = numberInRange(fields.timestamp, 1, MAX_VALID_TIMESTAMP_MS) ?? 0;
   return { type: 'device_state_sync_v1', action, peerDid, timestamp, draftText: readText(fields.draftText) };
 }
 

@@ -1,6 +1,6 @@
 /** Defines how conversations are stored, and joins the copies of several tabs. */
 import { isAgentDid, normalizeDid, toDidSet } from '../../foundation/did';
-import { LATEST_ACCEPTED_TIMESTAMP_MS, numberInRange, readFields } from '../../foundation/readers';
+import { MAX_VALID_TIMESTAMP_MS, numberInRange, readFields } from '../../foundation/readers';
 import type { ChatMessage, Conversations, Did } from '../../foundation/records';
 import { isFilePending } from '../../protocol/messageContent';
 import { compareMessages, sortMessagesCausally } from '../messageOrder';
@@ -112,7 +112,7 @@ export const isStoredAlike = records.isAlike;
 
 /** Whether a stored value is a message. Invalid messages are left out, so that the rest of the conversation can still be read. */
 const isMessage = (value: unknown): value is ChatMessage =>
-  numberInRange(readFields(value)?.id, 0, LATEST_ACCEPTED_TIMESTAMP_MS) !== null;
+  numberInRange(readFields(value)?.id, 0, MAX_VALID_TIMESTAMP_MS) !== null;
 
 /** A cache of conversations that are known to be sorted and without invalid messages, so that a save checks only changed ones. */
 const tidy = new WeakSet<Thread>();
