@@ -184,5 +184,5 @@ export type TaskName = {
 const actionsWhere = (column: keyof ActionRules): ReadonlySet<string> =>
   new Set((Object.keys(CRYPTO_WORKER_ACTIONS) as ActionName[]).filter((name) => CRYPTO_WORKER_ACTIONS[name][column]));
 
-export const ACTIONS_ONLY_LEADING_TAB_RUNS = actionsWhere('forwarded');
-export const ACTIONS_LEADING_TAB_RUNS_FOR_OTHER_TABS = actionsWhere('leaderServes');
+export const FORWARDED_ACTIONS = actionsWhere('forwarded');
+export const LEADER_SERVED_ACTIONS = actionsWhere('leaderServes');

@@ -6,11 +6,11 @@ import type { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import type { Did, PrekeyBundle } from '../foundation/records';
 import { cryptoErr } from '../foundation/texts/cryptoErr';
 import {
-  ACTIONS_LEADING_TAB_RUNS_FOR_OTHER_TABS,
-  ACTIONS_ONLY_LEADING_TAB_RUNS,
   type ActionName,
   type CoreIdentity,
   CRYPTO_WORKER_ACTIONS,
+  FORWARDED_ACTIONS,
+  LEADER_SERVED_ACTIONS,
   type Payload,
   type Result,
   type TaskName,
@@ -248,19 +248,19 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
     const task = (ENGINE_TASKS as Partial<Record<ActionName, EngineTaskOf>>)[action];
     if (!task) return (handlers as Record<string, (payload: never) => unknown>)[action]!(payload);
     return scheduler.schedule((state) => task(state, payload, now()), {
-      leads: ACTIONS_ONLY_LEADING_TAB_RUNS.has(action),
+      leads: FORWARDED_ACTIONS.has(action),
     });
   }
 
   async function dispatchCryptoAction(action: ActionName, payload: never): Promise<unknown> {
     if (!Object.hasOwn(CRYPTO_WORKER_ACTIONS, action)) throw new Error(`unknown action ${action}`);
-    if (!ACTIONS_ONLY_LEADING_TAB_RUNS.has(action)) return executeAction(action, payload);
+    if (!FORWARDED_ACTIONS.has(action)) return executeAction(action, payload);
     let failure: unknown;
     for (let turn = 0; turn < MAX_ATTEMPTS_PER_CRYPTO_REQUEST; turn++) {
       const here = leads();
       try {
         if (here) return await executeAction(action, payload);
-        if (ACTIONS_LEADING_TAB_RUNS_FOR_OTHER_TABS.has(action)) return await channel.forwardToLeader(action, payload);
+        if (LEADER_SERVED_ACTIONS.has(action)) return await channel.forwardToLeader(action, payload);
         failure = new Error(`RPC_ACTION_FORBIDDEN:${action}`);
       } catch (error) {
         failure = error;

@@ -1,6 +1,6 @@
 /** Messages between the crypto workers of all tabs: which tab leads, and the requests that other tabs send to the leading tab. */
 import { randomHex } from '../foundation/bytes';
-import { ACTIONS_LEADING_TAB_RUNS_FOR_OTHER_TABS, type ActionName, type Payload, type Result } from './actions';
+import { type ActionName, LEADER_SERVED_ACTIONS, type Payload, type Result } from './actions';
 import { encodeFailure, readFailure } from './CryptoError';
 import type { Clock } from './clock';
 import { type AccountEndMessage, CRYPTO_WORKER_TAB_CHANNEL } from './endAccountElsewhere';
@@ -78,7 +78,7 @@ export function createLeaderChannel(deps: Deps) {
     };
     sayBusy(MAX_LEADING_TAB_BUSY_NOTICES_PER_REQUEST);
     try {
-      if (!ACTIONS_LEADING_TAB_RUNS_FOR_OTHER_TABS.has(action)) throw new Error(`RPC_ACTION_FORBIDDEN:${action}`);
+      if (!LEADER_SERVED_ACTIONS.has(action)) throw new Error(`RPC_ACTION_FORBIDDEN:${action}`);
       const result = await deps.serve(action as ActionName, payload);
       channel?.postMessage({ type: 'rpc_res', reqId, ok: true, result, toTab });
     } catch (error) {

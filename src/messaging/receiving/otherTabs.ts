@@ -24,7 +24,7 @@ import type { Receipts } from './receipts';
 import { MESSAGE_RECEIPTS_STORAGE_KEY_PREFIX } from './storedReceipts';
 import { type UnreadOptions, unreadOptions } from './unread';
 
-export const MESSAGE_TAB_CHANNEL = 'halvex-inbox-v1';
+export const INBOX_CHANNEL_NAME = 'halvex-inbox-v1';
 
 export type InboxBroadcast = {
   type: 'inbox_msg';
@@ -66,7 +66,7 @@ const withoutPlaceholder = (thread: readonly ChatMessage[], { id }: ChatMessage)
   thread.some((row) => row.id === id && row.canSyncGroup) ? thread.filter((row) => row.id !== id) : thread;
 
 export function createOtherTabs({ store, services, now }: Deps) {
-  const tabs = createTabChannel<Broadcast | null>(MESSAGE_TAB_CHANNEL);
+  const tabs = createTabChannel<Broadcast | null>(INBOX_CHANNEL_NAME);
   /** Broadcasts that wait until the stored conversations are loaded, because they may refer to messages there. */
   const heard: Broadcast[] = [];
 
