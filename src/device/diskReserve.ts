@@ -33,7 +33,10 @@ async function change(work: (store: IDBObjectStore) => void): Promise<void> {
   });
 }
 
-/** Stores the reserve that is deleted when the disk is full, unless it is stored already. Returns false if the disk has no room for it. */
+/**
+ * Stores the disk reserve: a record that is deleted to free space when the disk is full. Does nothing if it is stored already. Returns
+ * false if the disk has no room for it.
+ */
 export async function keepDiskReserve(): Promise<boolean> {
   try {
     await change((store) => {

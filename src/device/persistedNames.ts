@@ -7,7 +7,7 @@
  */
 type Row = readonly [owner: string, atSignOut: 'clear' | 'tell and clear' | 'keep' | 'keep for them'];
 
-/** For names that the app no longer uses, but that older builds may have stored. Signing out still deletes their data. */
+/** Marks names under which only older builds of the app have stored data. Signing out still deletes that data. */
 const DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT = ['nobody', 'clear'] as const;
 
 /** The keys under which the app stores data in local storage. */

@@ -10,8 +10,8 @@ export const SW_SCRIPT_PATH = '/sw-v56.js';
 /** How long to wait until the service worker has started. If it never starts, `navigator.serviceWorker.ready` never resolves. */
 const SERVICE_WORKER_START_TIMEOUT_MS = 3_000;
 /**
- * How long after the page has loaded the service worker is told to store the build's files. Before that, the starting app needs the network
- * and the processor.
+ * How long to wait after the page has loaded, before the service worker is told to store the build's files. Until then, the starting app
+ * needs the network and the processor.
  */
 const DELAY_BEFORE_CACHING_APP_FILES_MS = 2_000;
 /**

@@ -16,7 +16,9 @@ import { createMessageActions } from '../thread/row/messageActions';
 import { eventually, groupOf, peopleInGroups, viewOf } from './testing/people';
 
 const people = peopleInGroups();
-/** The people in a conversation spend most of the time waiting for each other, so several conversations can run at the same time. */
+/**
+ * The simulated people in a conversation spend most of the time waiting for each other, so several conversations can run at the same time.
+ */
 const TEST_CONVERSATIONS_RUN_IN_PARALLEL = 8;
 
 /** Gives each simulated person a separate local storage. */

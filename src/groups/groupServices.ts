@@ -46,7 +46,7 @@ export type GroupLogs = {
   begin(groupId: GroupId, known?: Partial<GroupRecord>): void;
   /** Reads the log of a group that another person mentioned. The group stays hidden until `reveal` is called. */
   lookUp(groupId: GroupId, known: Partial<GroupRecord>): Promise<void>;
-  /** Shows a hidden group, unless a stranger has added the user to too many groups that they never answered. */
+  /** Shows a hidden group, unless a stranger has added the user to it, and to too many other groups in which the user has not written. */
   reveal(groupId: GroupId): Promise<void>;
   /**
    * Stores groups when the account was moved here from another device, before the account is opened here for the first time. This brings
@@ -75,8 +75,8 @@ export type GroupLogs = {
    */
   readUpTo(groupId: GroupId, seq: number): Promise<void>;
   /**
-   * The group as its log defines it, without the user's changes that still wait. Commits that this device has read still count if the
-   * gateway has lost them.
+   * The group as its log defines it, without changes of the user that the gateway has not accepted yet. Commits that the gateway has lost
+   * still count if this device has read them.
    */
   logged(groupId: GroupId): Group | undefined;
   /** The number of the last commit in the group's log that this device has read. */

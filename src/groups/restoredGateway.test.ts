@@ -112,7 +112,7 @@ test('an admin who was removed cannot use their old rights after the gateway was
   }
   await eventually(() => expect(filed).toBe(2));
 
-  // Bob and Cal know that Eve was removed. Their apps can restore the removal while Ann is offline.
+  // The gateway has lost the commit that removed Eve. Bob's and Cal's apps have read it, so they can hand it in again while Ann is offline.
   for (const user of [bob, cal]) goOnline(user);
   const isRight = { members: didsOf(ann, bob, cal), banned: [eve.did] };
   for (const user of [bob, cal]) await eventually(() => expect(viewOf(user, lab), user.name).toMatchObject(isRight));

@@ -184,7 +184,7 @@ const STEPS: readonly [weight: number, name: string, Step][] = [
     'restarts',
     async (world, at, chance) => {
       const { disk, services } = world.users[at]!;
-      // Usually the page has enough time to save before it is closed.
+      // In three of four restarts, the page has time to save before it is closed.
       if (chance.below(4)) await services.stateSaver.save();
       await startAgain(world, at, { disk });
     },

@@ -20,7 +20,7 @@ import {
 
 const people = peopleInGroups();
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
-/** The kinds of frames that this user has sent to the gateway and that other people can notice. */
+/** Lists the frames by which this user has sent messages, signals or changes of groups, because other people can notice these. */
 const noticeable = (user: TestUser) =>
   people
     .gateway()
@@ -76,7 +76,7 @@ test('neither a forged invite link nor the false owner named in it can keep a us
   await eventually(() => expect(contact()).toMatchObject({ removedFromGroup: true }));
 
   await ann.services.groupActions.joinGroupFromUrlOrInput(link);
-  // Mal refuses Ann's earlier request to join once more, after Ann has asked again by the right link.
+  // Ann has asked again by the right link, and Mal refuses her earlier request a second time.
   await mal.services.groupKeys.tell(ann.did, kickPayload(lab, ann.did, 'Ann', mal.did, 'Mal'));
   for (const one of [ann, bob]) await seesGroup(one, lab, { members: didsOf(ann, bob) });
   await write(bob, lab, 'Welcome');

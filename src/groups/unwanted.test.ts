@@ -41,7 +41,7 @@ async function flood(from: TestUser, to: TestUser, groupOf: (i: number) => Group
   await Promise.all(Array.from({ length: ENVELOPES_PER_SIMULATED_FLOOD_ATTACK }, (_, i) => send(i)));
 }
 
-test("a friend's messages do not wait for a flood of messages to groups that the user left, never joined, or shares with the attacker", async () => {
+test("a friend's messages do not wait for a flood of messages to groups that the user left, never joined, or shares with its sender", async () => {
   const [ann, bob, eve, dan] = await people.friends('Ann', 'Bob', 'Eve', 'Dan');
   const left = await createGroup(bob, 'Left', [ann, eve]);
   const kept = await createGroup(bob, 'Kept', [ann, eve]);

@@ -60,7 +60,7 @@ test("an app that is too old for a group's latest change says so, and continues 
   goOffline(bob);
   await write(cal, lab, 'still here');
   await eventually(() => expect(texts(ann, lab)).toEqual(['still here']));
-  // A newer gateway with the same database has accepted this change.
+  // Another gateway, which has a newer version and uses the same database, has accepted a change that Bob's app cannot read.
   await query('INSERT INTO commits VALUES (?, 2, ?, ?, ?)', lab, ann.did, Date.now(), newer);
   goOnline(bob);
 

@@ -49,8 +49,8 @@ export function createGatewayQuestions({ store, services }: App) {
       await underWay.get(id);
       if (isSettled()) return true;
     }
-    // An honest person may send many messages at once about groups that this device does not know. So wait until the gateway has answered
-    // the earlier questions before giving up on this one.
+    // An honest person may send many messages at once about groups that this device does not know. So if this person has caused too many
+    // questions, first wait for the gateway's answers: questions that bring something new do not count.
     while (hasAskedTooMuch(did)) {
       const open = underWay.get(id) ?? underWay.get(did);
       if (!open) return false;

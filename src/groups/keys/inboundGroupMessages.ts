@@ -52,10 +52,12 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
   let connectedAt = Number.POSITIVE_INFINITY;
   const inTurnOf = createQueues();
   /**
-   * Each message names the last commit that its sender has read. If the app does not show the message's group, it asks the gateway for the
-   * group's log, which may have changed. The number of that commit is kept here, so that the app asks only once for the same commit on each
-   * connection. There is one number for each group, sender and key of the sender. The key matters, because a gateway that was restored from
-   * a copy uses the same numbers again, but then everybody has a new key.
+   * If a message comes from a group that is not shown, the app asks the gateway for the group's log, which may say by now that the user is
+   * a member. The message names the last commit that its sender has read. The number of that commit is kept here, so that the app asks only
+   * once for each commit on each connection.
+   *
+   * The numbers are kept for each group, sender and key of the sender. The key matters, because a gateway that was restored from a copy
+   * uses the same numbers again, but then everybody has a new key.
    */
   const lookedUp = new Map<string, number>();
 

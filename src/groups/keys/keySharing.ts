@@ -159,7 +159,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     const name = `${groupId} ${share}`;
     return inPasses(name, async () => (locks ? locks.request(`${SENDER_KEY_OUTBOX_KEY}:${name}`, work) : work()));
   }
-  /** Sends the keys of one group. An error does not affect other groups, and the keys are sent later. */
+  /** Sends the keys of one group. After an error, they are sent later. The keys of other groups are sent all the same. */
   const pass = (groupId: GroupId, share: KeyReceivers): Promise<void> =>
     alone(groupId, share, () => handOver(groupId, share)).catch(report);
 

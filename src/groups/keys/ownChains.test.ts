@@ -33,7 +33,7 @@ test('a replaced group key is remembered with the members who may ask for it, as
     expect([isHeldBy(chain, BOB), isHeldBy(chain, CAL)], chain.id).toEqual([true, false]);
     expect(waitingFor(chain), chain.id).toEqual([CAL]);
   }
-  // No message was sent with these keys, so only the last one is kept.
+  // No message was sent with the keys 9, 10 and 11, so only the last of them is kept.
   for (const n of [9, 10, 11]) chains = withChain(chains, key(n), 20 * DAY_MS);
   expect(ids(chains)).toEqual([...ids(used(1, 8, 0)), 'k11']);
   expect(ids(used(12, 200, 20 * DAY_MS, chains))).toHaveLength(100);

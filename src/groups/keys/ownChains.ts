@@ -32,7 +32,7 @@ export type OwnChain = {
   isUnused?: true;
   /** The time at which the next sender key replaced this one. */
   replacedAt?: number;
-  /** The members who had the key when it was replaced. All are in one string, to save space: there may be many members and keys. */
+  /** The members who had received this key when a newer one replaced it, joined in one string to save space. */
   had?: string;
   /** When the gateway accepted the user's last message before this key was first used. */
   after?: Time;

@@ -62,7 +62,7 @@ function play(seed: number, steps: number) {
   let isForged = false;
   /** Ids of commits whose authors had already lost the right to make them. */
   const stolen = new Set<string>();
-  /** Former members who added a guest although they had been removed. */
+  /** Removed members who have added somebody after their removal. */
   const hosts = new Set<Did>();
   /**
    * Members who were removed against the rules. `witnesses`: the people whose devices know that the person who removed them had no right to
@@ -127,8 +127,8 @@ function play(seed: number, steps: number) {
     if (next.change?.kind === 'leave') gone.add(next.by.did);
   }
   /**
-   * After their removal, a former member signs a commit that adds a guest. The gateway inserts this commit into the group's log before
-   * the removal, perhaps in the place of an earlier commit of that member.
+   * A removed member signs a commit that adds somebody. The gateway inserts this commit into the group's log before the removal, perhaps in
+   * the place of an earlier commit of that member.
    */
   function letInGuest(): boolean {
     const at = commits.findLastIndex(
@@ -157,7 +157,7 @@ function play(seed: number, steps: number) {
     }
     return true;
   }
-  /** The gateway is restored from an older copy, and a person at once uses rights that they had lost since. */
+  /** The gateway is restored from an older copy. A person who has lost rights since that copy may use them again immediately. */
   function restore(lost: number) {
     const before = truth().record;
     [commits, copies] = [commits.slice(0, -lost), copies.slice(0, -lost)];
@@ -250,7 +250,7 @@ function play(seed: number, steps: number) {
     record: truth().record,
     away,
     isForged,
-    /** Whether at least one device that still takes part in the test knows of the removal of each former member who added a guest. */
+    /** Whether each removal of a member who then added somebody is known to at least one device that still takes part in the test. */
     isWitnessed: [...hosts].every((did) => TEST_PEOPLE_DIDS.some((me) => !away.has(me) && removed.get(me)!.has(did))),
     isBack: robbed.every(
       ({ did, witnesses }) =>
@@ -394,8 +394,8 @@ test('if an admin repeats an old removal that the gateway lost, the people whom 
   const stranger = (i: number): Did => `did:quor:${i.toString(16).padStart(32, 'e')}`;
   const known = Array.from({ length: 200 }, (_, i) => stranger(i));
   add(ada, { kind: 'kick', did: cal, name: '', known: [ada, bea, cal] });
-  // Each removal lists the members whom its author knew. The app stores only a limited number of these members. The removals below list so
-  // many that the app drops the list of the removal above.
+  // Each removal lists the members whom its author knew, but the app stores only a limited number of these names. The next 30 removals list
+  // so many that the app deletes the list of Cal's removal.
   for (let i = 0; i < 30; i++) add(ada, { kind: 'kick', did: stranger(300 + i), name: '', known });
   const read = (entry: GroupEntry, commits: readonly ReadCommit[]) =>
     readOn(entry, { commits, latest: commits.length }, bea, 1).entry;

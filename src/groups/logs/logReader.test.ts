@@ -74,7 +74,7 @@ test('the whole log is read again if its last commit was accepted at another tim
   sync([2, renamed, 7]);
   await vi.waitFor(() => expect(entry.isWhole).toBe(false), 60_000);
 
-  // With the third commit, the gateway says when it accepted the second one. If Bob's app has read another time, the gateway's log has
+  // With the third commit, the gateway says when it accepted the second one. If the app knows a different time, the gateway's log has
   // changed, and the app reads it again.
   entry = known;
   const next = { group_id: TEST_GROUP_ID, seq: 3, term: 1, sender_did: ANN, payload_hex: renamed, taken_at: 8 };

@@ -37,7 +37,10 @@ const lab = {
   muteAll: false,
 } satisfies GroupRecord;
 
-/** Opens the app with a group. `answers` has functions that replace the next actions, one for each. If it is empty, an action succeeds. */
+/**
+ * Opens the app with a group. Actions that change a group are only recorded in `calls`, and succeed. To replace the next one, add a
+ * function to `answers`.
+ */
 function start(record: Partial<GroupRecord> = {}) {
   const group = { ...lab, ...record };
   const live = createLiveThread({
