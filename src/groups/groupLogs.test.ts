@@ -78,7 +78,7 @@ test("notices about a user's own group changes disappear if the changes had no e
   const lost = () => bob.toasts.filter((text) => text === translate('group.changeLost', { name: 'Lab' }));
   expect(lost()).toEqual([]);
 
-  // Bob removes Cal while offline, but Ann removes Bob first, so he no longer has the right to do so.
+  // Bob removes Cal while offline, but Ann removes Bob first. So Bob no longer has the right to remove anybody.
   goOffline(bob);
   await bob.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
   await ann.services.groupActions.handleKickMember(lab, bob.did, 'Bob');

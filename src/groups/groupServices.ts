@@ -136,7 +136,10 @@ export type GroupKeys = GroupSending & {
   takePayload: NonNullable<InboundPorts['groupPayload']>;
   /** Begins to react to changes of the groups' logs, for example by inviting new members. Returns a function that ends this. */
   start(): () => void;
-  /** Called after a login. From then on, members who could not be reached are tried again, and missing keys are requested again. */
+  /**
+   * Called after a login. From then on, the app tries again to send keys to members who could not be reached, and requests missing keys
+   * again.
+   */
   afterLogin(): void;
   handleResendSenderKeys(groupId: GroupId, isQuiet?: boolean): Promise<void>;
   handleSyncGroupKey(groupId: GroupId): Promise<void>;

@@ -189,7 +189,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
       const { id } = await currentChain(group);
       const all = await chains.update(group.id, (all) => withDue(all, id, dids, { after: lastTakenIn(group.id) }));
       const chain = all.find((one) => one.id === id);
-      // If the key is missing in the list, another tab has just replaced it. Then this starts again with the new key.
+      // If the key is missing in the list, another tab has just replaced it. So try again with the new key.
       if (chain) return chain;
     }
   }

@@ -43,9 +43,9 @@ function dice(seed: number) {
 }
 
 /**
- * Plays random changes on five devices with a simulated gateway. The gateway may be restored from an older copy, and may insert a commit by
- * which a removed member adds a guest before their removal. People who lost their rights may use them again after such a restore. The owner
- * may go offline for good.
+ * Plays random changes on five devices with a simulated gateway. The gateway may be restored from an older copy. It may also insert a
+ * commit into the group's log by which a member who was removed later adds somebody. People who lost their rights may use them again after
+ * a restore. The owner may go offline for good.
  */
 function play(seed: number, steps: number) {
   const { chance, pick } = dice(seed);

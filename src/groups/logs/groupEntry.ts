@@ -94,8 +94,8 @@ export type GroupEntry = {
    */
   numbersBefore?: LoggedGroup['numbers'];
   /**
-   * This number rises whenever a member leaves or is removed, and never falls. The user's messages must be encrypted with a key of this
-   * epoch or a later one.
+   * This number rises whenever a member leaves or is removed, and never falls. Each key has such a number, too. The user's messages must be
+   * encrypted with a key whose number is at least this one.
    */
   epoch: number;
   /** Invite links with their tokens. A link is valid if the group's log contains its hash. */
@@ -278,8 +278,8 @@ export const provisional = (id: GroupId, known: Partial<GroupRecord>): Group => 
 const readRecord = (entry: GroupEntry) => (needsUpdate(entry) ? undefined : loggedRecord(entry));
 
 /**
- * Adds the list of known members to one of the user's changes before it is first sent, so that the change is the same if it has to be
- * sent again.
+ * Called before one of the user's changes is first sent. If the change takes away somebody's rights, adds the list of the members whom this
+ * device knows, so that the list is the same if the change has to be sent again.
  */
 export const fixKnownMembers = (entry: GroupEntry, id: string): GroupEntry => ({
   ...entry,
