@@ -196,7 +196,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       finish(call, 'missed');
     });
     if ((await invited) !== false) return;
-    // The invitation was not sent. If the app is connected, this is because the gateway refused it.
+    // The invitation to the call was not sent. If the app is connected, the gateway has refused it.
     const isOnline = isConnected(store.get(), services.session);
     finish(call, 'failed', { err: translate(isOnline ? 'call.startFail' : 'gatewayErr.offline') });
   }

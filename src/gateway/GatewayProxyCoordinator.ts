@@ -143,8 +143,8 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
   function hearAsFollower(message: GatewayProxyMessage) {
     if (message.type === 'gw_result') handleProxyResult(message.id, message);
     if (message.type === 'gw_leader')
-      // A group commit must not be sent a second time through the next leading tab. All other requests can be sent
-      // twice without harm.
+      // Another tab leads now, so send it the requests that were not answered. A group commit is not sent again, because it must not reach
+      // the gateway twice.
       for (const [id, pending] of proxyPending)
         if (pending.isWithdrawn) handleProxyResult(id, ANSWER_TO_WITHDRAWN_REQUEST);
         else if (pending.request.kind !== 'group_commit') ask(id, pending);

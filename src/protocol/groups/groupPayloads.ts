@@ -99,8 +99,8 @@ export const senderKeyPayload = (distribution: Distribution, soFar: SharedState 
   payload('group_sk_dist', { distribution, ...soFar });
 
 /**
- * Requests a missing sender key or group messages. `chainId` is the id of the key. `taken` is for messages that are older than the key that
- * this member received: the times at which the gateway accepted them.
+ * Requests the sender key with the id `chainId`. Or, with `taken`, requests group messages that are older than the key that this member
+ * has: `taken` lists the times at which the gateway accepted them.
  */
 export const skRequestPayload = (
   groupId: GroupId,

@@ -172,7 +172,7 @@ export function createFriendActions(app: Deps) {
     } else openSheet(store, 'friendRequests', { hadRequests: true });
     services.session?.gateway.requestOnlinePeers();
     const isSent = await sendOnce(request);
-    // If the person answered before the gateway confirmed the request, another toast has already told the user.
+    // If the friend request was answered before the gateway confirmed it, another toast has already told the user.
     if (requestTo(store.get().friendReqs, did)) report(isSent, 'toast.friendSent');
   }
 

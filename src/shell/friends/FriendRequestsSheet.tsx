@@ -57,7 +57,7 @@ export function FriendRequestsSheet({ onClose, ...about }: Props) {
   );
 }
 
-/** Closes the sheet after the last request was answered. A new friend appears in the list behind it. */
+/** Closes the sheet when the user has answered the last friend request in it. */
 function Settled() {
   const close = useCloseLayer();
   useEffect(close, [close]);

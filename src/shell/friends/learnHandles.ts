@@ -1,6 +1,6 @@
 /**
- * Looks up the handles of friends who came from the account's copy or another device. Only the directory knows these handles. Without them,
- * lists would show parts of DIDs.
+ * Asks the directory for the handles of friends who came from another device or from the gateway's copy of the account. Without the
+ * handles, lists would show parts of their DIDs.
  */
 import type { App } from '../../foundation/app';
 import { isPersonDid, normalizeDid } from '../../foundation/did';
