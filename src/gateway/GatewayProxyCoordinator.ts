@@ -136,7 +136,7 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
       void handleProxyOutbound(id, request as ConnectionRequest);
     }
     // A former leading tab that was frozen may still answer a request, and say that it is not logged in. So tell the other tabs again that
-    // this tab is.
+    // this tab is logged in.
     if (message.type === 'gw_result' && message.error === NOT_LOGGED_IN_ERROR && isReady()) announceLogin();
   }
 

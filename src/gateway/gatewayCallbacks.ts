@@ -22,7 +22,9 @@ export type GatewayCallbacks = {
    * leading tab has logged in again.
    */
   onAuthOk?(): void;
-  /** The connection to the gateway was lost, could not be opened, or was closed by `setPaused`. Not called after `disconnect`. */
+  /**
+   * Called when the connection to the gateway was lost, could not be opened, or was closed by `setPaused`. Not called after `disconnect`.
+   */
   onDisconnected?(): void;
   onGroupCommit?(commit: GroupCommit): void;
   onGroupSync?(result: GroupSyncResult): void;

@@ -115,7 +115,7 @@ export function applyCommit(
   };
 }
 
-/** The people who joined and left by one change. */
+/** The people who joined and left a group by one change. */
 type MembershipChanges = { came: readonly Did[]; left: readonly Did[] };
 
 function missingIn(some: readonly Did[] = [], all: readonly Did[] = []): readonly Did[] {

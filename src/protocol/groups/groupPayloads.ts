@@ -1,6 +1,6 @@
 /**
- * Writes the JSON texts of groups. Some are sent between members: invitations, keys and requests. Others are notices in
- * the chat about a change of the group; they become sentences when they are shown.
+ * Encodes the signals and notices of groups as JSON. Signals are sent between members: invitations, keys and requests. Notices are written
+ * into the chat when a group changes, and become sentences when they are shown.
  */
 import { normalizeDid } from '../../foundation/did';
 import { MAX_PERSON_NAME_LENGTH_IN_MESSAGES } from '../../foundation/nickname';

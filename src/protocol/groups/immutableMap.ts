@@ -8,9 +8,7 @@ import type { Did } from '../../foundation/records';
 export type StoredMap<V> = Readonly<Record<string, V>>;
 export type ImmutableMap<V> = {
   readonly all: StoredMap<V>;
-  /**
-   * The latest changes of the map, which replace entries of `all`. An undefined value means that the entry was deleted.
-   */
+  /** The latest changes of an immutable map, which replace entries of `all`. An undefined value means that the entry was deleted. */
   readonly latest: ReadonlyMap<string, V | undefined>;
 };
 

@@ -61,7 +61,7 @@ export function createFriendActions(app: Deps) {
     if (!session || !myIdentity) return false;
     const { gateway, crypto } = session;
     if (!gateway.isReady() && !(gatewayStatus === 'wait' && (await gateway.waitForAuth()))) return false;
-    // Do not send the user's handle and keys to a person whose request is declined.
+    // Do not send the user's handle and keys to a person whose friend request is declined.
     const ownBundle = async () => (await crypto.publicBundle().catch(() => undefined))?.bundle;
     const more = action === 'decline' ? {} : { quorId, bundle: await ownBundle() };
     const request = envelope(action, recipientDid, myIdentity, more);

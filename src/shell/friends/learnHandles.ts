@@ -29,7 +29,7 @@ export function learnHandles({ store, services: { quorIdService } }: App): () =>
       const isFriend = isPersonDid(did) && !isAi && !unconfirmed;
       return isFriend && !settled.has(normalizeDid(did)) ? normalizeDid(did) : [];
     });
-    // Usually no friend is new, because this runs at every change of the contacts. Then stop here.
+    // This runs at every change of the contacts. Most changes bring no new friend, so stop here.
     if (!friends.length) return;
     const { byDid } = quorIdService.loadRegistry();
     const unknown: Did[] = [];

@@ -18,7 +18,8 @@ type TabScreenProps = {
 
 /** The layout of every tab: a title with the state of the connection, and a page that scrolls below it. */
 export function TabScreen({ title, actions, search, page, cards, children }: TabScreenProps) {
-  // In two columns, the open conversation is the `main` region for screen readers, and the tab beside it is an ordinary region.
+  // If an open conversation is shown beside this tab of the app, screen readers treat the conversation as the `main` region, and the tab as
+  // an ordinary region.
   const role = useIsWide() ? 'region' : 'main';
   return (
     <div className={styles.tab}>

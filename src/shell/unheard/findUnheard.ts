@@ -37,9 +37,10 @@ const momentsEvents: { [A in MomentsEvent['action']]: (event: Extract<MomentsEve
   comment: () => ['comment'],
   del_comment: () => ['deletedComment'],
   like: ({ liked }) => [liked ? 'like' : 'formerLike'],
-  // The author's app tells others that a friend has taken back a like. The author has done nothing, so this does not count as undelivered.
+  // The app of a post's author tells others that a friend has taken back a like. The author has done nothing, so this does not count as
+  // undelivered.
   del_like: () => [],
-  // Requests for posts, and the answers to them, do not count as undelivered either, because the user has not done anything.
+  // Requests for posts, and the answers to them, do not count as undelivered, because the user has not done anything.
   sync_req: () => [],
   sync_resp: () => [],
 };
