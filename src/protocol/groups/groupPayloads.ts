@@ -99,8 +99,8 @@ export const senderKeyPayload = (distribution: Distribution, soFar: SharedState 
   payload('group_sk_dist', { distribution, ...soFar });
 
 /**
- * Requests the sender key with the id `chainId`. Or, with `taken`, requests group messages that are older than the key that this member
- * has: `taken` lists the times at which the gateway accepted them.
+ * With `chainId`, requests the sender key with this id. With `taken`, requests group messages that are older than the sender key that the
+ * user has: `taken` lists the times at which the gateway accepted them.
  */
 export const skRequestPayload = (
   groupId: GroupId,

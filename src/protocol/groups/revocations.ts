@@ -59,8 +59,8 @@ const NO_PAST_REVOCATIONS: PastRevocations = { last: 0, vain: [] };
  */
 const MAX_GROUP_CHANGES_REMEMBERED_AGAINST_REPLAY = 20;
 /**
- * If the gateway has lost the choice of a new owner, members hand it in again. The former owner could prevent that by choosing somebody
- * else under the same number, so the new owner's DID is compared, too.
+ * If the gateway has lost a commit that names a new owner, members hand it in again. The former owner could prevent that by a second commit
+ * with the same number and another new owner, so the new owner's DID is compared, too.
  */
 const aboutWhom = (change: Revocation): Did => (change.kind === 'transfer' ? normalizeDid(change.did) : '');
 

@@ -93,7 +93,7 @@ test('an account moves to this device only after the user has agreed and chosen 
   ]);
 });
 
-test('after a scan, the user is told if the disk is full or if the text cannot be copied', async () => {
+test('after scanning a QR code, the user is told if the disk is full or if the text cannot be copied', async () => {
   const typed = ['correct horse'];
   const [, ...full] = await scan(TEST_ACCOUNT_PRIVATE_KEY, { typed, refuses: 'the disk' });
   expect(full).toEqual([translate('common.storageFull')]);

@@ -18,8 +18,8 @@ type TabScreenProps = {
 
 /** The layout of every tab: a title with the state of the connection, and a page that scrolls below it. */
 export function TabScreen({ title, actions, search, page, cards, children }: TabScreenProps) {
-  // If an open conversation is shown beside this tab of the app, screen readers treat the conversation as the `main` region, and the tab as
-  // an ordinary region.
+  // In a wide window, the open conversation is shown beside this tab of the app. Then screen readers treat the conversation as the `main`
+  // region, and the tab as an ordinary one.
   const role = useIsWide() ? 'region' : 'main';
   return (
     <div className={styles.tab}>
