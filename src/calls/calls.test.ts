@@ -72,7 +72,7 @@ test('the reason why a call failed is explained in the user’s language', () =>
   expect(say('NotFoundError')).toBe('未找到可用的摄像头或麦克风设备 ([media] NotFoundError)');
 });
 
-test('an ended call is remembered for two minutes', () => {
+test('the app remembers for two minutes that a call has ended', () => {
   let now = NOW;
   const tombstones = createCallTombstones(() => now);
   tombstones.markCallEnded('one');

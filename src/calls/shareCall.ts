@@ -30,7 +30,7 @@ export async function takeLead({ store, services }: LeadDeps): Promise<void> {
   const { session } = services;
   const { isCryptoLeader, gatewayStatus } = store.get();
   if (!isCryptoLeader && !(await session?.crypto.stealLeadership())) throw new ErrorForUser('call.noteNotReady');
-  // An invitation can only be sent after the login, and a tab that has just taken the lead logs in again.
+  // An invitation to a call can only be sent after the login, and a tab that has just taken the lead logs in again.
   if (!isCryptoLeader || gatewayStatus === 'ok') await session?.gateway.waitForAuth();
 }
 

@@ -136,15 +136,15 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
       void handleProxyOutbound(id, request as ConnectionRequest);
     }
     // A former leading tab that was frozen may still answer a request, and say that it is not logged in. So tell the other tabs again that
-    // this tab is.
+    // this tab is logged in.
     if (message.type === 'gw_result' && message.error === NOT_LOGGED_IN_ERROR && isReady()) announceLogin();
   }
 
   function hearAsFollower(message: GatewayProxyMessage) {
     if (message.type === 'gw_result') handleProxyResult(message.id, message);
     if (message.type === 'gw_leader')
-      // A group commit must not be sent a second time through the next leading tab. All other requests can be sent
-      // twice without harm.
+      // Another tab leads now, so send it the requests that were not answered. A group commit is not sent again, because it must not reach
+      // the gateway twice.
       for (const [id, pending] of proxyPending)
         if (pending.isWithdrawn) handleProxyResult(id, ANSWER_TO_WITHDRAWN_REQUEST);
         else if (pending.request.kind !== 'group_commit') ask(id, pending);

@@ -78,8 +78,8 @@ export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'n
       const answeredAt = (gatewayTime?.isDoubted || gatewayTime?.ts) ?? true;
       for (const { pending } of arrived) {
         const id = envelopeIdOf(pending.request);
-        // If the answer has no time for a message, the gateway did not trust its own clock when it accepted the message, perhaps hours ago.
-        // Then the time stays unknown.
+        // If the gateway's answer names no time for a message, the gateway did not trust its own clock when it accepted that message. Then
+        // the time of the message stays unknown.
         const takenAt = taken.get(id) ?? (hasAcceptanceTime(pending.request) || answeredAt);
         pending.settle?.(!refused.includes(id) && takenAt);
       }

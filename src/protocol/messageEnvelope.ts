@@ -62,7 +62,8 @@ export function encodeRichMessage({ body, id, reply, mentions = [], forward, exp
 export type SendingDetails = { former?: MessageId; place?: Time; takenAt?: Time; editedAt?: Time };
 
 /**
- * Adds the `SendingDetails` to an encoded message. The reader's app removes them again, so that two copies of a message have the same text.
+ * Adds the `SendingDetails` to an encoded message. The reader's app removes them again, so that a message that is sent twice has the same
+ * text both times.
  */
 export function withSendingDetails(text: string, { former, place, takenAt, editedAt }: SendingDetails): string {
   if (!text.startsWith(ENVELOPE_PREFIX)) return text;

@@ -138,7 +138,7 @@ test('members are notified once of a new meeting, even if several members starte
   ben.meetings.endMeetingForEveryone();
   await expect.poll(() => banner(dee)).toBe(undefined);
 
-  // A member who opens the app later is not notified, but sees the banner.
+  // A member who opens the app a minute after a meeting began gets no notification, but sees the meeting's banner.
   const { now } = world;
   await ben.meetings.startMeeting(TEAM_GROUP_ID, 'video');
   await expect.poll(() => dee.notes).toEqual([said, 'Team: Video meeting by ben']);
@@ -281,7 +281,8 @@ test('a member cannot end another member’s meeting or pretend to be somebody e
   expect([banner(ben)?.hostDid, banner(ada)?.hostDid, ui(ada)?.meetingId]).toEqual([ada.did, ada.did, meetingId]);
 
   const { activeBanners } = ben.store.get();
-  // Another meeting is shown only after the first is over. An "end" signal also counts if it arrives before its "start".
+  // A group shows the banner of one meeting until that meeting is over, even if another one starts. An "end" signal also counts if it
+  // arrives before the "start" of its meeting.
   say(ben, 'start', { meetingId: 'another' });
   expect(banner(ben)?.meetingId).toBe(meetingId);
   ben.store.set('activeBanners', {});
@@ -312,7 +313,7 @@ test('a member cannot end another member’s meeting or pretend to be somebody e
   expect([ui(ada), ada.toasts.at(-1)]).toEqual([null, 'Group meeting supports at most 5 participants simultaneously']);
 });
 
-test('a screen shared in a voice meeting is also seen by members who join later, and a double click opens only one microphone', async () => {
+test('a screen shared in a voice meeting is also seen by members who join later', async () => {
   const { ada, ben, cal } = start('ada', 'ben', 'cal');
   await Promise.all([
     ada.meetings.startMeeting(TEAM_GROUP_ID, 'audio'),

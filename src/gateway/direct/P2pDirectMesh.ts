@@ -24,7 +24,7 @@ const CLOSE_UNUSED_DIRECT_CONNECTION_AFTER_MS = 60_000;
 const MIN_TIME_BETWEEN_DIRECT_CONNECTION_ATTEMPTS_MS = 30_000;
 
 type Deps = {
-  /** Sends a signal to this person. Returns false if that failed. Signals must arrive in the order of the calls. */
+  /** Sends a signal to this person. Returns false if that failed. Signals must arrive in the order in which this function was called. */
   sendSignal(did: Did, text: string): Promise<boolean>;
   getIceServers(): Promise<readonly RTCIceServer[]>;
   createPeerConnection: typeof createPeerConnection;

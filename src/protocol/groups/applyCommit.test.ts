@@ -100,7 +100,7 @@ test('removing a member also removes people whom that member added without the r
     [BOB, CAL],
     [1, BOB, add(DAN)],
     [2, BOB, { kind: 'leave' }],
-    // Ann does not know of this commit when she removes Cal.
+    // Ann removes Cal before she learns that Cal has added Bob.
     [3, CAL, add(BOB)],
     [4, ANN, { kind: 'kick', did: CAL, name: '', known: [ANN, CAL, DAN] }],
   );
@@ -111,7 +111,7 @@ test('notices also name people who leave or come back because another member was
   const log = logOf(
     [BOB, CAL],
     [1, ANN, { kind: 'admins', dids: [CAL] }],
-    // Ann does not know of these two commits when she removes Cal.
+    // Ann removes Cal before she learns that Cal has added Dan and removed Bob.
     [2, CAL, { kind: 'add', dids: [DAN], names: [''] }],
     [3, CAL, { kind: 'kick', did: BOB, name: '' }],
   );

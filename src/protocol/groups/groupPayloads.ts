@@ -1,6 +1,6 @@
 /**
- * Writes the JSON texts of groups. Some are sent between members: invitations, keys and requests. Others are notices in
- * the chat about a change of the group; they become sentences when they are shown.
+ * Encodes the signals and notices of groups as JSON. Signals are sent between members: invitations, keys and requests. Notices are written
+ * into the chat when a group changes, and become sentences when they are shown.
  */
 import { normalizeDid } from '../../foundation/did';
 import { MAX_PERSON_NAME_LENGTH_IN_MESSAGES } from '../../foundation/nickname';
@@ -99,8 +99,8 @@ export const senderKeyPayload = (distribution: Distribution, soFar: SharedState 
   payload('group_sk_dist', { distribution, ...soFar });
 
 /**
- * Requests a missing sender key or group messages. `chainId` is the id of the key. `taken` is for messages that are older than the key that
- * this member received: the times at which the gateway accepted them.
+ * With `chainId`, requests the sender key with this id. With `taken`, requests group messages that are older than the sender key that the
+ * user has: `taken` lists the times at which the gateway accepted them.
  */
 export const skRequestPayload = (
   groupId: GroupId,

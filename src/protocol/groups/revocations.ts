@@ -18,8 +18,8 @@ export type Revocation = Extract<GroupChange, { kind: 'kick' | 'leave' | 'admins
 export type Departure = { at: Time; seq: number; by?: Did };
 
 /**
- * What is remembered of one member's changes of one kind: `last` is the highest number of a change that took effect, and `vain` lists
- * changes that had no effect.
+ * Protects a group against old changes that are sent again. For one member and one kind of change, `last` is the highest number of a change
+ * that took effect, and `vain` lists the changes that had no effect.
  */
 export type PastRevocations = { last: number; vain: readonly IneffectiveRevocation[] };
 type IneffectiveRevocation = readonly [number: number, about: Did];
@@ -54,13 +54,13 @@ export function withoutKnownMembers(change: GroupChange): GroupChange {
 const revocationKeyOf = (kind: Revocation['kind'], by: Did) => `${kind} ${by}`;
 const NO_PAST_REVOCATIONS: PastRevocations = { last: 0, vain: [] };
 /**
- * How many changes without effect are remembered for each member and kind. If there are more, the oldest one is forgotten, and all changes
- * with its number or a lower one are refused.
+ * How many changes without effect are remembered for each member and kind of change. When the oldest one is forgotten, all changes with its
+ * number or a lower one are refused.
  */
 const MAX_GROUP_CHANGES_REMEMBERED_AGAINST_REPLAY = 20;
 /**
- * If a change names a new owner, that person is remembered together with the change's number. Otherwise, after the gateway has lost the
- * change, the former owner could block it for good by a second change of this kind with the same number.
+ * If the gateway has lost a commit that names a new owner, members hand it in again. The former owner could prevent that by a second commit
+ * with the same number and another new owner, so the new owner's DID is compared, too.
  */
 const aboutWhom = (change: Revocation): Did => (change.kind === 'transfer' ? normalizeDid(change.did) : '');
 

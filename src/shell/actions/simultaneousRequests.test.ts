@@ -1,4 +1,7 @@
-/** One person withdraws a friend request at the moment when the other person answers it. Only the page is faked. */
+/**
+ * One person withdraws a friend request at the moment when the other person answers it. These tests use the app's own services, but show no
+ * page.
+ */
 import { beforeEach, expect, test } from 'vitest';
 import { setLocale, translate } from '../../foundation/translate';
 import { buildFriendRequestEnvelope } from '../../messaging/contacts/friendRequests';

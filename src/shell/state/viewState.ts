@@ -47,7 +47,7 @@ export interface ViewState {
   appLocked: boolean;
   /** The messages that the user has selected in the open conversation. Null unless the user is selecting. */
   selection: { did: Did; msgIds: ReadonlySet<MessageId> } | null;
-  /** The notice that the user has closed in each group, by the group's normalised DID. */
+  /** The announcement that the user has closed in each group, by the group's normalised DID. */
   dismissedNoticeKeys: Readonly<Record<Did, string>>;
 }
 

@@ -37,10 +37,10 @@ const momentsEvents: { [A in MomentsEvent['action']]: (event: Extract<MomentsEve
   comment: () => ['comment'],
   del_comment: () => ['deletedComment'],
   like: ({ liked }) => [liked ? 'like' : 'formerLike'],
-  // Does not count as undelivered, because the user has done nothing: the app only passes on that another person has taken back a like.
+  // The app of a post's author tells others that a friend has taken back a like. The author has done nothing, so this does not count as
+  // undelivered.
   del_like: () => [],
-  // These two signals never count as undelivered, because they only ask for posts or answer with them. They contain nothing that the user
-  // has done.
+  // Requests for posts, and the answers to them, do not count as undelivered, because the user has not done anything.
   sync_req: () => [],
   sync_resp: () => [],
 };
