@@ -256,7 +256,7 @@ test.concurrent('messages that a friend writes while an account moves arrive onc
   const app = await startApp(context);
   const [ada, ben] = await app.twoUsers();
   const [gone, fresh] = await Promise.all([app.newUser('cal_m'), app.newUser('dee_o')]);
-  // Begin the move in a new tab, because the tab that was opened last is the one that is connected to the gateway.
+  // Start moving the account in a new tab, because the newest tab is the one that is connected to the gateway.
   const tab = { ...ada, page: await ada.context.newPage() };
   await tab.page.goto(app.origin);
   await tab.page.getByRole('heading', { name: /^Chats/ }).waitFor();

@@ -88,7 +88,7 @@ function live(i: number) {
   const me = everybody[i]!;
   let lostAt: number | undefined;
   let isIn = false;
-  /** Time of the last frame. Frames arrive all the time, so a long silence means that the connection is lost. */
+  /** When the gateway last sent something. It answers every heartbeat, so a long silence means that the connection is lost. */
   let heardAt = 0;
   let lastOn = '';
   const lose = () => {
