@@ -25,7 +25,7 @@ test.each<[remote: VersionRecord, isNewer: boolean, why?: string]>([
   [build('2.1.49-Patch3', TEST_APP_BUILD_TIMESTAMP - MINUTE_MS), true],
   [build('2.1.48-r9', TEST_APP_BUILD_TIMESTAMP + MINUTE_MS), false],
   [build('10.0'), true],
-])('version %o is newer than 2.1.49-vell: %s', (remote, isNewer) => {
+])('whether version %o is newer than 2.1.49-vell: %s', (remote, isNewer) => {
   expect(isNewerVersion(remote, own)).toBe(isNewer);
 });
 

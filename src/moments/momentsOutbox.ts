@@ -45,8 +45,9 @@ export type OutboxEvent = {
 type Job = QueueJob & OutboxEvent;
 
 /**
- * If an envelope with a push notification goes to one person who is offline, the gateway tells the sender, and the chat would show that.
- * For an envelope to several people (a fan-out), it does not. So these envelopes are sent as a fan-out to a single recipient.
+ * If an envelope with a push notification goes to a single person who is offline, the gateway reports this to the sender, and the chat
+ * would show it. For an envelope to several people (a fan-out), it reports nothing. So these envelopes are sent as a fan-out to a single
+ * recipient.
  */
 const handOver =
   ({ alerts }: OutboxEvent): GiveToGateway =>

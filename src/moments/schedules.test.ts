@@ -60,7 +60,7 @@ async function restart(person: Person, disk = person.user.disk): Promise<void> {
   await person.user.touch();
 }
 
-/** Moves to a new phone after everything from the old one was sent. */
+/** Waits until the person's old phone has sent everything, and then moves the person to a new phone. */
 async function moveToNewPhone(person: Person, chance: Chance): Promise<void> {
   await finishSending(person);
   syncAccount(person);

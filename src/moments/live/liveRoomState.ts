@@ -12,7 +12,7 @@ export type LiveRoomState = {
   mode: 'audio' | 'screen';
   /** The estimated number of listeners. They are not counted, because the devices in a live broadcast do not know each other yet. */
   audienceCount: number;
-  /** True if this device sends no sound. Always true for listeners. */
+  /** True if this device sends no sound to the live broadcast. Always true for listeners. */
   isMuted: boolean;
   isScreenSharing: boolean;
   localStream: MediaStream | null;
