@@ -96,8 +96,8 @@ test.each(Object.entries(everydayTasks))(
       if (!isLong) continue;
       // The error of a user action that fails halfway does not say what the app could not use, so add that.
       const note = (one: string) => (error: Error) => void faults.push(`${name}, without ${one}: ${error.message}`);
-      // An app that cannot use one thing may try another that it did not need before. That one is added to `asked`, so this loop forbids
-      // it, too.
+      // An app that cannot use one thing may try another that it did not need before. That one is added to `asked`, so this loop also tests
+      // the user action without it.
       for (const one of asked) for (const more of (await actWithout(one).catch(note(one))) ?? []) asked.add(more);
     }
     expect(faults).toEqual([]);

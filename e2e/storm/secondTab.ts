@@ -101,7 +101,7 @@ export async function secondTab(browser: Browser, times: number, log: (line: str
       const later = await difference();
       if (atOnce || later) failed++;
       log(`start ${i}, ${written} texts: ${atOnce || 'the same'}; after a reload: ${later || 'the same'}`);
-      // Close the newer and the older tab in turn, to test both.
+      // Close the newer tab in one round and the older one in the next, to test both.
       await ben.close(ben.tabs[i % 2]!);
     }
   } finally {

@@ -33,7 +33,7 @@ type Deps = App & {
 const hasLike = ({ likes }: MomentPost, did: Did) => likes.some((one) => sameDid(one.did, did));
 
 export function createPassOn({ store, services, outbox, friends, now }: Deps) {
-  /** The user's posts that have new likes or comments, each without them. The new ones have yet to be sent to the other friends. */
+  /** Copies of the user's posts from before they got new likes or comments. The new ones have yet to be sent to the other friends. */
   let before: readonly MomentPost[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
   let lastAt = Number.NEGATIVE_INFINITY;

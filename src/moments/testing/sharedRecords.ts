@@ -36,7 +36,7 @@ export function createSharedRecords(mostCharacters = Number.POSITIVE_INFINITY) {
       for (const key of views[0]!.keys()) onTheirWay.push({ from: -1, key, value: null });
     },
 
-    /** Passes on to all tabs what the others have written. */
+    /** Shows each tab what the other tabs have written. */
     settle(): void {
       while (onTheirWay.length) {
         const writes = onTheirWay;
