@@ -35,7 +35,7 @@ const LOCAL_STORAGE_KEYS_LEFT_AFTER_SIGNING_OUT = [
   'halvex_push_prompt_done',
   'halvex_onboarding_done',
   'halvex_current_device_v1',
-  // The entry about published keys may stay, because it only contains hashes of them.
+  // This entry of the local storage may stay after signing out, because it only contains hashes of the keys that the user has published.
   'halvex_published_keys_v1',
 ];
 

@@ -231,7 +231,7 @@ test('friends who were added, blocked or muted on the phone are also added, bloc
   await inMenuOf(phone.page, ben.name, 'Block');
   await phone.page.getByRole('alertdialog').getByRole('button', { name: 'Block' }).click();
   await befriend(phone, dee!);
-  // The newest friend was added last, so a copy that contains this friend also contains all earlier changes.
+  // The newest friend was added last, so a copy of the account that contains this friend also contains all earlier changes.
   await waitForCopy(phone.page, words, dee!.name);
 
   // After a key press, the app treats the laptop as the device that the user is using.

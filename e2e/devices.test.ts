@@ -183,7 +183,7 @@ async function openPairing(page: Page) {
 }
 const pairedOf = (page: Page) => dialogOf(page).getByRole('listitem').getByRole('strong').allInnerTexts();
 
-test('the list of devices is complete; two devices can be paired, and a removed device does not return', async () => {
+test('all signed-in devices are listed, a removed one does not return, and two devices can be paired by an invite', async () => {
   const { page, context } = await app.newUser('dee_o');
   await page.evaluate(() => {
     const old = {

@@ -206,7 +206,8 @@ test.each([
   await page.goto(app.origin);
   stage = await begin();
   await page.setViewportSize({ width, height });
-  // Each window width tests another one of the buttons that delete something, because afterwards the others have nothing to delete.
+  // At each window width, the test can press only one of the buttons that delete something, because that button leaves nothing for the
+  // others to delete. So each width tests another one.
   expect(await walk(await everyScreen(page, 'en'), width < 1_000 ? 0 : -1)).toBeGreaterThan(150);
 });
 

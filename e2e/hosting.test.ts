@@ -81,7 +81,7 @@ test('several gateway processes share one port; one that dies is replaced, and a
       .trim()
       .split('\n');
   await expect.poll(() => processes().length).toBe(3);
-  // Connections are distributed over all processes in turn.
+  // The connections are distributed over all processes of the gateway in turn.
   const people = [];
   for (let i = 0; i < 6; i++) people.push(await connectTestClient(origin));
   for (const [i, one] of people.entries()) one.relay(testEnvelope(one.did, people[(i + 1) % 6]!.did));

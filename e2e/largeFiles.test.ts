@@ -103,7 +103,7 @@ test("a document that is too large for the gateway goes directly to the friend's
   await readQuickly();
   expect(await open(ben.page, 'plan.pdf')).toBe(hashOf(25_200_000));
   expect(app.gateway.frames.some(({ action }) => action === 'PutBlob')).toBe(false);
-  // The gateway forwards pieces only until the direct connection is ready.
+  // The gateway forwards parts of the file only until the two devices are connected directly.
   expect(app.gateway.frames.filter(({ action }) => action === 'Relay').length).toBeLessThan(385);
 
   // Deleting the message deletes the file from the device.

@@ -11,7 +11,7 @@ import { type Person, startAppForFile } from './testApp';
 const app = await startAppForFile();
 const [ada, ben] = await app.twoUsers();
 
-/** Messages of the first chat, without notices. */
+/** The messages in the first chat, without the app's own notices. */
 async function rows(page: Page) {
   const thread = await (await appIn(page)).evaluate(({ store }) => {
     const { conversations, contacts } = store.get();

@@ -46,7 +46,7 @@ const openLab = () => openThread(page, 'Lab');
 
 type Begun = {
   begin(words: string): Promise<unknown>;
-  /** Continues the unfinished message, and sends it. */
+  /** Sends the message that `begin` has left unfinished. */
   finish(words: string): Promise<unknown>;
 };
 async function send(words: string) {

@@ -250,7 +250,7 @@ function upload(name: string): Column {
     });
     await row().waitFor();
   }
-  /** Lets the upload finish. The message about the file is not sent yet. */
+  /** Lets the delayed upload finish, and waits until the chat offers the file for download. */
   async function comesThrough() {
     await page.evaluate(() => (window as unknown as { letGo(): void }).letGo());
     await page

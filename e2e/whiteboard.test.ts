@@ -16,7 +16,7 @@ const board = ({ page }: Person) =>
   page.getByRole('dialog', { name: `${TEST_GROUP_NAME} — live encrypted whiteboard` });
 const paper = (person: Person) => board(person).getByRole('img', { name: TEST_GROUP_NAME });
 
-/** With how many other members this person is connected. */
+/** The number of other members with whom this person is connected in the meeting. */
 const connected = async ({ page }: Person) =>
   (await appIn(page)).evaluate(
     ({ store }) =>

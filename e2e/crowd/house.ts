@@ -33,7 +33,7 @@ const PARALLEL_TEST_CLIENTS = 50;
 const MAX_RECONNECT_DELAY_OF_TEST_APP_MS = 1_000;
 const MAX_START_TIME_OF_SLOWEST_APP_MS = 10_000;
 
-/** Returns what went wrong, as sentences. */
+/** Runs the test, and returns what went wrong, as sentences. */
 export async function fillHouse({ people, processes, folder, log: write }: Options): Promise<string[]> {
   const startedAt = performance.now();
   const log = (line: string) => write(`${((performance.now() - startedAt) / 1_000).toFixed(1).padStart(7)} s ${line}`);

@@ -90,7 +90,7 @@ async function writeMessages(origin: string, dids: readonly string[]) {
   }
 }
 
-/** Creates the data of all people at this gateway. */
+/** Creates this many people at the gateway, with their files, backups and groups, and with messages in their mailboxes. */
 export async function fillTown(origin: string, people: number, log: (line: string) => void): Promise<void> {
   const dids = Array.from({ length: people }, (_, i) => identityOf(i).did);
   await each(people, (i) => moveIn(origin, i, dids));

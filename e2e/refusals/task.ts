@@ -7,20 +7,19 @@ import type { Person } from '../testApp';
 export type About = { friend: Person; group: string };
 
 export type Task = {
-  /** Brings the app into the state that the task needs, before anything is refused. Starts from the list of chats. */
+  /** Prepares the app for the user action that is tested next. At first, the list of chats is open, and the app can use everything. */
   prepare?(page: Page, about: About): Promise<unknown>;
-  /** Does all steps of the task, up to the last click. */
   act(page: Page, about: About): Promise<unknown>;
-  /** Ends a call or meeting that the task has started, after the test has checked the screen. */
+  /** Ends the call or meeting that the tested user action has started. */
   end?(page: Page, about: About): Promise<unknown>;
   /** The words with which the screen reports success. */
   done?: string;
-  /** What the task needs, and the test refuses. `refusal` is the text that the screen must then show. */
+  /** `without` names what the app cannot use during the test, such as space on the disk. The screen must then show the text `refusal`. */
   without: string;
   refusal: string;
   /**
-   * Checks after a reload whether the task has really succeeded. Called if the screen reports success although something was refused.
-   * Without this function, the test believes the screen.
+   * Checks after a reload whether the user action has really succeeded. Called if the screen reports success although the app could not use
+   * something. Without this function, the test believes the screen.
    */
   isDone?(page: Page): Promise<boolean>;
 };

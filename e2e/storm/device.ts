@@ -10,7 +10,7 @@ export type Row = {
   id: number;
   /** The message's text. A photo has its file name here. */
   text: string;
-  /** The text after the last edit. */
+  /** The message's text after the last edit. */
   edit: string;
   by: Did;
   isMine: boolean;

@@ -30,7 +30,7 @@ export type StormOptions = { browser: Browser; seed: number; forMs: number; log(
  */
 const PHOTO_MAY_SHOW_AS_READ_EARLY_BY_MS = 10_000;
 
-/** Returns what went wrong, as sentences. An empty list means success. */
+/** Runs the test, and returns what went wrong, as sentences. An empty list means success. */
 export async function storm({ browser, seed, forMs, log: write }: StormOptions): Promise<string[]> {
   const began = Date.now();
   const log = (line: string) => write(`${((Date.now() - began) / 1000).toFixed(2).padStart(7)} ${line}`);

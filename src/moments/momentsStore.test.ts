@@ -305,7 +305,8 @@ test('two comments with the same id by different authors are kept apart', async 
   await receive({ action: 'del_comment', postId: own.id, commentId: 'c', at: T }, CAL);
   expect(texts()).toEqual(['hers']);
 
-  // The author of a post can delete any comment under it. Their device also sends who wrote the comment.
+  // The author of a post can delete any comment under it. The deletion names the comment's writer, because two comments can have the same
+  // id.
   const hers = post('p', {
     comments: [ME, CAL].map((by) => ({ id: 'c', text: by, authorDid: by, authorName: '', createdAt: T })),
   });

@@ -33,7 +33,7 @@ type Deps = App & {
 const hasLike = ({ likes }: MomentPost, did: Did) => likes.some((one) => sameDid(one.did, did));
 
 export function createPassOn({ store, services, outbox, friends, now }: Deps) {
-  /** Posts with new likes or comments that wait to be passed on. In this list, each post still lacks them. */
+  /** Copies of the user's posts from before they got new likes or comments. The new ones have yet to be sent to the other friends. */
   let before: readonly MomentPost[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
   let lastAt = Number.NEGATIVE_INFINITY;
@@ -99,7 +99,7 @@ export function createPassOn({ store, services, outbox, friends, now }: Deps) {
       services.deliveryQueue.charge(by, to.length * ESTIMATED_TIME_TO_SEND_DELETION_PER_RECIPIENT_MS);
     },
 
-    /** Collects a friend's new like or comment, to pass it on later. `posts` are the posts without it. */
+    /** Collects a friend's new like or comment, to send it to the other friends later. `posts` is the feed without it. */
     said(event: MomentsEvent, posts: readonly MomentPost[]): void {
       if (event.action !== 'comment' && !(event.action === 'like' && event.liked)) return;
       const post = findPost(posts, { id: event.postId, authorDid: me() });

@@ -96,7 +96,7 @@ export function createStoredFeed({ read, write }: Pick<LocalRecords, 'read' | 'w
     [MOMENTS_POSTS_STORAGE_KEY]: null,
     [MOMENTS_NOTICES_STORAGE_KEY]: null,
   };
-  /** The ids of the latest changes that are contained in the stored posts, and of those in the stored notices. */
+  /** For the stored posts and for the stored notices, the ids of the latest changes that they contain. */
   const known: Record<keyof typeof texts, readonly string[]> = {
     [MOMENTS_POSTS_STORAGE_KEY]: [],
     [MOMENTS_NOTICES_STORAGE_KEY]: [],

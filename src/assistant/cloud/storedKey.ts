@@ -86,7 +86,8 @@ export function createStoredKey(kv: Kv, retired: Retired = buildSettings) {
     },
 
     async setApiKey(key: string): Promise<void> {
-      // Delete retired API keys before the new key is stored. Otherwise the new key could be deleted as well.
+      // Delete retired API keys before the new key is stored. Otherwise the new key could be deleted, too, because it may begin like a
+      // retired one.
       await runLegacyKeyCleanup();
       if (!key.trim()) return clearApiKey();
       try {
