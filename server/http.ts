@@ -339,7 +339,9 @@ export function createHttp(deps: Deps) {
 
   return {
     handle,
-    /** Call this for each new connection, before anything is read from it. */
+    /**
+     * Call this for each new connection, before anything is read from it. If its address has too many connections, this closes one of them.
+     */
     greet(socket: Socket) {
       const address = remoteAddressOf(socket);
       if (floods.isSpent(address)) return void socket.destroy();
