@@ -462,7 +462,10 @@ export function createMailbox(deps: Deps): OwnMailbox {
   };
 }
 
-/** Nearly all envelopes need this JSON text in the database, so it is not encoded each time. */
+/**
+ * What the gateway needs to know to send a push notification, as JSON text. It is the same for nearly all envelopes, so it is not encoded
+ * each time.
+ */
 const USUAL_PUSH_DETAILS_JSON = '{"tellSender":true}';
 const wakeText = ({ sender: _, ...wake }: Wake) =>
   wake.tellSender && !wake.group && !wake.call && !wake.isRequest ? USUAL_PUSH_DETAILS_JSON : JSON.stringify(wake);

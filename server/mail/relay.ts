@@ -25,7 +25,7 @@ const ENVELOPE_TYPES: Record<RelayEnvelope['type'], true> = {
  */
 const MAX_RECIPIENTS_PER_ENVELOPE = 250;
 /** For the sender's rate limit, a group message counts as one frame, and as one more for each ten recipients. */
-const RECIPIENTS_PER_EXTRA_FRAME_IN_RATE_LIMIT = 10;
+const RECIPIENTS_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT = 10;
 /** An envelope that the gateway already has costs the sender less: this share of one frame is given back to the sender's rate limit. */
 const RATE_LIMIT_REFUND_FOR_DUPLICATE_ENVELOPE = 0.9;
 /**
@@ -209,7 +209,7 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
 
     const costFor = (readers: number) =>
       Math.max(0, readers - 1) *
-      (1 / RECIPIENTS_PER_EXTRA_FRAME_IN_RATE_LIMIT + text.length / BYTES_PER_EXTRA_FRAME_IN_RATE_LIMIT);
+      (1 / RECIPIENTS_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT + text.length / BYTES_PER_EXTRA_FRAME_IN_RATE_LIMIT);
     const spent = recipients.length > 1 ? from.spend(costFor(recipients.length)) : 0;
 
     function fail(error: unknown) {

@@ -197,8 +197,8 @@ test('after random changes by five people, each of them sees of the others’ pr
         peers = seen.peers;
         return sorted(seen.presence!);
       };
-      // After a person has changed their presence, it takes the gateway a moment to update what others see. So this requests the viewer's
-      // list again until it is right.
+      // After a person has changed their presence settings, it takes the gateway a moment to update what others see. So this requests the
+      // viewer's list again until it is right.
       await expect.poll(look, { message: what, interval: 5 }).toEqual(sorted(expected));
       for (const event of viewer.client.events.slice(viewer.heard)) {
         if (event.event === 'PEER_ONLINE') viewer.online.add(event.did);

@@ -45,7 +45,7 @@ const MAX_ROWS_PER_PRESENCE_DATABASE_QUERY = 10_000;
 const MEMORY_PER_PRESENCE_LIST_ENTRY_BYTES = 150;
 const MAX_PRESENCE_LIST_ENTRIES_IN_MEMORY =
   getHeapStatistics().heap_size_limit / 4 / MEMORY_PER_PRESENCE_LIST_ENTRY_BYTES;
-/** One update handles at most this many people who have connected, disconnected, or changed who may see them online. */
+/** One update of presence handles at most this many people who have connected, disconnected, or changed who may see them online. */
 const MAX_PRESENCE_CHANGES_PER_BATCH = 25;
 /**
  * When other gateways report that people came or went, this gateway waits this long for further reports, and then handles all of them

@@ -96,8 +96,8 @@ export function createSights({ now, tell }: Deps) {
         }
       for (const [did, sees] of sights) {
         const person = people.get(did);
-        // If the app has no list yet, it has just requested one, and gets it as the answer. So no events are sent about the people in this
-        // first list.
+        // If the app has no list of online people yet, it has just requested one, and gets it as the answer. So no events are sent about
+        // the people in this first list.
         if (person?.sees)
           for (const other of [...person.sees.keys(), ...sees.keys()]) show(person, other, sees.get(other));
         else if (person) person.sees = sees;
@@ -115,7 +115,7 @@ export function createSights({ now, tell }: Deps) {
       }
     },
 
-    /** Applies a row of the database, which says how the presence of one person appears to another. */
+    /** Updates what a person sees of another person's presence, as a row of the database says. */
     appear(row: Row, told: Told) {
       const viewer = people.get(row.viewer);
       if (!viewer?.sees) return;
@@ -130,8 +130,8 @@ export function createSights({ now, tell }: Deps) {
     /** Returns the event that tells a person who is online, as JSON text, and the number of people in it. */
     listFor(did: Did): { text: string; length: number } {
       const sees = people.get(did)?.sees ?? new Map<Did, Sight>();
-      // This JSON text is put together by hand, because every app requests it every few seconds, and `JSON.stringify` would take twice as
-      // long.
+      // The answer that says who is online is put together as text, because every app requests it every few seconds, and `JSON.stringify`
+      // would take twice as long.
       let peers = '';
       let presence = '';
       for (const [other, sight] of sees) {

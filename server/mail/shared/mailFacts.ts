@@ -34,9 +34,9 @@ export async function friendsAmong(query: Query, pairs: readonly string[]): Prom
 }
 
 /**
- * Answers the questions that the rules for full mailboxes ask, such as whether a sender is a friend. If an answer has not been read from the database
- * yet, it is "no" or an empty list at first, and `lookUp` reads all missing answers with a few queries. Then the rules have to be applied
- * again.
+ * Answers the questions that the rules for full mailboxes ask, such as whether a sender is a friend. If an answer has not been read from
+ * the database yet, it is "no" or an empty list at first, and `lookUp` reads all missing answers with a few queries. Then the rules have to
+ * be applied again.
  */
 export function createFacts(query: Query) {
   type Row = { letter: number; size: number; quiet: number; strange: number };
