@@ -49,7 +49,7 @@ test('thousands of messages from strangers to one phone need few database querie
   expect(pushed.filter(({ isFriend }) => isFriend).map(({ did }) => did)).toEqual([didOf('b'), didOf('c')]);
   // The friend causes 2 push notifications, and the strangers cause 50. For all other messages, the gateway notes that none is needed.
   expect(woken + pushed.length).toBe(5_002);
-  // Strangers have used up their limit for this phone, so their further messages do not wake it.
+  // Strangers have used up their limit for this phone, so their further messages cause no push notifications.
   for (let i = 0; i < 100; i++) await write(`${i}`, 'b', count);
   expect(pushed).toHaveLength(52);
 });
@@ -64,7 +64,7 @@ test('if the disk is too full to note that a push notification was sent, other p
   const full = () => {
     throw new Error('database or disk is full');
   };
-  // More strangers write than may wake one phone, so the messages of the last ones cause no push notification.
+  // More strangers write to this phone than can cause push notifications, so the last messages cause none.
   await Promise.all(Array.from({ length: 60 }, (_, i) => write(`${i}`, 'b', full)));
   await write('a', 'c', full);
   expect([pushed.at(-1), new Set(reported)]).toEqual([didOf('c'), new Set(['Error: database or disk is full'])]);

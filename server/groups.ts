@@ -230,7 +230,7 @@ export function createGroups(deps: Deps) {
     taken_at,
   });
 
-  /** Handles the group frames of one person one after the other, so that a flood of them does not delay other people. */
+  /** Handles the frames of one person about groups one after the other, so that a flood of them does not delay other people. */
   const inOrderOfSender =
     (handle: (connection: Connection, data: Fields) => Promise<void>) => (connection: Connection, data: Fields) =>
       inTurnOf(connection.did, () => handle(connection, data));

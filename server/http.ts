@@ -218,7 +218,7 @@ export function createHttp(deps: Deps) {
     if (!body.ok) return body.why;
     if (!reads) await turn();
     const bearer = bearerOf(request.headers.authorization);
-    // What this person stores will count for the limits of the address from which the request came.
+    // From now on, what this person stores counts for the limits of the address from which the request came.
     if (bearer) sources.met(bearer, address);
     const ask: Ask = {
       name: decodeURIComponent(pathname.slice(slash)),

@@ -1,6 +1,6 @@
 /**
- * Wakes people whose app does not confirm the envelopes that were sent to it. Each of these envelopes is watched: if no app confirms it,
- * and none has shown for some seconds that it is running, the person gets a push notification.
+ * Sends push notifications to people whose app does not confirm the envelopes that were sent to it. Each of these envelopes is watched: if
+ * no app confirms it, and none has shown for some seconds that it is running, the person gets a push notification.
  */
 import type { Did } from '../../src/foundation/records';
 import type { Alerts } from '../alerts';

@@ -198,8 +198,8 @@ export function createCarefulFiling(deps: Deps) {
         const takenAt = known.get(mark) ?? entries.get(mark)?.acceptedAt;
         const place = placeOf(people.get(recipient)!);
         const isThere = place !== 'away';
-        // The envelope is in the database with exactly this time, so it is no duplicate. The first attempt to store it has succeeded, and
-        // only the answer was lost.
+        // The stored envelope has the time of the last attempt to store it, so it is no duplicate. That attempt has succeeded, and only the
+        // database's answer was lost.
         if (isAgain && takenAt === cameAt && !entries.has(mark)) {
           found.add(recipient);
           return [recipient, { stored: true, dropped: 0, place: isThere ? 'elsewhere' : 'away', n: 0 }];

@@ -1,4 +1,4 @@
-/** Makes sure that an envelope wakes its reader only once, although each of several gateways could send the push notification. */
+/** Makes sure that an envelope causes only one push notification to its reader, although each of several gateways could send it. */
 import type { Did } from '../../../src/foundation/records';
 import type { Chores } from '../../chores';
 import type { Clock } from '../../clock';
