@@ -63,8 +63,8 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
 
   async function refreshUsage() {
     const dids = JSON.stringify([...changedInDatabase]);
-    // The set of people is cleared before the query. So if somebody's stored data changes while the query runs, its size is read again the
-    // next time.
+    // People are removed from `changedInDatabase` before the query. So if a person's stored data changes while the query runs, its size is
+    // read again the next time.
     changedInDatabase.clear();
     await addUp();
     const sums = 'SELECT did, bytes FROM text_usage WHERE did IN (SELECT value FROM json_each(?))';

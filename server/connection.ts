@@ -87,8 +87,8 @@ export type FrameHandlers = {
 export type ReceivedFrame = { did: Did | undefined; action: string; data: Fields };
 
 /**
- * A frame with this many bytes counts as two frames for the client's rate limit, one with twice as many as three. Bytes that are forwarded
- * to others count in the same way.
+ * A frame with this many bytes counts as two frames for the client's rate limit, and a frame with twice as many bytes counts as three.
+ * Bytes that are forwarded to others count in the same way.
  */
 export const BYTES_PER_EXTRA_FRAME_IN_RATE_LIMIT = 65_536;
 /** All clients at one address together may send ten times as many frames as a single connection. */
@@ -104,13 +104,11 @@ export type SocketState = {
   openedAt: number;
   missedPongs: number;
   stream: Pick<Socket, 'bytesRead'>;
-  /**
-   * `bytesRead`: the value of `stream.bytesRead` when the connection was last checked for silence. `isHeard`: a complete frame or a pong
-   * has arrived since.
-   */
+  /** The value of `stream.bytesRead` when the connection was last checked for silence. */
   bytesRead: number;
+  /** Whether a complete frame or a pong has arrived since the last check for silence. */
   isHeard: boolean;
-  /** When the check for silence last found that the client had sent a complete frame or a pong. */
+  /** The time of the last check for silence that found a complete frame or a pong of the client. */
   heardAt: number;
   cut(): void;
 };
@@ -367,8 +365,8 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
    * may have used the same connection to upload a photo before.
    */
   const readBefore = state.stream.bytesRead;
-  // The listener that reads frames from the stream was added earlier, so it runs before this one. So `isFinished` already says whether
-  // these bytes completed a frame.
+  // The listener that reads frames from the stream was added earlier, so it has already handled these bytes. If they completed a frame,
+  // `isFinished` is true now.
   stream.on('data', (chunk: Buffer) => {
     if (!isFinished) unfinished.add(chunk.length);
     isFinished = false;

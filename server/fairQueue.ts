@@ -16,7 +16,7 @@ export function createFairQueue<T>() {
   let turns = lanes.entries();
   return {
     isEmpty: () => !lanes.size,
-    /** The number of different names in the queue. */
+    /** How many different names the waiting entries have. */
     count: () => lanes.size,
     add(name: string, one: T) {
       const lane = lanes.get(name);

@@ -172,7 +172,7 @@ test('only its owner can read and replace a backup', async () => {
   }
 });
 
-test('a large JSON object is shortened in the same way, however it is split into chunks', () => {
+test('long texts in an uploaded JSON object are shortened in the same way, however the upload is split into chunks', () => {
   const text = JSON.stringify({ a: 'x"\\', did: 'd', long: 'y'.repeat(5_000), n: [1, { é: '€' }], end: '\\' });
   for (const size of [1, 2, 3, 7, 100, 10_000]) {
     const outline = createOutline();

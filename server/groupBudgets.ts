@@ -24,8 +24,8 @@ const FORBIDDEN_GROUP_CHANGE_COUNTS_AS_CHANGES = 20;
 const SHARE_OF_GROUP_CHANGE_LIMIT_REGAINED_DAILY = 1 / 4;
 const DAY_MS = 86_400_000;
 /**
- * The limit for changes that remove a member is this many times as high. So an admin who has used up the usual budget can still remove an
- * attacker.
+ * For changes that remove a member, the usual limit is multiplied by this number. So an admin who has used up the usual limit can still
+ * remove an attacker.
  */
 const GROUP_CHANGE_LIMIT_FACTOR_FOR_MEMBER_REMOVALS = 2;
 

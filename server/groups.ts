@@ -57,13 +57,13 @@ const MAX_CACHED_GROUPS = 2_000;
  * All others get this commit when their app asks for the group's log.
  */
 const MAX_FORMER_MEMBERS_REMEMBERED_PER_GROUP = 1_000;
-/** A commit gets its date before it is written. After this time at the latest, other gateways can read it in the database. */
+/** How long it takes at most from the date of a commit until other gateways can read this commit in the database. */
 const MAX_TIME_TO_STORE_GROUP_COMMIT_MS = 10_000;
 /**
  * The field `term` in frames with commits. It says to which numbering a commit belongs. There is only one, because a single database
  * numbers all commits.
  */
-const GROUP_COMMIT_NUMBERING_ID = 1;
+const TERM_FIELD_VALUE_IN_GROUP_COMMITS = 1;
 
 type CommitRow = { seq: number; sender: Did; taken_at: number; payload_hex: string };
 
@@ -121,7 +121,7 @@ export function createGroups(deps: Deps) {
   const { store, siblings, disk, allowances, sources, nextRound, sockets, now, report } = deps;
   const budgets = createGroupBudgets(deps);
   const logs = new Map<GroupId, LoggedGroup>();
-  /** For each group, the people who left it or were removed last, in order. */
+  /** For each group, the people who left it or were removed last, in the order in which this happened. */
   const leavers = new Map<GroupId, Set<Did>>();
   /** For each group, the last commit that was sent to the members who are connected to this gateway, and when the gateway accepted it. */
   const lastSent = new Map<GroupId, { seq: number; at: number }>();
@@ -224,13 +224,13 @@ export function createGroups(deps: Deps) {
   const toFrame = (groupId: GroupId, { seq, sender, taken_at, payload_hex }: CommitRow): GroupCommit => ({
     group_id: groupId,
     seq,
-    term: GROUP_COMMIT_NUMBERING_ID,
+    term: TERM_FIELD_VALUE_IN_GROUP_COMMITS,
     sender_did: sender,
     payload_hex,
     taken_at,
   });
 
-  /** Handles the group frames of one person one after the other, so that a flood of them does not delay other people. */
+  /** Handles the frames of one person about groups one after the other, so that a flood of them does not delay other people. */
   const inOrderOfSender =
     (handle: (connection: Connection, data: Fields) => Promise<void>) => (connection: Connection, data: Fields) =>
       inTurnOf(connection.did, () => handle(connection, data));
@@ -260,8 +260,8 @@ export function createGroups(deps: Deps) {
       // If the database has lost commits, members hand them in again, even those of other members. If such a commit changes nothing, the
       // log already has it.
       if (maker !== did && log.record === before.record) return;
-      // Some kinds of changes are new. Older apps stop reading a group's log when they find a kind that they do not know. So the gateway
-      // stores such a change only if its author has the right to make it.
+      // Older apps stop reading a group's log when they find a kind of change that they do not know. So members without the right to make
+      // such a change must not be able to add it to the log.
       if (typeof verdict === 'string' && VERSION_NEEDED[claim.change.kind] > 1)
         // If the author has used this commit's number before, the commit has arrived twice, or another device of the author was faster. In
         // both cases the author has the right to make the change, so it is not refused.

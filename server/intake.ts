@@ -65,7 +65,7 @@ export function createIntake(breadthOf: (network: Network) => number = ({ times 
         },
         /** Call this when some of the bytes that have arrived were handled, and no longer use memory. */
         less,
-        /** Call this when the whole request or frame was handled. */
+        /** Call this when the whole request or frame was handled, and no longer uses memory. */
         end,
       };
     },

@@ -6,10 +6,13 @@ const MB = 1024 * 1024;
 
 type MemoryLimit = {
   countsFor: 'account' | 'address' | 'connection' | 'everybody';
-  /** The limit for one account, address or connection; `countsFor` says which of these. `most` counts entries, `bytes` counts bytes. */
+  /**
+   * The limit for one account, address or connection; `countsFor` says for which of these. `most` limits the number of entries, `bytes`
+   * their size.
+   */
   most?: number;
   bytes?: number;
-  /** The limit for all accounts, addresses or connections together. `mostOfAll` counts entries, `bytesOfAll` counts bytes. */
+  /** The limit for all accounts, addresses or connections together. `mostOfAll` limits the number of entries, `bytesOfAll` their size. */
   mostOfAll?: number;
   bytesOfAll?: number;
   atLimit: string;
@@ -51,7 +54,7 @@ export const memoryLimits = {
    */
   namedEarly: { countsFor: 'connection', most: 5_000, atLimit: 'the others are sent again, and the app drops them' },
 
-  /** Envelopes that were sent to connected people. If no app confirms one, the gateway wakes the person. */
+  /** Unconfirmed envelopes that were sent to connected people. If no app confirms one, the person gets a push notification. */
   watchedLetters: { countsFor: 'account', most: 1_000, atLimit: 'nobody is woken for the others' },
 
   /** Phones to which a push notification about a message is being sent. One message may wake 250 people with ten phones each. */

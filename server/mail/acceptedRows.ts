@@ -68,7 +68,9 @@ export function createAcceptedRows(
   });
 
   return {
-    /** The number that is written into the rows for envelopes from this network. It is 0 unless the network floods the gateway. */
+    /**
+     * Returns the number that marks the envelopes of this network in the table `accepted`. It is 0 unless the network floods the gateway.
+     */
     sourceOf: (network: string): number => floods.get(network)?.source ?? 0,
     /** Counts new rows of the table `accepted` for envelopes from this network. */
     add(network: string, deliveries: number): void {

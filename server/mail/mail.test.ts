@@ -76,7 +76,7 @@ test('a group message that reached only some members before a crash has the same
   expect(times).toEqual([0, 0, expect.closeTo(600_000, -5)]);
 });
 
-test('an envelope that is sent again within a day is not delivered twice, also after a restart, but a copy for another person arrives', async () => {
+test('an envelope that is sent again within a day is not delivered twice, also after a restart, but the same envelope to another person arrives', async () => {
   const dataDir = temporaryFolder();
   let gateway = await runGateway({ dataDir });
   let ann = await connectTestClient(gateway.origin);

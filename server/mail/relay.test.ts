@@ -54,8 +54,8 @@ test('a group message that is sent again counts towards its sender’s rate limi
   await done;
   expect(Math.round(spent)).toBe(10);
 
-  // The sender has used up the rate limit. Then a group message counts as one frame, however many recipients it has. So only this one frame
-  // can be given back when the message turns out to be a duplicate.
+  // If the sender has already used up the rate limit, a group message counts as one frame, however many recipients it has. So only this one
+  // frame can be given back when the message turns out to be a duplicate.
   most = 0;
   const again = relay.RelayFanout(connection as never, { envelope, recipients });
   answer(recipients.map((did) => [did, { takenAt: 1 }]));

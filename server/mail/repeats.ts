@@ -27,7 +27,7 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
    * envelopes are forgotten.
    */
   let recent: number[] = [];
-  /** Fingerprints that have not been written to the database yet, for each number that `acceptedRows` has given to a network. */
+  /** Fingerprints that have not been written to the database yet. The keys are the numbers by which `acceptedRows` marks networks. */
   let unwritten = new Map<number, string[]>();
 
   const nextStored = sqlite.read<{ n: number; at: number; source: number; marks: string }>(
@@ -36,7 +36,8 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
   for (let last: number | undefined = 0; last !== undefined; ) {
     const rows = nextStored.all(last, clock.earliest() - DAY_MS);
     last = rows.at(-1)?.n;
-    // The rows do not say from which network an envelope came. They only have a number for each network that floods the gateway.
+    // A row does not say from which network its envelopes came. `source` is a random number for a network that floods the gateway, and 0
+    // for all others.
     for (const { at, source, marks } of rows)
       for (const mark of marks.split(' ')) accepted.add(source ? `flood ${source}` : null, mark, at);
   }

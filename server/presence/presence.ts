@@ -39,13 +39,13 @@ const SENT_PRESENCE_ENTRIES_RATE_LIMITED_AS_ONE_FRAME = 200;
 const MAX_PEOPLE_PER_PRESENCE_DATABASE_QUERY = 50;
 const MAX_ROWS_PER_PRESENCE_DATABASE_QUERY = 10_000;
 /**
- * For each connected person, the gateway keeps in memory whom they see. All these lists together may use a quarter of the memory. An entry
- * uses this many bytes.
+ * For each connected person, the gateway keeps a list of the people whose presence they can see. All these lists together may use a quarter
+ * of the memory. One entry uses this many bytes.
  */
 const MEMORY_PER_PRESENCE_LIST_ENTRY_BYTES = 150;
 const MAX_PRESENCE_LIST_ENTRIES_IN_MEMORY =
   getHeapStatistics().heap_size_limit / 4 / MEMORY_PER_PRESENCE_LIST_ENTRY_BYTES;
-/** How many people who have connected, disconnected or changed their lists are handled in one update. */
+/** One update of presence handles at most this many people who have connected, disconnected, or changed who may see them online. */
 const MAX_PRESENCE_CHANGES_PER_BATCH = 25;
 /**
  * When other gateways report that people came or went, this gateway waits this long for further reports, and then handles all of them
@@ -68,17 +68,15 @@ const PRESENCE_MODES: readonly unknown[] = ['mutual', 'fuzzy', 'hidden'] satisfi
 
 /** What has changed about a person since the last update of who sees whom online. */
 type Change = {
-  /**
-   * The person has connected, disconnected or changed a list. `isOurs`: at this gateway. `isHeard`: at another gateway, which has reported
-   * it.
-   */
+  /** The person has connected to this gateway or disconnected from it, or has changed here who may see them online. */
   isOurs: boolean;
+  /** Another gateway has reported that the person has connected, disconnected, or changed who may see them online. */
   isHeard: boolean;
   /** Some people are no longer allowed to see whether this person is online. */
   isNarrower: boolean;
   /** The person has just gone offline: the last connection that made them visible has ended. */
   hasLeft: boolean;
-  /** The person is connected to this gateway, which has to look up again whom they can see. */
+  /** True if the gateway has to look up again whose presence this person can see. */
   looks: boolean;
 };
 const NO_CHANGE: Change = { isOurs: false, isHeard: false, isNarrower: false, hasLeft: false, looks: false };
@@ -192,8 +190,8 @@ export function createPresence(deps: Deps) {
         const person = people.get(did);
         const { isOurs, isNarrower } = current.get(did)!;
         if (!isOurs || !person?.shown.size || person.mode === 'fuzzy') continue;
-        // Friends in the mode "mutual" see each other. So the list of friends that this person sees also says who sees this person, and no
-        // further query is needed.
+        // In the mode "mutual", two friends always see each other's presence. So the friends whose presence this person sees also see that
+        // of this person, and no further query is needed.
         isSeenByFriends.add(did);
         sights.showTo(friends, did, told);
         if (isNarrower) sights.hide(did, friends, told);
@@ -268,7 +266,7 @@ export function createPresence(deps: Deps) {
         (allowed.size + friends.size) / SENT_PRESENCE_ENTRIES_RATE_LIMITED_AS_ONE_FRAME,
     );
     await lists.write(did, mode, change);
-    // False if the person has disconnected while the lists were being written.
+    // False if the person has disconnected while their list of friends was being written.
     const isHere = sockets().named(connection.name) !== undefined;
     const isLate = mode === 'fuzzy' && !people.get(did)?.shown.size && arrivals.add(connection, change.lastSeen);
     if (!isHere) arrivals.left(connection);
@@ -318,8 +316,8 @@ export function createPresence(deps: Deps) {
     };
     const allowed = read(mode === 'hidden' ? [] : allow, new Set());
     const others = read(friends, allowed);
-    // Only a few people's lists are written at the same time. Each person's own lists are written one after the other, so that somebody who
-    // changes them again and again does not keep all others waiting.
+    // Only a few people's lists of friends are written at the same time. Each person's own changes are written one after the other, so that
+    // somebody who changes their list again and again does not keep all others waiting.
     const written = inTurnOf(did, () =>
       withWriteSlot(did, () => write(connection, mode as PresenceMode, allowed, others)),
     );
@@ -358,8 +356,8 @@ export function createPresence(deps: Deps) {
     isCollecting = true;
     for (const entry of text.split(' ')) {
       const did = entry.replace(/^-/, '') as Did;
-      // If this person is also connected to this gateway, it has to look up again whom they see. They may have changed that on their other
-      // device.
+      // If this person is also connected to this gateway, it has to look up again whose presence they can see. They may have changed their
+      // presence settings on their other device.
       note(did, { isHeard: true, isNarrower: did !== entry, looks: people.get(did)?.sees !== undefined });
     }
   });
@@ -403,8 +401,8 @@ export function createPresence(deps: Deps) {
     if (changes.size) settleLater();
   });
 
-  // If thousands of accounts are all friends of each other, the lists of whom they see could fill the memory. Then people from the network
-  // with the longest lists are disconnected.
+  // If thousands of accounts are all friends of each other, the lists of whose presence they see could fill the memory. Then people from
+  // the network with the longest lists are disconnected.
   chores.every(1_000, () =>
     cutHeaviest([...people.values()], MAX_PRESENCE_LIST_ENTRIES_IN_MEMORY, {
       amountOf: ({ sees }) => sees?.size ?? 0,
