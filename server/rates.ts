@@ -51,8 +51,8 @@ export function createSharedPaces(perSecond: number, now: () => number) {
           for (const { crowd } of crowds) crowd.pace.take(cost);
         },
         /**
-         * How many frames the clients in the same network have sent lately. A client belongs to several networks of different sizes. The
-         * number of each network is divided by how many times as high its limit is, and the highest result counts.
+         * Returns how many frames the clients in the same network have sent lately. If a network's limit is ten times as high as that of
+         * one address, a tenth of its frames is counted. A client belongs to several networks; the one with the highest result counts.
          */
         taken() {
           let most = 0;
@@ -103,8 +103,8 @@ export function createQuota(most: number, windowMs: number, now: () => number) {
     /** Returns how many requests were counted for `key` in its present time window, and when the window began. */
     countedFor: (key: string): Counted => ({ ...(current(key) ?? { count: 0, since: now() }) }),
     /**
-     * Subtracts `count` requests that no longer count. `since` is when the first of them was made. If the time window of `key` began later
-     * than that, it does not contain all of these requests, and nothing is subtracted.
+     * Subtracts `count` requests from those that were counted for `key`. `since`: when the first of them was made. If the time window of
+     * `key` began later, it does not contain all of them, and nothing is subtracted.
      */
     takeBack(key: string, { count, since }: Counted) {
       const entry = current(key);
@@ -168,8 +168,8 @@ export function createTally() {
     },
     sumOf: ({ name }: Network) => sums.get(name) ?? 0,
     /**
-     * The total that was counted for a network, divided by how many times as high its limits are as those of one address. So networks of
-     * different sizes can be compared.
+     * Returns a network's sum in a form that can be compared with that of a single address: a tenth of it if the network's limits are ten
+     * times as high.
      */
     shareOf: ({ name, times }: Network) => (sums.get(name) ?? 0) / times,
     clear: () => sums.clear(),

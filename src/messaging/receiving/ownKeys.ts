@@ -24,7 +24,10 @@ const REPLACE_USED_PREKEYS_AFTER_MS = 1_000;
 const CHECK_OWN_PUBLIC_KEYS_AT_GATEWAY_TIMEOUT_MS = 4_000;
 
 const PUBLISHED_BUNDLES_KEY: LocalKey = 'halvex_published_keys_v1';
-/** How many published key bundles are remembered. One is not enough, because the gateway may never have received the latest ones. */
+/**
+ * How many of its published key bundles this device remembers, to recognise them at the gateway. One is not enough, because the gateway may
+ * never have received the latest ones.
+ */
 const MAX_REMEMBERED_OWN_PUBLISHED_KEY_BUNDLES = 8;
 
 /**

@@ -112,8 +112,8 @@ export function createResending({ store, services, now, update }: Deps) {
   /** Adds a signal to the end of the outbox. */
   function addSignalLast(entries: Entries, did: Did, id: MessageId, text: string) {
     const createdAt = Math.max(now(), ...Object.values(entries).map((entry) => entry.createdAt + 1));
-    // If the outbox already has a signal with this id, keep `sessions`, which counts the reader's new sessions. The signal may be being
-    // encrypted right now, and the number shows that this was for an old session.
+    // `sessions` counts how many new sessions the reader has begun. Keep it if the outbox already has this signal: if the signal is just
+    // being encrypted, the number shows that this is for an old session.
     const { sessions } = entries[id] ?? {};
     const common = { conversationId: did, isGroup: false, attempts: 0, state: { name: 'written' } } as const;
     entries[id] = { ...common, id, createdAt, sessions, text, notify: false };
