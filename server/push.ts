@@ -43,7 +43,7 @@ type Outgoing = { did: Did; body: PushBody; topic: string; letter?: number; send
 const DAY_MS = 86_400_000;
 /** Push services keep a push notification for no longer than 28 days. */
 const MAX_PUSH_LIFETIME_DAYS = 28;
-/** How many characters the keys of a subscription may have. The keys that browsers create have up to 87. */
+/** How many characters the keys of a push subscription may have. The keys that browsers create have up to 87. */
 const MAX_PUSH_SUBSCRIPTION_KEY_LENGTH = 100;
 /**
  * How much of a push service's answer is read. Only the status of the answer matters. Without limits, a push service that never ends its

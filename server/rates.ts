@@ -79,7 +79,7 @@ export function createQuota(most: number, windowMs: number, now: () => number) {
   let sweepAt = 1_000;
   const current = (key: string) => {
     const entry = counts.get(key);
-    // A time window that began in the future has ended, too: it means that the clock was set back.
+    // If a time window seems to begin in the future, the clock was set back. Then the window counts as ended.
     return entry && Math.abs(now() - entry.since) < windowMs ? entry : undefined;
   };
   const isSpent = (key: string, times = 1) => (current(key)?.count ?? 0) >= most * times;

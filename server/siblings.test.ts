@@ -134,8 +134,8 @@ testWithPostgres(
     say(old, 'is anybody there?');
     await old.receipt();
     const long = 'ä €'.repeat(2_500);
-    // The second gateway may not know yet that the old device uses this code, and then the signal is lost. So the new device repeats it
-    // until it arrives.
+    // The second gateway may not know yet that the old device uses the same code, and then it drops the new device's signal. So the new
+    // device repeats the signal until it arrives.
     const isHeard = async () => {
       say(fresh, long);
       await fresh.receipt();

@@ -65,7 +65,7 @@ export function createTurns(flush: () => void) {
   let mayGoOn = false;
   let isPlanned = false;
   let isOver = false;
-  /** Whether a frame of a client that sends few was handled since the last check. Then a pause of the queue is useful. */
+  /** Whether other clients have connected or sent frames since the last check. Only then does a pause of the queue help anybody. */
   let hasOthers = false;
   /** For how many more rounds of the event loop the queue has to pause because of a new connection. */
   let freeRounds = 0;

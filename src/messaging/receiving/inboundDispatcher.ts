@@ -191,8 +191,8 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     const { delivery, senderDid, fromMe, relayedAt } = arrival;
     if (isDuplicateCryptoError(error)) return settle.add(arrival);
     warn('decrypt message failed', error);
-    // Count the envelope among the undecrypted ones now, and not at the end of this function: the new session that is awaited below may
-    // have to wait until the user touches this device.
+    // Count the envelope among the undecrypted ones before waiting for a new session, because that may take until the user touches this
+    // device.
     const standing = standingOf(store.get(), senderDid);
     services.undecryptedEnvelopes.add(standing === 'friend' ? senderDid : standing, delivery);
     // If another device of the user is connected, that device receives the envelope too. So receipts need not wait until this device can

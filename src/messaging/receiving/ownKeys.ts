@@ -74,7 +74,7 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
     publishedRecord.write([hash, ...(others as string[])].slice(0, MAX_REMEMBERED_OWN_PUBLISHED_KEY_BUNDLES));
   }
 
-  /** Whether this device has checked on this connection whose keys are at the gateway. */
+  /** Whether this device has asked since the last login whose keys are at the gateway. */
   let isLookedUp = false;
   /**
    * The key bundle at the gateway, if it belongs to this device. It can be used for weeks, even after other people have used some of its

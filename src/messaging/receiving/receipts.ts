@@ -256,9 +256,9 @@ export function createReceipts({ store, services, now }: Deps) {
     read: (peerDid: Did, upTo: MessageId, groupId?: GroupId): void => readAll(new Map([[peerDid, upTo]]), groupId),
 
     /**
-     * Called when the user has read messages in another tab. That tab has stored which receipt is due. But if the messages arrived late,
-     * after the user had read newer ones, that tab may not have known that they need a new receipt, because changes of local storage reach
-     * other tabs with a delay. So this function checks that again.
+     * Called when the user has read messages in another tab. That tab notes which receipts are due. But it may miss that a message which
+     * arrived after newer ones were read needs a new receipt, because changes of local storage reach other tabs with a delay. So this
+     * function checks that again.
      */
     readElsewhere(upToByDid: ReadonlyMap<Did, MessageId>, groupId?: GroupId): void {
       if (!store.get().isCryptoLeader) return;

@@ -49,8 +49,8 @@ export function createLateChanges({ store, services, now, update, resending }: D
     findCurrent(messagesOf(store.get().conversations, conversationId), former);
 
   /**
-   * For an unsending in the state "asking", which was sent under the envelope id of its message: whether the gateway did not know that
-   * id, and so accepted the unsending in place of the message.
+   * Whether the gateway has accepted an unsending in place of its message, because it did not know the message. This can only happen in the
+   * state "asking", in which the unsending is sent under the envelope id of its message.
    */
   const hasReplacedMessage = ({ state }: MessageOutboxEntry, answeredAt: number): boolean =>
     state.name === 'asking' && answeredAt > state.takenLateAt;

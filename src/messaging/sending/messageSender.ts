@@ -388,7 +388,7 @@ export function createMessageSender(deps: Deps) {
       // If the timer for disappearing messages is off by now, the message still disappears after the time that was set when it was written.
       const newExpiry = expireAt && (expiryIn(open.thread, from) ?? from + expireAt - id);
       const text = newExpiry ? updateShown(did, message, { expireAt: newExpiry }) : message.text;
-      // With a `claimedId`, the reader may already have the message from the user's other device. The state "owed" says so.
+      // "owed" says that the reader may already have the message.
       const state = claimedId === undefined ? undefined : ({ name: 'owed' } as const);
       const { outcome, error } = await deliver(open.thread, { id, text }, { state });
       if (error) showError(did, errorMessageFor(error, 'sendErr.resendGenericFail'));

@@ -248,8 +248,8 @@ export function createResending({ store, services, now, update }: Deps) {
     },
 
     /**
-     * To be called when a message was encrypted again and is about to be sent. Removes what receipts have said about it meanwhile,
-     * because they were about later messages: nobody has this copy yet.
+     * To be called when a message was encrypted again and is about to be sent. Forgets that a receipt has covered it meanwhile: the receipt
+     * was for a later message, because nobody has this copy yet.
      */
     resetReceipts({ id, conversationId: did }: MessageOutboxEntry): void {
       showWaiting(
