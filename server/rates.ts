@@ -168,8 +168,8 @@ export function createTally() {
     },
     sumOf: ({ name }: Network) => sums.get(name) ?? 0,
     /**
-     * Returns a network's sum in a form that can be compared with that of a single address: a tenth of it if the network's limits are ten
-     * times as high.
+     * Returns what was counted for a network, so that networks of different sizes can be compared: if its limits are ten times as high as
+     * those of one address, a tenth of its sum.
      */
     shareOf: ({ name, times }: Network) => (sums.get(name) ?? 0) / times,
     clear: () => sums.clear(),

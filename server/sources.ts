@@ -183,9 +183,9 @@ export function createSources(deps: Deps) {
     breadthOf: (network: Network): number =>
       network.times * Math.min(MAX_LIMIT_FACTOR_FOR_SHARED_IP_ADDRESS, Math.max(1, crowds.sumOf(network))),
     /**
-     * Whether `bytes` more can be stored for this person's address. `isTaken`: they hardly use lasting space, because the recipients are
-     * online and fetch them immediately, or because they replace older data. Then the limit is twice as high, so that people can still
-     * write to each other when an attacker at the same address has used up the usual limit.
+     * Whether `bytes` more can be stored for this person's address. `isTaken`: they do not fill the disk, because the recipients are online
+     * and fetch them immediately, or because they replace older data. Then the limit is twice as high, so that people can still write to
+     * each other when an attacker at the same address has used up the usual limit.
      */
     hasRoom: (did: Did, bytes: number, isTaken = false): boolean => !isFull(did, bytes, false, isTaken),
     /**

@@ -212,7 +212,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
 
   /**
    * Applies a new timer for disappearing messages, and adds a notice about it. If both people have chosen a timer, the later choice counts
-   * for both. If that is the other person's, its notice stands where it arrived. If it stood at the date of the choice, the other person
+   * for both. If that is the other person's choice, the notice stands at the time of its arrival. At the time of the choice, that person
    * could hide it among old messages.
    */
   function applyExpireSetting(did: Did, seconds: number, byPeer: boolean, setAt: MessageId, arrivedAt = setAt): void {

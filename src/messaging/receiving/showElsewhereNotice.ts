@@ -24,8 +24,8 @@ export async function showElsewhereNotice({ store, services }: Deps, { senderDid
   // device.
   if (!otherDevice.isKnown() || !isInList()) return;
   await otherDevice.whenOnline();
-  // If this device has begun a new session since, the sender's app sends the message again to this device, so the chat need not mention the
-  // other one.
+  // If this device has begun a new session since, the sender's app sends the message again to this device. So the chat need not say that
+  // there is a message on the other one.
   if (otherDevice.hasRenewedSince(senderDid, relayedAt) || !isInList()) return;
   const row = systemRow(senderDid, relayedAt, encodeSessionNoticeControl('elsewhere'));
   store.set('conversations', (all) =>

@@ -113,7 +113,7 @@ export function createResending({ store, services, now, update }: Deps) {
   function addSignalLast(entries: Entries, did: Did, id: MessageId, text: string) {
     const createdAt = Math.max(now(), ...Object.values(entries).map((entry) => entry.createdAt + 1));
     // `sessions` counts how many new sessions the reader has begun. Keep it if the outbox already has this signal: if the signal is just
-    // being encrypted, the number shows that this is for an old session.
+    // being encrypted for an old session, the app notices that by this number.
     const { sessions } = entries[id] ?? {};
     const common = { conversationId: did, isGroup: false, attempts: 0, state: { name: 'written' } } as const;
     entries[id] = { ...common, id, createdAt, sessions, text, notify: false };
