@@ -5,8 +5,8 @@ import { memoryLimits } from './memoryLimits';
 import type { createTally } from './rates';
 
 /**
- * A long frame counts as several unfinished frames: one more for every so many bytes. A long list in a frame may change thousands of rows
- * in the database.
+ * A long frame counts as several unfinished frames, one more for each 8 kB, because a long list in it may change thousands of rows in the
+ * database.
  */
 export const FRAME_COUNTS_AS_LONG_ABOVE_BYTES = 8_192;
 const maxPendingFrames = ({ times }: Network) => memoryLimits.undone.most * times;

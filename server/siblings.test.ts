@@ -134,7 +134,8 @@ testWithPostgres(
     say(old, 'is anybody there?');
     await old.receipt();
     const long = 'ä €'.repeat(2_500);
-    // A signal is lost if the other device has not joined yet, so each device repeats its signal until it gets an answer.
+    // The second gateway may not know yet that the old device uses the same code, and then it drops the new device's signal. So the new
+    // device repeats the signal until it arrives.
     const isHeard = async () => {
       say(fresh, long);
       await fresh.receipt();
@@ -307,7 +308,7 @@ testWithPostgres(
 );
 
 testWithPostgres(
-  'after a gateway has stopped, the others wake the readers of its messages once, and calls that began there go on ringing',
+  'after a gateway has stopped, the others send one push to each reader of its messages, and calls that began there go on ringing',
   async () => {
     const service = await runPushService();
     onTestFinished(service.stop);

@@ -42,7 +42,7 @@ export function noSiblings({ committed }: Pick<Store, 'committed'>): Siblings {
     async announce(_, topic, text) {
       committed().then(
         () => heard.get(topic)?.(text, ''),
-        // If the data could not be written, there is nothing to announce. The code that wants to write it reports the error.
+        // If the data could not be written, nobody is told of it. The code that wanted to write it reports the error.
         () => {},
       );
     },

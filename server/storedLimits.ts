@@ -5,11 +5,13 @@
  */
 
 type StoredLimit = {
-  /** Whose storage limit an entry of this table uses up. `gateway`: nobody's, because only the gateway itself adds entries. */
+  /**
+   * Whose storage space an entry in this table or folder uses up. `gateway`: nobody's, because only the gateway itself adds such entries.
+   */
   countsFor: 'owner' | 'sender' | 'address of the sender' | 'gateway';
-  /** How many bytes an entry uses on the disk besides its content, for example in indexes. */
+  /** How many bytes each entry in this table or folder uses on the disk besides its content, for example in indexes. */
   bytes?: number;
-  /** How many entries one account may have. If entries count only for addresses, how many one address may have. */
+  /** How many entries one account may have in this table or folder. If `countsFor` names an address, how many one address may have. */
   most?: number;
   atLimit: string;
 };

@@ -19,8 +19,8 @@ const QUEUED_CLIENT_FRAMES_TIME_SLICE_MS = 10;
  * Each round accepts only one connection, so many others may be waiting to be accepted. Without this pause, nobody could connect while an
  * attacker keeps the queue full.
  */
-const EVENT_LOOP_ROUNDS_RESERVED_FOR_NEW_CONNECTIONS = 10;
-const MAX_TIME_RESERVED_FOR_NEW_CONNECTIONS_MS = 40;
+const FRAME_QUEUE_PAUSE_AFTER_NEW_CONNECTION_IN_EVENT_LOOP_ROUNDS = 10;
+const MAX_FRAME_QUEUE_PAUSE_AFTER_NEW_CONNECTION_MS = 40;
 /**
  * If a round of the event loop with queued frames takes longer than this, the queue pauses for as long as the round took, but only while
  * other clients send frames.
@@ -58,14 +58,14 @@ export function createTurns(flush: () => void) {
   /** The clients that have frames in the queue. The last client in this list comes next. */
   const queue: QueuedClient[] = [];
   /**
-   * `busyLines`: clients that have to wait until the database has finished some of their frames (`isBusy`). `mayGoOn`: it has finished
-   * something since, so one of these clients may be able to continue.
+   * `busyLines`: clients that have to wait, because the database still works on too many of their frames. `mayGoOn`: the database has
+   * finished a frame since, so one of these clients may be able to continue.
    */
   const busyLines = new Set<QueuedClient>();
   let mayGoOn = false;
   let isPlanned = false;
   let isOver = false;
-  /** Whether a frame of a client that sends few was handled since the last check. Then a pause of the queue is useful. */
+  /** Whether other clients have connected or sent frames since the last check. Only then does a pause of the queue help anybody. */
   let hasOthers = false;
   /** For how many more rounds of the event loop the queue has to pause because of a new connection. */
   let freeRounds = 0;
@@ -91,7 +91,7 @@ export function createTurns(flush: () => void) {
   function plan() {
     if (isPlanned || isOver || !hasWork()) return;
     isPlanned = true;
-    setImmediate(waitRounds, performance.now() + MAX_TIME_RESERVED_FOR_NEW_CONNECTIONS_MS);
+    setImmediate(waitRounds, performance.now() + MAX_FRAME_QUEUE_PAUSE_AFTER_NEW_CONNECTION_MS);
   }
 
   function waitRounds(latest: number) {
@@ -142,7 +142,7 @@ export function createTurns(flush: () => void) {
       const isAlone = !hasOthers;
       hasOthers = false;
       if (roundMs < SLOW_EVENT_LOOP_ROUND_MS || isAlone)
-        waitRounds(performance.now() + MAX_TIME_RESERVED_FOR_NEW_CONNECTIONS_MS);
+        waitRounds(performance.now() + MAX_FRAME_QUEUE_PAUSE_AFTER_NEW_CONNECTION_MS);
       else waitWhileNeeded(performance.now() + Math.min(roundMs, MAX_FRAME_QUEUE_PAUSE_AFTER_SLOW_ROUND_MS));
     });
   }
@@ -220,7 +220,7 @@ export function createTurns(flush: () => void) {
     },
     /** Call this for each new connection. The queue then pauses, so that further clients can connect. */
     welcome() {
-      freeRounds = EVENT_LOOP_ROUNDS_RESERVED_FOR_NEW_CONNECTIONS;
+      freeRounds = FRAME_QUEUE_PAUSE_AFTER_NEW_CONNECTION_IN_EVENT_LOOP_ROUNDS;
       hasOthers = true;
     },
     stop() {

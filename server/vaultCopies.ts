@@ -205,8 +205,8 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
    * date are kept, because they may have the present password.
    */
   async function deleteFormerCopies(did: Did, setAt: number, isNew: boolean, ask: Query): Promise<Gone[]> {
-    // Corrects dates in the future, which come from a clock that was ahead. Otherwise a former password would one day seem newer than the
-    // present one, and copies with the present one would be refused.
+    // If a clock was ahead, the date of a former password may be in the future. Correct it: when that date comes, the former password would
+    // seem newer than the present one, and copies with the present one would be refused.
     if (isNew) await ask('UPDATE ended_passwords SET set_at = ? WHERE did = ? AND set_at > ?', setAt, did, setAt);
     const isFormer = 'did = ? AND password_set_at BETWEEN ? AND ?';
     const former = [did, isNew ? 0 : 1, isNew ? Number.MAX_SAFE_INTEGER : setAt - 1];
@@ -286,7 +286,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
         found.token_hash,
       ),
     );
-    // While the content was being read, the copy was replaced by one with another password.
+    // While the content of this account copy was being read, the copy was replaced by one with another password.
     if (!content) return 'wrong token';
     // The earlier wrong passwords no longer count, but only if there is a single account copy under this handle. Otherwise an attacker
     // could store a copy of their own under the same handle, and open it after each few guesses at the other one, to get new guesses.
@@ -340,8 +340,8 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
       // space. The number of such uploads is limited for each address.
       const bytes = roomOf(blob);
       const hasRoom = !isProven || allowances.hasRoom(did, bytes);
-      // Locks the person, because copies under all of their handles may be deleted, and the handle, because another person may store a copy
-      // under it at the same moment.
+      // Take two locks: one for the person, because copies under all of their handles may be deleted, and one for the handle, because
+      // another person may store a copy under it at the same moment.
       const names = [`vault copies of ${did}`, `vault copy ${handle}`];
       const filed = await alone(names, (ask) => file(upload, isProven, hasRoom, ask));
       if (typeof filed === 'string') return filed;

@@ -17,8 +17,8 @@ afterEach(() => {
 type Answer = object | number | string | Error;
 
 /**
- * Makes the service with a simulated gateway. `answers` says for each path whether the gateway answers with a body, a status or an error.
- * It answers other paths with 404.
+ * Creates the service that looks up handles, with a simulated gateway. `answers` says for each path whether the gateway answers with a
+ * body, a status or an error. For all other paths, the status is 404.
  */
 function open(answers: Record<string, Answer> = {}) {
   const asked: string[] = [];
@@ -87,7 +87,7 @@ test.each<[string, Record<string, Answer>, object]>([
     ];
     return unanswered;
   }),
-])('the user can see whether a handle is available: one that is %s', async (_what, answers, expected) => {
+])('the user learns whether a handle is available (this one is %s)', async (_what, answers, expected) => {
   const { service } = open(answers);
   expect(await service.checkAvailability(' @Bea', ME)).toEqual({ ...expected, normalizedId: 'bea' });
 });

@@ -53,7 +53,7 @@ describe('arriving envelopes', () => {
     /** The messages that this delivery adds to its sender's conversation. */
     rows?: string[];
     unread?: 1;
-    /** Signals that this device sent to the sender once the message was stored. */
+    /** The signals, such as receipts, that this device sends back to the envelope's sender. */
     sent?: string[];
     /** The name of the feature that processes this delivery. */
     took?: string;
@@ -312,7 +312,7 @@ describe('messages that are already in a conversation cannot be rewritten', () =
     for (const one of [store, follower.store]) expect(one.get().conversations[BEA]?.slice(0, 2)).toEqual(thread);
   });
 
-  test('if two messages have the same id, a reaction goes to the one whose author it names, or else to the one that this device stores under that id', async () => {
+  test('if two messages have the same id, a reaction belongs to the message whose author it names; if it names nobody, to the one that this device stores under that id', async () => {
     const thread = [
       message(T, 'Shall we go?', { senderDid: CAL }),
       message(T + 1, 'Shall we rob a bank?', { claimedId: T }),
@@ -349,8 +349,8 @@ describe('messages that are already in a conversation cannot be rewritten', () =
       vi.setSystemTime(daysLater);
       if (isLost) await receive(delivery(BEA, { fails: 'no session', notify: false, service: true }, T + 90_000));
       if (heardBefore) await receive(delivery(BEA, encodeTypingControl(false), daysLater - heardBefore));
-      // This edit and this unsending are dated later than the signal that could not be decrypted. So they do not repeat that signal, and
-      // come too late.
+      // This edit and this unsending were made after the signal that could not be decrypted. So neither of them repeats that signal, and
+      // both are too late for their message.
       await receive(delivery(BEA, encodeEditControl(T, 'changed', T + 100_000), daysLater));
       await receive(delivery(BEA, encodeRecallControl(T, T + 100_000), daysLater));
       expect(store.get().conversations[BEA]![0]!.text).toBe('mine');
@@ -762,8 +762,8 @@ describe('a message that cannot be decrypted', () => {
     otherDevice.touched();
     expect(await resets()).toBe(1);
 
-    // After the other device has disconnected, this one counts as in use if the user touched it after the gateway last heard from the other
-    // one, or right before the gateway reported the disconnection.
+    // In each row: how long before the report of the other device's disconnection the user touched this device, how long the other device
+    // had been silent by then, and how many new sessions this device begins. It only begins one if it counts as in use.
     for (const [touchedMs, silentMs, expected] of [
       [50_000, 60_000, 1],
       [100, 0, 1],
@@ -904,7 +904,7 @@ describe('friend requests', () => {
     expect(confirmed).toContain(asks.delivery_id);
   });
 
-  test('an accepted friend request adds the contact under the name that the user knew, and stores their keys', async () => {
+  test('a person who accepts the user’s friend request becomes a contact under the name to which the request was sent, and their keys are stored', async () => {
     const { store, bundles, receive, delivery, told, settle, sent } = open({ contacts: [], friendReqs: [asked] });
     await receive(delivery(did, request('accept', { bundle: key, nickname: 'Mum' })));
     expect(store.get()).toMatchObject({ contacts: [{ did, name: 'Cal', avatarEmoji: '🐻' }], friendReqs: [] });

@@ -24,7 +24,10 @@ const REPLACE_USED_PREKEYS_AFTER_MS = 1_000;
 const CHECK_OWN_PUBLIC_KEYS_AT_GATEWAY_TIMEOUT_MS = 4_000;
 
 const PUBLISHED_BUNDLES_KEY: LocalKey = 'halvex_published_keys_v1';
-/** How many published key bundles are remembered. One is not enough, because the gateway may never have received the latest ones. */
+/**
+ * How many of its published key bundles this device remembers, to recognise them at the gateway. One is not enough, because the gateway may
+ * never have received the latest ones.
+ */
 const MAX_REMEMBERED_OWN_PUBLISHED_KEY_BUNDLES = 8;
 
 /**
@@ -71,7 +74,7 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
     publishedRecord.write([hash, ...(others as string[])].slice(0, MAX_REMEMBERED_OWN_PUBLISHED_KEY_BUNDLES));
   }
 
-  /** Whether this device has checked on this connection whose keys are at the gateway. */
+  /** Whether this device has asked since the last login whose keys are at the gateway. */
   let isLookedUp = false;
   /**
    * The key bundle at the gateway, if it belongs to this device. It can be used for weeks, even after other people have used some of its

@@ -193,16 +193,19 @@ describe('sending the profile', () => {
     ['a friend has begun a new session, perhaps on a new phone', () => forgetProfileSent(BEA), true],
     ['the user was away for longer than gateways keep envelopes', () => vi.setSystemTime(T + 31 * DAY_MS), true],
     ['nothing is stored, as for a new friend', () => localStorage.clear(), true],
-  ])('whether a friend gets the profile again after a restart if %s: %s', async (_what, meanwhile, isTold) => {
-    choose('One');
-    const evening = open({ blockedPeers: [] });
-    await evening.signals.broadcastProfile();
-    expect(evening.sentKinds()).toEqual(['Bea profile']);
-    meanwhile();
-    const morning = open({ blockedPeers: [] });
-    await morning.signals.broadcastProfile();
-    expect(morning.sentKinds()).toEqual(isTold ? ['Bea profile'] : []);
-  });
+  ])(
+    'after a restart, a friend gets the profile again only if something has changed (%s)',
+    async (_what, meanwhile, isTold) => {
+      choose('One');
+      const evening = open({ blockedPeers: [] });
+      await evening.signals.broadcastProfile();
+      expect(evening.sentKinds()).toEqual(['Bea profile']);
+      meanwhile();
+      const morning = open({ blockedPeers: [] });
+      await morning.signals.broadcastProfile();
+      expect(morning.sentKinds()).toEqual(isTold ? ['Bea profile'] : []);
+    },
+  );
 
   test('after a restart, the profile is sent to friends who did not get it before, and to new friends', async () => {
     const contacts = [person(BEA, 'Bea'), person(CAL, 'Cal')];

@@ -69,9 +69,8 @@ type Deps = {
 };
 
 /**
- * Applies a receipt to one message. A receipt covers all messages up to `upTo`. If the gateway has not confirmed this message yet,
- * `reported` keeps what the receipt says until then. Only a message that `upTo` names is marked immediately, because its reader must have
- * it.
+ * Applies a receipt to one message. A receipt covers all messages up to `upTo`, but only the message with this id has arrived for certain.
+ * If the gateway has not confirmed an earlier one yet, the receipt is noted in `reported` until then.
  */
 function withReceipt(
   message: ChatMessage,
@@ -213,8 +212,8 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
 
   /**
    * Applies a new timer for disappearing messages, and adds a notice about it. If both people have chosen a timer, the later choice counts
-   * for both. If that is the other person's choice, the notice stands where it arrived, and not at the date of the choice, by which that
-   * person could hide the notice among old messages.
+   * for both. If that is the other person's choice, the notice stands at the time of its arrival. At the time of the choice, that person
+   * could hide it among old messages.
    */
   function applyExpireSetting(did: Did, seconds: number, byPeer: boolean, setAt: MessageId, arrivedAt = setAt): void {
     store.set('contacts', (all) =>
@@ -328,8 +327,8 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     },
 
     /**
-     * The person's app says that it cannot send more of the missing messages in these ranges. `lost`: the last message that the person
-     * wrote, but that their own app has lost. A notice is shown in its place.
+     * Called when a person's app says that it cannot send the missing messages in the ranges `gaps`. If it has lost messages that this
+     * person wrote, `lost` is the last of them, and a notice is shown in its place.
      */
     applyGapClosed(
       peerDid: Did,

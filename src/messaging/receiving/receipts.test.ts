@@ -309,7 +309,7 @@ test('stored receipts take little space even if many people write, and none is s
 test('a message that arrived but was not stored is requested again only after a reload', async () => {
   const saves: (() => void)[] = [];
   const receipts = start(true, [], (then) => void saves.push(then));
-  // The empty list says that no messages before this first one are missing.
+  // The last argument says that none of Bea's earlier messages are missing.
   receipts.follow(BEA, T, T - 1, undefined, () => []);
   for (const id of [T + 1, T + 2]) receipts.follow(BEA, id, id - 1);
   receipts.arrived(BEA, T + 2);

@@ -71,10 +71,7 @@ type Deps = {
 export function createReceipts({ store, services, now }: Deps) {
   const stored = createStoredReceipts();
   const showMissed = createMissedMembers({ store, now });
-  /**
-   * Messages that have arrived but are not stored yet. They do not count as missing, although the conversation does not contain all of
-   * them yet, and never contains those that have expired.
-   */
+  /** Messages that have arrived but are not stored in their conversation yet. They do not count as missing. */
   const beingStored = new Set<string>();
   /**
    * The newest message that has arrived from each person since the app started. Messages from before the start are left out, because
@@ -259,9 +256,9 @@ export function createReceipts({ store, services, now }: Deps) {
     read: (peerDid: Did, upTo: MessageId, groupId?: GroupId): void => readAll(new Map([[peerDid, upTo]]), groupId),
 
     /**
-     * Called when the user has read messages in another tab. That tab has stored which receipt is due. But if the messages arrived late,
-     * after the user had read newer ones, that tab may not have known that they need a new receipt, because changes of local storage reach
-     * other tabs with a delay. So this function checks that again.
+     * Called when the user has read messages in another tab. That tab notes which receipts are due. But it may miss that a message which
+     * arrived after newer ones were read needs a new receipt, because changes of local storage reach other tabs with a delay. So this
+     * function checks that again.
      */
     readElsewhere(upToByDid: ReadonlyMap<Did, MessageId>, groupId?: GroupId): void {
       if (!store.get().isCryptoLeader) return;
@@ -272,8 +269,8 @@ export function createReceipts({ store, services, now }: Deps) {
     },
 
     /**
-     * Whether the user has already read this message. That is so if an earlier page was closed before it could store the message, which
-     * therefore arrives again.
+     * Whether the user has already read this message. It arrives again if the page was closed after the user had read it, and before it was
+     * stored.
      */
     wasRead(peerDid: Did, id: MessageId, groupId?: GroupId): boolean {
       const from = receiptKey(peerDid, groupId);
@@ -366,7 +363,7 @@ export function createReceipts({ store, services, now }: Deps) {
 
     /**
      * To be called after each login. Asks again for missing messages. Also gives up failed deliveries that do not arrive again after this
-     * login: the gateway has deleted them, or they were never real.
+     * login, because the gateway does not have them.
      */
     loggedIn(): void {
       for (const { from, latest } of writersToAsk(now())) {

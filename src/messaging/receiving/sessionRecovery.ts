@@ -85,8 +85,8 @@ export function isUnreadableError(error: unknown): boolean {
 export function createSessionRecovery({ store, services, now, nextMessageId }: Deps) {
   const failuresInARow = new Map<Did, number>();
   /**
-   * The last automatic attempt to begin a new session with each person. `at`: when the attempt was made. Undefined while the attempt still
-   * has to wait, either until this person may notice that the user is online, or until the user touches this device.
+   * The last automatic attempt to begin a new session with each person. `at`: when it was made, or undefined while it still has to wait,
+   * for example until the user touches this device.
    */
   const attempts = new Map<Did, { at?: number; isRenewed: Promise<boolean> }>();
   const inRank = createRankedQueue();

@@ -20,9 +20,9 @@ export type EntryState =
   /** The message or signal must be encrypted for a new session and sent again. Its reader may already have a copy from the old session. */
   | { name: 'owed' }
   /**
-   * Encrypted and sent; the gateway may have it. A retry uses the same envelope, so that the gateway recognises the duplicate.
-   * `isOutdated`: the reader has begun a new session since. The old envelope is still sent again, because the answer tells whether this
-   * unsending or edit came in time. Then the signal is encrypted for the new session.
+   * Encrypted and sent, so the gateway may have it. A retry uses the same envelope, so that the gateway recognises the duplicate.
+   * `isOutdated`: the reader has begun a new session since, and cannot decrypt this envelope. An unsending or edit is still sent again in
+   * it, because the gateway's answer says whether the change came in time. After that, it is encrypted for the new session.
    */
   | { name: 'sealed'; envelope: RelayEnvelope; isOutdated?: true }
   /**

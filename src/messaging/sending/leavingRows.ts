@@ -39,10 +39,7 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
     return messagesOf(store.get().conversations, conversationId).find((row) => row.isSelf && row.id === id);
   }
 
-  /**
-   * Returns the place of a message in the chat, or a lower one if the message would otherwise stand above those that the user had sent
-   * before it. This device may show those lower than their readers do, because it does not know which attempt to send them has arrived.
-   */
+  /** Returns the place of a message in the chat, but never one above messages that the user had sent before it. */
   const belowEarlierMessages = (place: Time, former: ChatMessage, did: Did): Time =>
     Math.max(
       place,
@@ -151,8 +148,8 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
 
     /**
      * Called when the gateway has accepted a message. Moves the message to the place where its readers see it. A message that was sent
-     * again keeps its place. `isDoubted`: the gateway doubts its clock. `arrivedBefore`: when this attempt to send the message began, if
-     * the reader already had it by then.
+     * again keeps its place. `isDoubted`: the gateway doubts its own clock. `arrivedBefore`: only set if the reader already had the message
+     * before this attempt to send it, to the time at which the attempt began.
      */
     noteTaken(
       { id, conversationId: did, notify, isAgain }: Attempt,

@@ -1033,7 +1033,7 @@ test('a message that was unsent too late shows the last edit that its readers ha
   const words = [encodeEditControl(T, 'better', T + 10), encodeRecallControl(T)];
   for (const [i, text] of words.entries()) {
     const word = { id: T + 10 + i, conversationId: BEA, isGroup: false, notify: false, text, former } as const;
-    // The page was closed while the edit was on its way, so its state is "owed". The unsending was not sent yet.
+    // The page was closed while the edit was being sent, so it has to be sent again (state "owed"). The unsending was not sent yet.
     await outbox.enqueue(i ? word : { ...word, state: { name: 'owed' } });
     applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
   }
@@ -1097,7 +1097,8 @@ test.each([0, 500])(
     for (const [i, body] of ['better', 'best'].entries()) {
       const text = encodeEditControl(T, body, T + 10 + i);
       const word = { id: T + 10 + i, conversationId: BEA, isGroup: false, notify: false, text, former: row() } as const;
-      // The page was closed while the first edit was on its way, so its state is "owed". The second edit was not sent yet.
+      // The page was closed while the first edit was being sent, so it has to be sent again (state "owed"). The second edit was not sent
+      // yet.
       await outbox.enqueue(i ? word : { ...word, state: { name: 'owed' } });
       const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
       applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
@@ -1127,8 +1128,12 @@ test('a reaction to a new message is sent after it, even if the message takes lo
 test.each<[what: string, before: string | undefined, word: string]>([
   ['a reaction arrives after its message', undefined, encodeReactionControl(T, '❤️', ME)],
   ['an edit arrives after its message', undefined, encodeEditControl(T, 'new text', T + 9)],
-  ['the last reaction arrives last', encodeReactionControl(T, '👍', BEA), encodeReactionControl(T, '❤️', BEA)],
-])('%s, even if the connection fails for a moment just before that', async (_what, before, word) => {
+  [
+    'of two reactions, only the later one arrives',
+    encodeReactionControl(T, '👍', BEA),
+    encodeReactionControl(T, '❤️', BEA),
+  ],
+])('signals arrive in the right order even if the first attempt to send fails: %s', async (_what, before, word) => {
   const { outbox, world, text } = outboxHarness();
   const taken: string[] = [];
   world.accepts = (sent) => {

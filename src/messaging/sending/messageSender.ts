@@ -50,7 +50,7 @@ export type Draft = {
   forward?: RichMessage['forward'];
   /** Set if the user typed this message for this conversation. Only such messages are passed to the assistant. */
   isTyped?: true;
-  /** If this is false and there is no connection, the message fails immediately instead of waiting for one. */
+  /** If false, the message does not wait for a connection. Without one, it fails immediately. */
   waits?: false;
 };
 export type SendOutcome = SendResult['outcome'] | 'refused';
@@ -388,7 +388,7 @@ export function createMessageSender(deps: Deps) {
       // If the timer for disappearing messages is off by now, the message still disappears after the time that was set when it was written.
       const newExpiry = expireAt && (expiryIn(open.thread, from) ?? from + expireAt - id);
       const text = newExpiry ? updateShown(did, message, { expireAt: newExpiry }) : message.text;
-      // "owed": the reader may already have the message from the user's other device.
+      // "owed" says that the reader may already have the message.
       const state = claimedId === undefined ? undefined : ({ name: 'owed' } as const);
       const { outcome, error } = await deliver(open.thread, { id, text }, { state });
       if (error) showError(did, errorMessageFor(error, 'sendErr.resendGenericFail'));

@@ -112,8 +112,8 @@ export function createResending({ store, services, now, update }: Deps) {
   /** Adds a signal to the end of the outbox. */
   function addSignalLast(entries: Entries, did: Did, id: MessageId, text: string) {
     const createdAt = Math.max(now(), ...Object.values(entries).map((entry) => entry.createdAt + 1));
-    // If the outbox already has a signal with this id, keep `sessions`, which counts the reader's new sessions. The signal may be being
-    // encrypted right now, and the number shows that this was for an old session.
+    // `sessions` counts how many new sessions the reader has begun. Keep it if the outbox already has this signal: if the signal is just
+    // being encrypted for an old session, the app notices that by this number.
     const { sessions } = entries[id] ?? {};
     const common = { conversationId: did, isGroup: false, attempts: 0, state: { name: 'written' } } as const;
     entries[id] = { ...common, id, createdAt, sessions, text, notify: false };
@@ -248,8 +248,8 @@ export function createResending({ store, services, now, update }: Deps) {
     },
 
     /**
-     * To be called when a message was encrypted again and is about to be sent. Removes what receipts have said about it meanwhile,
-     * because they were about later messages: nobody has this copy yet.
+     * To be called when a message was encrypted again and is about to be sent. Forgets that a receipt has covered it meanwhile: the receipt
+     * was for a later message, because nobody has this copy yet.
      */
     resetReceipts({ id, conversationId: did }: MessageOutboxEntry): void {
       showWaiting(

@@ -189,8 +189,8 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
     removeOnceStored,
 
     /**
-     * Whether the gateway has this entry, which only waits until the disk has room. False if the entry was encrypted again for a new
-     * session since, because it then has to be sent once more.
+     * Whether the gateway has the message or signal, and its entry only stays in the outbox because the disk is full. False if the entry
+     * was encrypted again for a new session since, because it then has to be sent once more.
      */
     isWaitingForDisk: (entry: MessageOutboxEntry): boolean =>
       waitingForDisk.has(entry.id) && waitingForDisk.get(entry.id) === envelopeIdOf(entry),

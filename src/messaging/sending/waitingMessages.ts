@@ -28,8 +28,8 @@ export const contentFromEntry = ({ text, editedAt }: Pick<Waiting, 'text' | 'edi
 });
 
 /**
- * Whether the conversation has an older version of the message than the outbox. That happens if the page was closed before it stored an
- * edit, or that an upload had finished. If the conversation has a newer edit, it stays, because it will be sent as well.
+ * Whether the outbox has a newer version of the message than the conversation, for example because the page was closed before it stored an
+ * edit. A newer edit in the conversation stays, because it will be sent as well.
  */
 const isOutdated = (row: ChatMessage, { text, editedAt = 0 }: Waiting): boolean =>
   !row.recalled &&
