@@ -25,7 +25,7 @@ type Block = {
   categories: readonly (SearchCategory | null)[];
   /** The texts of all messages in this part of the conversation, joined to one string in lower case. */
   lowerCase: string;
-  /** Where the text of each message begins in `lowerCase`, and where the last one ends. */
+  /** The positions in `lowerCase` at which the text of each message begins, and the position at which the last one ends. */
   starts: readonly number[];
 };
 

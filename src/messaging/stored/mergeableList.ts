@@ -17,7 +17,7 @@ type Options<T> = {
   bare(record: T): T;
   /** Decides which record of a person counts if two lists have different ones. By default, this is the later one. */
   meet?: Meet<T>;
-  /** How many records the stored list may have, and how many marks of removed records. The newest ones are kept. */
+  /** The list stores at most this many records, and at most as many marks of removed records. The newest ones are kept. */
   most?: number;
   /** True for records that the user has created. They have a limit of their own, so that records from others cannot displace them. */
   isOwn?(record: T): boolean;
@@ -60,8 +60,8 @@ export function mergeableList<T extends Mergeable>({
       const changed = [...new Set([...old.keys(), ...own.keys()])].filter((id) => !isSame(old.get(id), own.get(id)));
       const now = sharedNow();
       /**
-       * When this tab first wrote its change of each record. Another tab may overwrite the list at the same moment, and the change is then
-       * written again, unless the other tab has changed the same record later.
+       * For each record that this tab has changed: when it first stored the change. If another tab overwrites the list at the same moment,
+       * this tab stores its change again, unless the other tab has changed the same record later.
        */
       const since = new Map<string, number | undefined>();
       return editLocalJson(key, (value) => {

@@ -14,8 +14,8 @@ export type MergeableRecords<T> = {
 export type Meet<T> = (copy: T, own: T) => T;
 
 /**
- * The newer of two records. If they are equally old, the record in the copy wins over the device's own. Otherwise two devices would
- * overwrite each other's record again and again.
+ * The newer of two records: one from a copy, such as a backup, and the one on this device. If they are equally old, the copy's wins.
+ * Otherwise two devices would overwrite each other's record again and again.
  */
 const later = <T extends Mergeable>(copy: T, own: T): T => ((own.updatedAt ?? 0) > (copy.updatedAt ?? 0) ? own : copy);
 
