@@ -140,8 +140,8 @@ export function previousMessageId(did: Did, id: MessageId, own: readonly ChatMes
 export const hasLeft = (did: Did, id: MessageId): boolean => readSentIds(did).includes(id);
 
 /**
- * When a new session begins, forgets which messages were sent. Otherwise messages from before the session would count as missing for the
- * reader.
+ * When a new encryption session with somebody begins, forgets which messages were sent to them. Otherwise those of the former session would
+ * count as missing.
  */
 export const forgetSentIds = (did: Did): void => writeRecord('left', normalizeDid(did), []);
 
@@ -209,8 +209,8 @@ function without([after, last]: Gap, id: MessageId, former: MessageId): readonly
  */
 export function noteStored(from: string, id: MessageId, former: MessageId | undefined): boolean {
   const came = readReceived(from);
-  // A missing message closes its gap only if it names the message before it. If it does not, the writer's app did not know yet that
-  // messages are missing, and will send this one again.
+  // When a missing message arrives, its gap is closed only if the message names the one before it. If it does not, the writer's app did not
+  // know yet that messages are missing, and will send this one again.
   const isNews = former !== undefined && former < id && isInGap(came.gaps, id);
   const gaps = isNews ? came.gaps.flatMap((gap) => (isInGap([gap], id) ? without(gap, id, former) : [gap])) : came.gaps;
   const maybeLost = came.maybeLost.filter((one) => one !== id);
@@ -344,8 +344,8 @@ export function noteLostChange(from: string, at: Time, isDoubted = false): void 
     });
 }
 /**
- * Called when the writer's app knows the new encryption session. It then has a day to send again the edits and unsendings that were lost
- * with the former session.
+ * Called when the writer's app knows the new encryption session. That app then has a day to send again the edits and unsendings that were
+ * lost with the former session.
  */
 export function noteWriterKnowsSession(from: string, at: Time): void {
   const lost = readLostChanges(from);

@@ -159,7 +159,7 @@ test("an unsending that was encrypted for a lost session is applied, although th
   await eventually(() => expect([isUnsent(ann, bob), isUnsent(bob, ann)]).toEqual([true, true]));
 });
 
-test("a message that was edited or liked before its reader's app confirmed it shows only once, in its latest form, on the reader's new phone", async () => {
+test("on a reader's new phone, messages appear once and in their latest form, even if they were edited or liked before the old phone had confirmed them", async () => {
   const { ann, old, seedHex } = await befriend();
   const again = await openWith(ann, 'Bob', { disk: old.disk });
   await again.connect();

@@ -126,8 +126,8 @@ export function followPresses(): () => void {
   function beginMouse(event: MouseEvent) {
     const last = recent.at(-1);
     if (!last) return;
-    // Accept the ignored press after all if a screen reader or voice control made it. Then the mouse has jumped here in a single step, and
-    // the system reports a single click (`detail` 1).
+    // Accept a press that was ignored as the second of a double click if a screen reader or voice control made it. Then the mouse has
+    // jumped here in a single step, and the system reports a single click (`detail` 1).
     if (ignored && hasJumped && event.detail === 1) {
       ignoredEvents.clear();
       take(ignored, control!);

@@ -46,7 +46,7 @@ type Deps = {
   estimate(): Promise<StorageEstimate>;
   /** Returns a function that says whether the cache may delete a file. Called once for each clean-up of the media cache. */
   mayGo(): Promise<MayGo>;
-  /** The cache names of files that the user has sent. */
+  /** The names under which the cache stores the files that the user has sent. */
   ownNames(): ReadonlySet<string>;
 };
 

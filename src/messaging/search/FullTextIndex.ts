@@ -25,7 +25,7 @@ type Block = {
   categories: readonly (SearchCategory | null)[];
   /** The texts of all messages in this part of the conversation, joined to one string in lower case. */
   lowerCase: string;
-  /** The positions in `lowerCase` at which the text of each message begins, and the position at which the last one ends. */
+  /** For each message, the position in `lowerCase` at which its text begins. The last number is the end of the last text. */
   starts: readonly number[];
 };
 

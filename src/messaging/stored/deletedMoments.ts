@@ -148,7 +148,7 @@ export function createDeletedMoments({ read, write }: Place = { read: readLocal,
   /** Reads all stored deletions in Moments, also those that other tabs have stored. */
   function load(): Deleted {
     const stored = read(DELETED_MOMENTS_KEY);
-    // If the disk had no space for the deletions of this tab, try to store them again.
+    // If the disk had no space for the list of deletions when this tab changed it, try to store it again.
     if (stored === text && !isStored) keep([...deleted.names]);
     if (stored === text) return deleted;
     text = stored;

@@ -121,7 +121,7 @@ export function endEdit(store: Store, words: 'done' | 'keep'): void {
 export function resumeComposer(store: Store, did: Did, now = sharedNow()): void {
   const state = store.get();
   const edit = editIn(state, did, now);
-  // Until all messages are loaded, the edited one may only seem to be missing.
+  // While messages are still loading, the message that the user was editing may not be there yet. So keep the edit.
   if (edit || !state.storedStateLoaded) store.set('composer', edit ?? draftIn(state, did));
   else leaveEdit(store, did, readEntry(state.drafts[editKey(did)])?.rest);
 }

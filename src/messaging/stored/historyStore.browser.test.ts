@@ -183,7 +183,8 @@ test('an older copy of the account adds missing contacts, but does not bring bac
     person(DEE, 'Dee'),
   ];
   await tab.restoreKnown({ contacts: copy, verified: { [BEA]: { digits: '1', verifiedAt: 1 } } });
-  // In the copy, Cal was changed after this device deleted her, and Bea was changed before. So Cal comes back, and Bea stays deleted.
+  // The older copy of the account has a change of Cal's contact that was made after this device deleted it, so Cal comes back. Its only
+  // change of Bea's contact was made before that, so Bea stays deleted.
   expect((await tab.loadContacts()).map(({ name }) => name).sort()).toEqual(['Cal', 'Dee']);
   expect(await tab.loadVerified()).toEqual({});
   const { contacts = [] } = (await tab.loadKnown()) ?? {};

@@ -11,7 +11,7 @@ import { type Meet, type Mergeable, mergeableRecords } from './mergeableRecords'
 
 type Options<T> = {
   key: LocalKey;
-  /** Reads the list from the stored value, which may be invalid. Returns each record only once. */
+  /** Reads the records from local storage, where they may be invalid. Returns each record only once. */
   read(value: unknown): readonly T[];
   keyOf(record: T): string;
   bare(record: T): T;
@@ -19,7 +19,10 @@ type Options<T> = {
   meet?: Meet<T>;
   /** The list stores at most this many records, and at most as many marks of removed records. The newest ones are kept. */
   most?: number;
-  /** True for records that the user has created. They have a limit of their own, so that records from others cannot displace them. */
+  /**
+   * True for records that the user has created, such as a friend request to somebody. They have a limit of their own, so that records from
+   * others cannot displace them.
+   */
   isOwn?(record: T): boolean;
 };
 
@@ -53,7 +56,7 @@ export function mergeableList<T extends Mergeable>({
     loadAll,
     load,
 
-    /** Stores the changes between `before` and `list`. Returns false if the device has no space for them. */
+    /** Stores how the list of records has changed from `before` to `list`. Returns false if the device has no space for it. */
     save(list: readonly T[], before: readonly T[] = load()): boolean {
       if (isSame(list, load())) return true;
       const [old, own] = [byKey(before), byKey(list)];
@@ -90,7 +93,7 @@ export function mergeableList<T extends Mergeable>({
      */
     restore(copy: readonly T[]): void {
       const stored = loadAll();
-      // Sort by date, so that the oldest records are left out if the list is too long.
+      // Sort the records by date, so that the oldest are left out if there are too many.
       const all = joined(copy, stored).sort((a, b) => (a.updatedAt ?? 0) - (b.updatedAt ?? 0));
       if (!isSame(newest(all), stored) && !writeLocalJson(key, newest(all)))
         throw new ErrorForUser('common.storageFull');

@@ -6,9 +6,12 @@
 export type Mergeable = { updatedAt?: number; isDeleted?: boolean };
 
 export type MergeableRecords<T> = {
-  /** Prepares a list from the app for storing: adds dates, and marks for removed records. `now` is the date of changes. */
+  /** Prepares the app's list of records for storing: adds dates, and marks for removed records. `now` is the date of changes. */
   withMarks(stored: readonly T[], list: readonly T[], now: number): T[];
-  /** Joins two lists, including their marks of removed records. If both lists have the same record, `meet` decides which version counts. */
+  /**
+   * Joins two lists of records, with their marks of removed records. If both lists have the same record, `meet` decides which version
+   * counts.
+   */
   join(copy: readonly T[], own: readonly T[], meet?: Meet<T>): T[];
 };
 export type Meet<T> = (copy: T, own: T) => T;

@@ -165,7 +165,7 @@ export function stubPages(): void {
     const events = Object.fromEntries(
       (['addEventListener', 'removeEventListener', 'dispatchEvent'] as const).map((name) => [
         name,
-        // A timer that another test file has left behind runs in no page.
+        // A timer that another test file has left behind belongs to no page.
         (...given: unknown[]) =>
           (pages.getStore()?.events[name] as ((...given: unknown[]) => unknown) | undefined)?.(...given),
       ]),
