@@ -10,8 +10,8 @@ import { MAX_MESSAGE_TIME_DIFFERENCE_FROM_GATEWAY_MS } from '../protocol/message
  */
 export const MAX_MESSAGE_ID_TIME_AHEAD_OF_CLOCK_MS = 1_000;
 /**
- * How many tabs have message ids of their own. Each tab has half as many ids as the one before it. If more tabs are open, they share the
- * ids of the last one.
+ * The number of open tabs that have message ids of their own, so that no two of them use the same id. Further tabs share the ids of the
+ * last one.
  */
 const MAX_BROWSER_TABS_WITH_SEPARATE_MESSAGE_IDS = 8;
 

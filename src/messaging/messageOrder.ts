@@ -48,7 +48,7 @@ function wallTime(message: ChatMessage): number {
 
 const senderOf = ({ causalEntry, senderDid = '' }: ChatMessage): Did => causalEntry?.senderDid ?? senderDid;
 
-/** The sorting data for a message that is shown at another place than the time in its id says. */
+/** The sorting data that puts a message at the time `place` instead of the time in its id. */
 export const standingAt = (place: Time, senderDid: Did): CausalEntry => ({
   wallTime: place,
   logicalCounter: 0,

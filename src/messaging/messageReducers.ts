@@ -187,7 +187,7 @@ export const applyRecall = (messages: Messages, msgId: MessageId, recallerDid: D
 const isNameless = ({ isSystem, text }: ChatMessage) => isSystem || decodeEnvelope(text).id === undefined;
 const isChanged = ({ recalled, isEdited, editedAt }: ChatMessage) => recalled || isEdited || editedAt !== undefined;
 
-/** Whether two copies are the same message. The author and id of a message never change. */
+/** Whether `a` and `b` are copies of the same message. All copies of a message have the same author and id. */
 export const isSameMessage = (a: ChatMessage, b: ChatMessage): boolean =>
   sameDid(a.senderDid, b.senderDid) &&
   sharedIdOf(a) === sharedIdOf(b) &&

@@ -79,7 +79,7 @@ export interface MessagingState {
   wantedThread: Did | null;
   /** True while the privacy shield covers the app because another window is in front. */
   isShielded: boolean;
-  /** True while a call, a picture or the feed takes the whole window. */
+  /** True while a full-screen layer, such as a picture or a call, hides the conversation. */
   isCovered: boolean;
   /** The text in the composer, with its conversation, so that it never shows in another one. */
   composer: Composer;

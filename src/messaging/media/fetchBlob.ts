@@ -59,7 +59,7 @@ async function fetchOnce(url: string): Promise<Bytes> {
     return whole;
   } finally {
     clearTimeout(timer);
-    // If reading the answer has failed half-way, end the request.
+    // If the download has failed half-way, cancel the request.
     silence.abort();
   }
 }

@@ -21,7 +21,7 @@ const DELETE_CACHED_FILES_ABOVE_USED_STORAGE_SHARE = 0.6;
 const USED_STORAGE_SHARE_AFTER_DELETING_CACHED_FILES = 0.55;
 /** The cache notes in memory when each file was last seen, and stores these times together after this delay. */
 const CACHED_FILE_ACCESS_TIMES_SAVE_DELAY_MS = 2_000;
-/** A clean-up asks the gateway about this many files at the same time. */
+/** A clean-up asks the gateway whether it still has the cached files, and asks about this many at the same time. */
 const CACHED_FILES_CHECKED_IN_PARALLEL_DURING_CLEANUP = 4;
 /** If a clean-up of the media cache could not free enough, the next one waits this long. */
 const FAILED_MEDIA_CACHE_CLEANUP_RETRY_DELAY_MS = 3_600_000;
@@ -46,7 +46,7 @@ type Deps = {
   estimate(): Promise<StorageEstimate>;
   /** Returns a function that says whether the cache may delete a file. Called once for each clean-up of the media cache. */
   mayGo(): Promise<MayGo>;
-  /** The cache names of files that the user has sent. */
+  /** The names under which the cache stores the files that the user has sent. */
   ownNames(): ReadonlySet<string>;
 };
 

@@ -79,7 +79,7 @@ function peopleOf(name: string): { owner?: Did; writer?: Did } {
 }
 const isOwn = (name: string) => !peopleOf(name).owner;
 
-/** Returns the newest remembered deletions, as many as the limits above allow. Their order stays the same. */
+/** Returns the newest deletions in Moments, as many as may be remembered. Their order stays the same. */
 function newest(names: readonly string[]): string[] {
   const counts = new Map<string, number>();
   const hasRoom = (name: string) => {
@@ -148,12 +148,13 @@ export function createDeletedMoments({ read, write }: Place = { read: readLocal,
   /** Reads all stored deletions in Moments, also those that other tabs have stored. */
   function load(): Deleted {
     const stored = read(DELETED_MOMENTS_KEY);
-    // If the disk had no space for the deletions of this tab, try to store them again.
+    // If the disk had no space for the list of deletions when this tab changed it, try to store it again.
     if (stored === text && !isStored) keep([...deleted.names]);
     if (stored === text) return deleted;
     text = stored;
     know(parseNames(stored));
-    // Add the deletions again that another tab has overwritten. But if no list is stored, the user has signed out, so add nothing.
+    // Another tab may have overwritten the list of deletions in Moments, so add this tab's latest ones again. But if no list is stored, the
+    // user has signed out, so add nothing.
     const missing = stored === null ? [] : latest.filter((name) => !deleted.names.has(name));
     latest = [];
     if (missing.length) keep([...deleted.names, ...missing]);

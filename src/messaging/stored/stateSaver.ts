@@ -1,6 +1,6 @@
 /**
- * Stores the state when it changes, at most a few times a second, because a closing page has no time for it. Tabs tell each other what they
- * wrote, so that all show the same.
+ * Stores the state soon after each change, because a page that is closing has no time for that. Tabs tell each other what they have stored,
+ * so that all show the same.
  */
 import { createTabChannel } from '../../device/tabChannel';
 import type { AppState, Store } from '../../foundation/app';
