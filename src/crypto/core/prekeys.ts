@@ -57,8 +57,8 @@ export const rotate = (old: Prekeys, random: RandomBytes, nowMs: number): Prekey
 });
 
 /**
- * Whether `since` is less than `ms` away from now, in either direction. A time far in the future was written while the
- * clock was wrong, and must not keep a secret for years.
+ * Whether `since` is less than `ms` away from now, in either direction. A time far in the future was stored while the clock was wrong: without
+ * this rule, a secret key with that time would be kept for years.
  */
 export const isWithin = (ms: number, since: number, nowMs: number): boolean => Math.abs(nowMs - since) < ms;
 
