@@ -79,7 +79,7 @@ export type InstallAccountDeps = {
   mayReplace(here: AccountHere, arriving: string): Promise<boolean>;
 };
 
-/** Estimates how many bytes these chats need. */
+/** Estimates how many bytes chats take on the device. */
 export const sizeOfChats = (conversations: Conversations): number =>
   Object.values(conversations)
     .flat()

@@ -18,8 +18,9 @@ import { type ChosenHandle, chosenHandle, readChosenHandle, waitingCopy } from '
 const MAX_CONTACT_LIST_UPLOAD_ATTEMPTS = 5;
 
 /**
- * A dishonest gateway could return an old copy, in which somebody is still a friend whom the user has blocked since. So each copy has a
- * date. The device that the user is using renews the date every week, and if a restored copy is older than eight days, the user is warned.
+ * A dishonest gateway could return an old copy of the contact list, in which somebody is still a friend whom the user has blocked since. So
+ * each copy has a date. The device that the user is using renews the date every week, and if a restored copy is older than eight days, the user
+ * is warned.
  */
 const RENEW_CONTACT_LIST_BACKUP_AFTER_MS = 7 * 86_400_000;
 const WARN_IF_CONTACT_LIST_BACKUP_OLDER_THAN_MS = 8 * 86_400_000;

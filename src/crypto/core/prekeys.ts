@@ -18,9 +18,7 @@ const USED_ONE_TIME_KEY_LIFETIME_MS = 7 * DAY_MS;
  */
 const MAX_KEPT_USED_ONE_TIME_KEYS = 1_000;
 const PUBLISHED_ONE_TIME_KEY_COUNT = 50;
-/**
- * A one-time key is refused after so many handshakes. A few people may pick the same key by chance, but not so many.
- */
+/** A one-time key is refused after this many handshakes. A few people may pick the same key by chance, but not so many. */
 const MAX_HANDSHAKES_WITH_SAME_ONE_TIME_KEY = 100;
 
 const prekey = record({ agreement: keyPair, kemSeed: bytes(ML_KEM_BYTES.seed), replacedAt: optional(count) });

@@ -150,10 +150,7 @@ const usual: Record<string, Step> = {
     expect(to.engine.take_changes(), 'a failure changes nothing').toEqual({ sessions: {} });
   },
 };
-/**
- * The test runs these steps rarely, because each one makes the devices begin new sessions, and a device keeps only
- * twelve with each person.
- */
+/** The test rarely runs steps that make the devices begin new sessions, because a device keeps only twelve with each person. */
 const rare: Record<string, Step> = {
   reset: ({ send }, side) => void send(side, true),
   drop({ other, store }, side) {
