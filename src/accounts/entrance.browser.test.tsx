@@ -253,7 +253,7 @@ test('start, lock and sign-in screens pass the accessibility rules of WCAG in bo
       expect(await accessibilityFaults(), `${what}, ${theme}`).toEqual([]);
     }
   }
-  // Stop the slides, because one that is fading in has too little contrast.
+  // Stop the slides: while a slide fades in, its text has too little contrast for the accessibility checker.
   vi.useFakeTimers({ toFake: ['setInterval'] });
   show(<BootSplash error="No connection" onRetry={() => {}} />);
   await expect.element(page.getByRole('alert')).toBeVisible();

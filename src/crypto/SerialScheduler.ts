@@ -132,8 +132,7 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
           spkRotatedAt: state.spkRotatedAt === spkRotatedAt ? undefined : state.spkRotatedAt,
         });
       } catch (error) {
-        // The engine in memory now has changes that the database lacks. So the next task loads the engine from the
-        // database again.
+        // The crypto engine in memory now has changes that the database lacks. So the next task loads the engine from the database again.
         state = null;
         if (error instanceof LeadershipLost) lost();
         for (const job of started) job.reject(error);

@@ -21,7 +21,7 @@ type Deps = {
   /** Null if the browser has no locks. Then each new worker takes the lead immediately, and the latest one keeps it. */
   locks: Locks | null;
   clock: Clock;
-  /** Stores this tab as the leader, with a number higher than `atLeast`. */
+  /** Stores in the database that this tab leads now, with a number above `atLeast` and above those of all former leading tabs. */
   claim(atLeast: number): Promise<Term>;
   /** Tells the other tabs that this one leads. */
   announce(epoch: number): void;
@@ -32,7 +32,7 @@ type Deps = {
 export function createLeadership({ locks, clock, claim, announce, onDecided }: Deps) {
   let term: Term | null = null;
   let ownEpoch = 0;
-  /** The highest leader number that this tab stored or heard of. */
+  /** The highest number of a leading tab that this tab knows. Each new leading tab gets a higher one. */
   let highestSeen = 0;
   /** A counter that `leave` increases. Attempts to take the lead that began with a lower number then have no effect. */
   let generation = 0;
@@ -85,7 +85,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
   }
 
   /**
-   * Requests the leading tab's lock, and holds it until it is lost or released. Returns whether this tab led with the
+   * Requests the leading tab's lock, and holds it until it is lost or released. Returns whether this tab was the leading tab while it had the
    * lock.
    */
   async function holdLock(ownGeneration: number, how: LockOptions): Promise<boolean> {

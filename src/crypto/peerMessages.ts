@@ -70,8 +70,7 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
         await wait(clock, PUBLIC_KEY_LOOKUP_RETRY_DELAY_MS);
       }
     }
-    // With `looksOnce`, the keys were looked up only once. This failure must not delay the next message to this person,
-    // for which they are looked up several times.
+    // After a single lookup, do not note that the person has no keys: for the next message to them, the keys are looked up several times.
     if (looksOnce && !known) throw failure;
     if (hasNoKeys(failure))
       keyless.set(did, {

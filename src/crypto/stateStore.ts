@@ -86,7 +86,7 @@ export function createStateStore({ kv, subtle, now }: { kv: CryptoKv; subtle: Su
     (await decryptStoredRecord(subtle, sealed, wrapKey, async () => []).catch(() => null))?.text ?? null;
 
   return {
-    /** Encrypt and decrypt secrets of other parts of the app, with the same key as the records here. */
+    /** Encrypts and decrypts secrets of other parts of the app, with the key for the records of this database. */
     seal,
     unseal,
 

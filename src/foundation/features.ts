@@ -16,8 +16,7 @@ import type { Namespaces } from './texts/catalogs';
 export interface ExtensionPoints {}
 
 /**
- * The section of the Me tab to which a row belongs: below the user's name and handle, notifications, security, advanced options, or the one
- * that only developers see.
+ * The sections of the Me tab to which features can add rows. `account` is below the user's name and handle. Only developers see `developer`.
  */
 export type MePlace = 'account' | 'notify' | 'security' | 'advanced' | 'developer';
 export type MeRows = { readonly [P in MePlace]?: { readonly [name: string]: ComponentType } };
@@ -33,11 +32,11 @@ export type Life = {
    * Runs first when an account is opened, and reads the stored data of the feature. Nothing may be written yet, and there is no connection.
    */
   load?(me: Did): Promise<void>;
-  /** Runs when all features have loaded their data, before the connection opens. Undone when the session ends. */
+  /** Runs when all features have loaded their data, before the connection opens. What it starts is stopped when the session ends. */
   start?: LifeStep;
-  /** Runs when this tab becomes the leading tab, which holds the connection. Undone when another tab takes the lead. */
+  /** Runs when this tab becomes the leading tab, which holds the connection. What it starts is stopped when another tab takes the lead. */
   lead?: LifeStep;
-  /** Runs after each login to the gateway. Undone before the next login, or when this tab no longer leads. */
+  /** Runs after each login to the gateway. What it starts is stopped before the next login, or when this tab no longer leads. */
   login?: LifeStep;
   /** Runs when the user signs out, while messages can still be sent. The session ends afterwards. */
   leave?(): Promise<void>;

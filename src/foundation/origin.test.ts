@@ -50,7 +50,7 @@ test('a page that came over plain HTTP from another machine does not connect to 
   expect(resolveWsUrl()).toBe('wss://localhost:9000/ws');
 });
 
-test('if the app is connected to a sibling that the first gateway has named, HTTPS requests go to that sibling', () => {
+test('HTTPS requests go to the gateway to which the app is connected, but only if the first gateway has named it', () => {
   stubPage('https://halvex.example/app');
   const [second, third] = ['https://second.example', 'https://third.example'];
   setCurrentGateway(second);

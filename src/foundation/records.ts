@@ -67,19 +67,20 @@ export type Contact = {
   blocked?: boolean;
   updatedAt?: Time;
   isDeleted?: boolean;
-  /** Only for a group that was deleted from the contacts: the user had asked to join it, and has withdrawn that request. */
+  /** The user had asked to join this group, and has withdrawn the request. Only set if the group was deleted from the contacts. */
   isWithdrawn?: boolean;
   /** When the contact was added to the list of contacts, or deleted from it. Missing if that is the same as `updatedAt`. */
   since?: Time;
   /**
-   * When the user chose the values of certain fields of the contact, by field name. Only has fields whose values were chosen after `since`.
+   * When the user chose the values of certain fields of the contact, by field name. Only has fields that the user has changed since adding the
+   * contact.
    */
   decidedAt?: Readonly<Partial<Record<string, Time>>>;
   /** When the contact's safety number changed after the user had verified it. */
   unverifiedAt?: Time;
   /** This device could not decrypt messages of the contact, whose app sends them again as soon as it is open. */
   owesTexts?: boolean;
-  /** The person has written to the user, but is not a friend yet. If this is missing, the person is a friend. */
+  /** The person has written to the user, but is not a friend yet. Missing for friends. */
   unconfirmed?: boolean;
   /** The user has written to this person first and got no answer yet. Until then, the person's device does not know the user. */
   unanswered?: boolean;
@@ -108,8 +109,8 @@ export type ChatMessage = {
   /** When the gateway first accepted the message. */
   takenAt?: Time;
   /**
-   * When an own message was first sent, if that was minutes before `takenAt`. The gateway may have accepted the message at that time
-   * already and forgotten it since, so its recipients may have this earlier time.
+   * When the user's message was first sent, if that was minutes before `takenAt`. The gateway may have accepted the message then and lost it
+   * since, so its recipients may have this earlier time.
    */
   leftAt?: Time;
   sender: string;
@@ -120,7 +121,7 @@ export type ChatMessage = {
   isSelf: boolean;
   isSystem?: boolean;
   status?: MessageStatus;
-  /** What the recipient's receipt for an own message says, if the receipt has arrived before the gateway's answer to that message. */
+  /** What the recipient's receipt says, if it has arrived before the gateway confirmed this message of the user. */
   reported?: 'delivered' | 'read';
   expireAt?: Time;
   recalled?: boolean;
@@ -148,7 +149,7 @@ export type ChatMessage = {
   canSyncGroup?: boolean;
   groupId?: GroupId;
   causalEntry?: CausalEntry;
-  /** The former text of an unsent message. It is not stored. */
+  /** The text that a message had before its sender unsent it. It is not stored. */
   recalledText?: string;
   /** The steps by which the assistant found this answer. */
   thinkingTrace?: readonly string[];
@@ -181,9 +182,9 @@ export type GroupNotice = { text: string; updatedAt: Time; updatedBy: Did; updat
 export type InviteLink = { token: string; createdAt: Time; expiresAt: Time; createdBy: Did; revoked?: boolean };
 
 /**
- * How the gateway's log of a group differed from the log that this device had read up to the change `seq`. The other numbers count changes:
- * `missing` were not in the gateway's log, and `strange` were only there. Of the missing changes, `held` still count on this device only,
- * and `lost` could not be restored.
+ * The gateway's log of a group is not the one that this device has read up to the change `seq`. The other numbers count changes: `missing` are
+ * only in this device's log, and `strange` only in the gateway's. Of the missing changes, `held` are still valid on this device, and `lost`
+ * could not be restored.
  */
 export type GroupSplit = { at: Time; seq: number; missing: number; strange: number; lost: number; held?: number };
 export type GroupTimer = { seconds: number; setAt: Time };

@@ -163,7 +163,7 @@ async function run(chance: Chance, log: string[]) {
     'person person person person mute mute name online online online signOut unlock unlock words cloud lose'.split(' ');
 
   for (let i = 0; i < 18; i++) {
-    // Let some time pass, so that no two decisions have the same time.
+    // Wait a moment, so that each decision of the user has a date of its own.
     const decidedAt = Date.now();
     await vi.waitUntil(() => Date.now() > decidedAt + 1, { interval: 1 });
     const device = chance.pick([0, 0, 0, 1, 1, 2]);

@@ -40,8 +40,7 @@ export async function checkTypedPassword(
 ): Promise<Pick<Arrival, 'isNewPassword' | 'isKnownPassword' | 'passwordSetAt'>> {
   const { isNew, isNewPassword, isKnownPassword, passwordSetAt, password } = arriving;
   if (isNew || isNewPassword) return { isNewPassword: true };
-  // There is nothing to check: accounts without a recovery phrase have no copy of it at the gateway, and without a
-  // password the vault does not change.
+  // Without a recovery phrase, the gateway has no copy by which the password could be checked. Without a password, the vault does not change.
   if (isKnownPassword || !mnemonic || !password) return { isKnownPassword, passwordSetAt };
   const { fetchOwnCopy } = await import('./cloudCopy');
   // The gateway stores the copy of the recovery phrase under the handle that the directory has. The user may have typed a new handle.

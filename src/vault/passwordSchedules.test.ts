@@ -23,7 +23,7 @@ const opens = (password: string) =>
     () => true,
     () => false,
   );
-/** Let some time pass, so that no two passwords or handles have the same time. */
+/** Waits a moment, so that each password and each handle has a date of its own. */
 async function tick() {
   const before = Date.now();
   await vi.waitUntil(() => Date.now() > before + 1, { interval: 1 });
@@ -85,7 +85,7 @@ async function run(chance: Chance, log: string[]) {
       if (!handles.includes(handleHere())) handles.unshift(handleHere());
     },
     async mistype() {
-      // Type no wrong password if only this device knows the newest one, because the newest one would be lost.
+      // The newest password is not known to the gateway yet. Restoring the account with a mistyped password now would lose it.
       if (waitingCopy()) return;
       mistyped.push(`mistyped ${mistyped.length}`);
       await page.installAccount({ secret, quorId: handleHere(), password: mistyped.at(-1)! });

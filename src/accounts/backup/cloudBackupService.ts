@@ -35,13 +35,16 @@ type Deps = {
   mostBytes?: number;
 };
 
-/** After the gateway has refused a request, the app waits until it has logged in again: it checks this many times, at this interval. */
+/**
+ * If the gateway refuses a request, the app waits for its next login before it tries again. It checks this many times, at this interval,
+ * whether it has logged in.
+ */
 const [LOGIN_CHECK_COUNT, LOGIN_CHECK_INTERVAL_MS] = [40, 250];
 
 /** The timeout for uploading or downloading this many bytes, in ms. Long enough for a connection with 30 kB per second. */
 const timeoutFor = (bytes: number) => 15_000 + bytes / 30;
 
-/** The first 16 hex digits of a backup's id, also if a proxy has changed the ETag header around it. */
+/** Reads the backup's id from an ETag header: 16 hex digits, around which a proxy may have added other characters. */
 const backupIdOf = (tag: string | null | undefined) => /[0-9a-f]{16}/.exec(tag ?? '')?.[0] ?? '';
 
 /** Reads a response up to about `mostBytes`. A backup that was cut off cannot be decrypted, like any damaged one. */

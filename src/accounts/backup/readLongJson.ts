@@ -26,7 +26,7 @@ export async function readLongJson(
   let isQuoted = false;
   let isEscaped = false;
 
-  /** Parses the field between `start` and `at`. Returns false if it is not valid JSON. */
+  /** Parses the field between the positions `start` and `at` of the text. Returns false if it is not valid JSON. */
   async function readMember(): Promise<boolean> {
     const member = parseFields(`{${text.slice(start, at)}}`);
     if (member && level === 2) await take(member);

@@ -57,7 +57,7 @@ test("a user's second device receives missing contacts from the first one, and c
 test('a former device that still has the key of the account cannot fake messages of its owner', async () => {
   const owner = await start();
   const former = await start(await owner.services.session!.crypto.exportPrivateKey());
-  // The owner's device publishes its keys last, so that others encrypt messages for it and not for the former device.
+  // The owner's device publishes its keys after the former device, so that other people encrypt messages for the owner's device.
   await owner.touch();
   const heard = vi.spyOn(owner.services.features.inbound, 'ownDevices');
   const moments = vi.fn();

@@ -260,7 +260,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
       if (!isClosed && signal?.pairId === pairId) await applySignal(signal);
     }).catch((error) => console.warn('[QuorSync] Signal processing error:', error));
 
-  /** Waits until at most `bytes` are unsent. Uses events, because browsers slow down the timers of hidden pages. */
+  /** Waits until at most `bytes` are left to send. Uses events, because browsers slow down the timers of hidden pages. */
   const untilUnsentBelow = (bytes: number, dataChannel: RTCDataChannel): Promise<void> =>
     new Promise((resolve) => {
       dataChannel.bufferedAmountLowThreshold = bytes;

@@ -97,8 +97,8 @@ export function createLeavingLife({ store, services }: App): Life {
         if (departure.get() === 'leaving' && !(await isAnyTabPacking())) departure.set('here');
         await untilLeaving(ended);
         if (ended.aborted) return;
-        // Request the lock again for later, before this tab releases it. The request waits behind that of the tab that packs the account.
-        // It also shows that tab that this one is not frozen.
+        // Request the lock again before this tab releases it. The new request waits until the tab that packs the account no longer needs the
+        // lock. It also shows that tab that this one is not frozen.
         void share(ended);
         await services.stateSaver.save();
       })

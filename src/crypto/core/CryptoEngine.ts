@@ -43,7 +43,7 @@ import {
 import { createStateRecords, joinRecords } from './stateRecords';
 import { withSafeErrors } from './withSafeErrors';
 
-/** What changed in the engine since the last call of `take_changes`, for the database. */
+/** What has changed in the crypto engine since the last call of `take_changes`, for the database. */
 export type StateChanges = {
   /** The new result of `export_identity`, if it changed. */
   identity?: string;
@@ -87,7 +87,10 @@ export type CryptoEngine = {
   export_sessions(): string;
   /** Replaces all sessions and group keys. The imported ones count as stored, so `take_changes` does not return them. */
   import_sessions(text: string): void;
-  /** Returns the changes since the last call. With `everything`, returns the whole state, for a database that is still empty. */
+  /**
+   * Returns what has changed in the stored state since the last call. With `everything`, returns the whole state, for a database that is still
+   * empty.
+   */
   take_changes(everything?: boolean): StateChanges;
 
   has_session(did: string): boolean;
@@ -98,7 +101,7 @@ export type CryptoEngine = {
    * one, which had that id; otherwise the envelope gets a new id.
    */
   encrypt(did: string, bundle: string, plaintext: string, id?: string): string;
-  /** If decrypting fails, the state of the engine does not change. */
+  /** If decrypting fails, the state of the crypto engine does not change. */
   decrypt(envelope: string): string;
   reset_session(did: string, bundle: string, reason: string): string;
   /** The safety number that two people compare: twelve groups of five digits, the same on both devices. */

@@ -84,7 +84,7 @@ export function takeKey(
   return { messageKey: messageKeyOf(passed.chain), chain: nextOf(passed.chain), skipped: passed.skipped };
 }
 
-/** Removes `length` keys from a list of keys for missing messages. The result is empty if none is left. */
+/** Removes `length` keys, beginning at position `from`, from a list of keys for missing messages. The result is empty if none is left. */
 function without({ id, numbers, keys }: Skipped, from: number, length: number): Skipped[] {
   if (length === numbers.length) return [];
   const end = from + length;
