@@ -90,7 +90,7 @@ export type ReceivedFrame = { did: Did | undefined; action: string; data: Fields
  * A frame with this many bytes counts as two frames for the client's rate limit, and a frame with twice as many bytes counts as three.
  * Bytes that are forwarded to others count in the same way.
  */
-export const BYTES_PER_EXTRA_FRAME_IN_RATE_LIMIT = 65_536;
+export const BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT = 65_536;
 /** All clients at one address together may send ten times as many frames as a single connection. */
 export const RATE_LIMIT_FACTOR_FOR_SHARED_IP_ADDRESS = 10;
 /** A client that sends more bytes than this before it has logged in is disconnected. */
@@ -176,7 +176,7 @@ function createReadingPace(
     /** Counts a new frame for the rate limits. A large frame counts as several. */
     begin(bytes: number) {
       cost = 0;
-      take(1 + bytes / BYTES_PER_EXTRA_FRAME_IN_RATE_LIMIT);
+      take(1 + bytes / BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT);
       if (bytes > FRAME_COUNTS_AS_LONG_ABOVE_BYTES) crowd.take(bytes / FRAME_COUNTS_AS_LONG_ABOVE_BYTES);
     },
     /** For the rate limits, the current frame counts as this many frames so far, because of its size and the work that it has caused. */

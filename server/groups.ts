@@ -14,7 +14,7 @@ import { isNewCommit } from '../src/protocol/groups/revocations';
 import { hasOtherLogRules, readStoredLog, type StoredLog, toStoredLog } from '../src/protocol/groups/storedLog';
 import type { Allowances } from './allowances';
 import type { Clock } from './clock';
-import { BYTES_PER_EXTRA_FRAME_IN_RATE_LIMIT, type Connection, type FrameHandlers } from './connection';
+import { BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT, type Connection, type FrameHandlers } from './connection';
 import { signerOf } from './credentials';
 import type { Disk } from './disk';
 import { createGroupBudgets } from './groupBudgets';
@@ -293,7 +293,7 @@ export function createGroups(deps: Deps) {
     remember(groupId, log);
     budgets.use(groupId, maker, payload.length, isForbidden);
     allowances.use(did, payload.length, true);
-    connection.spend((membersOf(log).length * payload.length) / BYTES_PER_EXTRA_FRAME_IN_RATE_LIMIT);
+    connection.spend((membersOf(log).length * payload.length) / BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT);
   });
 
   /**
@@ -431,7 +431,7 @@ export function createGroups(deps: Deps) {
           )
         : [];
     connection.spend(
-      rows.reduce((sum, { payload_hex }) => sum + payload_hex.length, 0) / BYTES_PER_EXTRA_FRAME_IN_RATE_LIMIT,
+      rows.reduce((sum, { payload_hex }) => sum + payload_hex.length, 0) / BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT,
     );
     connection.send({
       event: 'GROUP_SYNC',

@@ -4,7 +4,7 @@ import type { Did } from '../../src/foundation/records';
 import type { RelayEnvelope } from '../../src/gateway/wire';
 import type { Alerts } from '../alerts';
 import { wasDoubted } from '../clock';
-import { BYTES_PER_EXTRA_FRAME_IN_RATE_LIMIT, type Connection, type FrameHandlers } from '../connection';
+import { BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT, type Connection, type FrameHandlers } from '../connection';
 import { personDid } from '../credentials';
 import { createQuota } from '../rates';
 import type { Refusals } from '../refusals';
@@ -127,7 +127,7 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
     const settings = 'HALVEX_MAILBOX_COUNT, HALVEX_MAILBOX_MB';
     noteRefusal(recipient, 'has a full mailbox: nobody can write there', settings);
     const address = sources.addressOf(sender);
-    for (let frames = 0; frames <= bytes / BYTES_PER_EXTRA_FRAME_IN_RATE_LIMIT; frames++) intoFull.add(address);
+    for (let frames = 0; frames <= bytes / BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT; frames++) intoFull.add(address);
     if (intoFull.isSpent(address))
       noteRefusal(address || 'somebody whose address no proxy names', 'floods full mailboxes', settings);
   }
@@ -209,7 +209,7 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
 
     const costFor = (readers: number) =>
       Math.max(0, readers - 1) *
-      (1 / RECIPIENTS_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT + text.length / BYTES_PER_EXTRA_FRAME_IN_RATE_LIMIT);
+      (1 / RECIPIENTS_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT + text.length / BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT);
     const spent = recipients.length > 1 ? from.spend(costFor(recipients.length)) : 0;
 
     function fail(error: unknown) {
