@@ -107,7 +107,7 @@ const problems = [];
  * its texts would be missing on the screen.
  */
 const unasked = new Map();
-/** The files that define features. Their keys are the paths by which other files import them. */
+/** All features: the path by which other files import a feature, and its file. */
 const features = new Map();
 const asked = new Set();
 /** The files that each file imports, including imports of types. */

@@ -18,8 +18,8 @@ type Options = { people: number; processes: number; folder: string; log(line: st
 
 const [PHOTO_BYTES, BACKUP_BYTES] = [150_000, 60_000];
 /**
- * Each person may store 20 MB of files, and each IP address a tenth of the database's disk. All people together store much more than 20 MB,
- * but less than that tenth.
+ * Each person may store 20 MB of files. All people share one IP address, which may fill a tenth of the database's disk. Together they stay
+ * below that.
  */
 const STORAGE_LIMITS_OF_TEST_GATEWAY = {
   HALVEX_FILES_MB: '20',

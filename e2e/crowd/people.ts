@@ -10,7 +10,7 @@ import { createPerson } from '../../src/gateway/testing/person';
 import { nodePorts } from '../../src/gateway/testing/tabs';
 import type { InboundDelivery } from '../../src/gateway/wire';
 
-/** All messages that one person writes to their partner, or all that they write to their group. */
+/** The messages of one person to their partner ("pair") or to their group. The number is the index of the person who writes. */
 export type Thread = `${number} ${'pair' | 'group'}`;
 export type Plan = {
   seed: number;
@@ -45,7 +45,7 @@ export type Findings = {
   repeats: number;
 };
 
-const MAX_SIMULTANEOUS_MESSAGES_PER_PERSON = 5;
+const MAX_MESSAGES_SENT_TO_PARTNER_AT_ONCE = 5;
 /** On average, one message in 50 goes to the group. */
 const EVERY_NTH_MESSAGE_IS_FOR_GROUP = 50;
 const MAX_RECORDED_MESSAGE_PROBLEMS = 200;
@@ -181,7 +181,7 @@ function live(i: number) {
         const thread: Thread = `${i} ${Math.random() * EVERY_NTH_MESSAGE_IS_FOR_GROUP < 1 ? 'group' : 'pair'}`;
         if (!written.has(thread)) written.set(thread, []);
         const count = thread.endsWith('pair')
-          ? 1 + Math.floor(Math.random() * MAX_SIMULTANEOUS_MESSAGES_PER_PERSON)
+          ? 1 + Math.floor(Math.random() * MAX_MESSAGES_SENT_TO_PARTNER_AT_ONCE)
           : 1;
         const first = written.get(thread)!.length + 1;
         await Promise.all(Array.from({ length: count }, (_, k) => deliver(thread, first + k)));

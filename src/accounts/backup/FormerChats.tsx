@@ -7,7 +7,7 @@ import { Button, EmptyState } from '../../ui';
 import { createCloudBackupService } from './cloudBackupService';
 
 /**
- * Shown in an empty chat after signing in, because signing in brings no old messages. Offers to restore the cloud backup, or says where the
+ * Fills an empty chat after signing in, because signing in brings no old messages. Offers to restore the cloud backup, or says where the
  * messages are.
  */
 export function FormerChats() {

@@ -36,8 +36,8 @@ type Deps = {
 };
 
 /**
- * If the gateway refuses a request, the app waits for its next login before it tries again. It checks this many times, at this interval,
- * whether it has logged in.
+ * How many times, and at which interval, the app checks whether it has logged in again after the gateway refused a request. Then it repeats
+ * the request.
  */
 const [LOGIN_CHECK_COUNT, LOGIN_CHECK_INTERVAL_MS] = [40, 250];
 
@@ -98,7 +98,7 @@ export function createCloudBackupService(
    * gateway.
    */
   const storeKnownIds = (...ids: string[]) =>
-    // If the disk is too full to store the ids of backups, the only harm is a question to the user before the next one.
+    // If the disk is too full to store the ids, the only harm is that the app asks the user before it replaces its own backup.
     kv
       .put(REPLACEABLE_CLOUD_BACKUP_IDS_STORAGE_KEY, ids.join(' '))
       .catch((error) => console.warn('[CloudBackup] not noted', error));

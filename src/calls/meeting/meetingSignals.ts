@@ -71,10 +71,10 @@ export function createMeetingSignals(
   }
 
   /**
-   * Shows the banner of a meeting, unless the group already has one from another host. Both banners would lead to the same participants,
-   * but the host of the shown banner can end the meeting for those who join by it. So the first banner stays, and the signal of another
-   * host only updates the number of participants. If the first host has announced nothing for a while, their page may be closed, and the
-   * new banner replaces theirs. A first host who is still there answers, and gets their banner back.
+   * Shows the banner of a meeting, unless the group already has one from another host. The host of the shown banner can end the meeting for
+   * everybody who joins by it, so other members must not replace it: their signals only update the number of participants. If the first
+   * host has sent no signal for a while, their page may be closed, so the new banner replaces theirs. If that host is still there, their
+   * app answers, and their banner returns.
    */
   function showBanner(banner: MeetingBanner, at: number) {
     const { groupId, meetingId, hostDid, participantCount, countsMe } = banner;

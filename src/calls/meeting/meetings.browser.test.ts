@@ -10,7 +10,7 @@ import { receiveBanners } from './shareBanners';
 import { type Member, meetingPartners, OTHER_TEAM_GROUP_ID, TEAM_GROUP_ID } from './testing/meetingPartners';
 import { meetingTexts } from './texts';
 
-/** All tracks and connections that this page made. */
+/** All media tracks and connections that this page has made. */
 let tracks: MediaStreamTrack[] = [];
 let connections: RTCPeerConnection[] = [];
 let captures = 0;
@@ -85,7 +85,7 @@ test('two members who join at the same moment see each other and the host, and a
   let { ben } = people;
   await ada.meetings.startMeeting(TEAM_GROUP_ID, 'video');
   await expect.poll(() => banner(ben) && banner(cal)).toMatchObject({ hostName: 'ada', participantCount: 1 });
-  // Joining the meeting must accept a group to which a stranger has added the user.
+  // A stranger has added Ben to the group. By joining the meeting, Ben accepts the group.
   const team = { did: TEAM_GROUP_ID, name: 'Team', avatarEmoji: '', isGroup: true, unconfirmed: true };
   ben.store.set('contacts', (all) => [...all, team]);
   await Promise.all([join(ben), join(cal)]);

@@ -23,8 +23,8 @@ const INCOMING_DELIVERY_IN_PROGRESS_STORAGE_KEY = 'halvex_delivery_dedup_v2:in-h
  */
 const MAX_REMEMBERED_FAILING_INCOMING_DELIVERIES = 1_000;
 /**
- * Stored in place of a delivery's id while several deliveries are being processed together. If the page freezes then, nobody knows which of
- * them was the cause.
+ * The app stores which delivery it is processing, to find the cause if the page freezes. While it processes several deliveries, it stores
+ * this instead of an id, because any of them could be the cause.
  */
 const PLACEHOLDER_ID_OF_SEVERAL_DELIVERIES_IN_PROGRESS = '*';
 /** After the page froze and was loaded again, it processes this many deliveries one at a time, to find out which one causes the freeze. */

@@ -219,7 +219,7 @@ test('a message is not lost from a conversation that already has a thousand mess
   expect(store.get().conversations[BEA]!.at(-1)?.id).toBe(T + 900);
 });
 
-test('signals have the same effects in the leading tab and in the other tabs', async () => {
+test('edits, unsendings, reactions and receipts change messages in all tabs alike', async () => {
   const own = { isSelf: true, status: 'sent' } as const;
   const { store, receive, delivery, settle, follower } = open({
     conversations: { [BEA]: [message(T - 3, 'mine', own), message(T - 2, 'late', { isSelf: true, status: 'failed' })] },
@@ -296,11 +296,11 @@ describe('ids of arriving messages', () => {
   });
 });
 
-describe('messages that are already in a conversation cannot be rewritten', () => {
+describe('changing messages that are already in a conversation', () => {
   test('a new message with the id of an old one does not help to unsend or edit the old one', async () => {
     const old = [T - 86_400_000, T - 86_300_000] as const;
-    // This device has stored the second message under another id than its author gave it (`claimedId`). So the author can still send a new
-    // message with the id that this device uses.
+    // The second message has another id here than the one that its author gave it (`claimedId`). So its author has not used the id that it
+    // has here, and can send a new message with it.
     const thread = [message(old[0], 'I pay you 1000'), message(old[1], 'tomorrow', { claimedId: old[1] - 5 })];
     const { store, receive, delivery, settle, follower } = open({ conversations: { [BEA]: thread } });
     for (const id of old) {
@@ -349,8 +349,8 @@ describe('messages that are already in a conversation cannot be rewritten', () =
       vi.setSystemTime(daysLater);
       if (isLost) await receive(delivery(BEA, { fails: 'no session', notify: false, service: true }, T + 90_000));
       if (heardBefore) await receive(delivery(BEA, encodeTypingControl(false), daysLater - heardBefore));
-      // This edit and this unsending were made after the signal that could not be decrypted. So neither of them repeats that signal, and
-      // both are too late for their message.
+      // The signal that could not be decrypted was sent 90 seconds after the message. This edit and this unsending were made later, so they
+      // do not repeat that signal, and come too late.
       await receive(delivery(BEA, encodeEditControl(T, 'changed', T + 100_000), daysLater));
       await receive(delivery(BEA, encodeRecallControl(T, T + 100_000), daysLater));
       expect(store.get().conversations[BEA]![0]!.text).toBe('mine');
@@ -362,7 +362,7 @@ describe('messages that are already in a conversation cannot be rewritten', () =
     }
   });
 
-  test('a friend who sent an undecryptable signal right after a message still cannot edit that message weeks later', async () => {
+  test('an undecryptable signal does not allow its sender to edit a message weeks later', async () => {
     localStorage.setItem('halvex_pending_device_transfer', '1');
     const { store, receive, delivery, settle } = open();
     await receive(delivery(BEA, text(T, 'I pay you 1000'), T));
@@ -457,7 +457,7 @@ test('an envelope from a direct connection cannot block a delivery from the gate
   expect(store.get().conversations[BEA]).toHaveLength(1);
 });
 
-describe('a delivery is confirmed to the gateway', () => {
+describe('confirming deliveries to the gateway', () => {
   test('a delivery and its duplicates are confirmed once the message is stored', async () => {
     const { store, receive, delivery, settle, confirmed, saveToDisk } = open();
     const first = delivery(BEA, text(T, 'hi'));
@@ -762,8 +762,8 @@ describe('a message that cannot be decrypted', () => {
     otherDevice.touched();
     expect(await resets()).toBe(1);
 
-    // In each row: how long before the report of the other device's disconnection the user touched this device, how long the other device
-    // had been silent by then, and how many new sessions this device begins. It only begins one if it counts as in use.
+    // The gateway reports that the other device has disconnected, `touchedMs` after the user touched this device, and `silentMs` after it
+    // last heard from the other one. This device only begins a session if the touch was the later of the two, or right before the report.
     for (const [touchedMs, silentMs, expected] of [
       [50_000, 60_000, 1],
       [100, 0, 1],

@@ -195,8 +195,8 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     // device.
     const standing = standingOf(store.get(), senderDid);
     services.undecryptedEnvelopes.add(standing === 'friend' ? senderDid : standing, delivery);
-    // If another device of the user is connected, that device receives the envelope too. So receipts need not wait until this device can
-    // decrypt it.
+    // If another device of the user is connected, that device receives the envelope, too. So receipts for later messages do not wait until
+    // this device can decrypt it.
     const hasArrived = () => services.receipts.settle(senderDid, deliveryIdOf(delivery));
     if (services.otherDevice.isOnline()) hasArrived();
     const { notify, call_id, service, type } = delivery.envelope as CipherEnvelope;

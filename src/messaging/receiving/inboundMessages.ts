@@ -118,8 +118,8 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
       const wasMissing = claimedId !== undefined && isMissing(receiptKey(senderDid, groupId), claimedId);
       const placedAt = wasMissing ? takenAt : arrivedAt;
       const id = clampMessageId(claimedId, placedAt);
-      // If the writer's clock was ahead, `expireAt` is too late by the same amount, and is corrected here. If `expireAt` is not later than
-      // the time of writing, the clock was set back before the message was sent, and `expireAt` is right.
+      // `expireAt` was computed with the writer's clock. If that clock was ahead, subtract the difference. But if `expireAt` is before the
+      // time of writing, the writer's clock had been set back by then, so `expireAt` is right.
       const aheadMs = writtenAt && claimedEnd && writtenAt < claimedEnd ? Math.max(0, writtenAt - id) : 0;
       const expireAt = claimedEnd && claimedEnd - aheadMs;
       if (!groupId && !fromMe && claimedId !== undefined && services.receipts.wasRefused(senderDid, claimedId)) return;

@@ -144,7 +144,7 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
     stored(): void {
       for (const tell of followers) tell();
     },
-    /** Calls `tell` each time the gateway has stored the keys. Returns a function that ends this. */
+    /** Calls `tell` each time the gateway has stored this device's keys. Returns a function that ends this. */
     onStored(tell: () => void): () => void {
       followers.add(tell);
       return () => void followers.delete(tell);

@@ -329,7 +329,7 @@ test('if two people change the timer of disappearing messages at the same time, 
   }
 });
 
-test('a friend’s new timer for disappearing messages adds one notice: where it arrived, or at the time of the choice if the user has chosen a newer timer', () => {
+test('a friend’s new timer for disappearing messages adds one notice at the time of its arrival, or at the time of the friend’s choice if the user has chosen another timer since', () => {
   const talk = [message(T, 'yesterday'), message(T + 50, 'today')];
   const { store, signals } = open({ conversations: { [BEA]: talk } });
   const shown = () =>

@@ -202,8 +202,8 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     });
 
   /**
-   * Called when it is time for the next broadcast of the profile. Forgets when the last one was, because the clock may have been set back
-   * since.
+   * Called when it is time for the next broadcast of the profile. Forgets the time of the last one: if the clock was set back since, it
+   * would seem too recent for another broadcast.
    */
   function broadcastDue() {
     lastBroadcastAt = Number.NEGATIVE_INFINITY;

@@ -121,7 +121,7 @@ export function createPresenceGuard({ store, services, now, random = Math.random
   function plan() {
     if (moment) return;
     const known = readTime(readLocalJson(STRANGER_ANSWER_TIME_KEY));
-    // A stored moment that is further away than the longest delay comes from a wrong clock, so ignore it.
+    // If the stored time is further away than the longest delay, it comes from a wrong clock, so ignore it.
     if (known !== undefined && known - now() <= MAX_STRANGER_ANSWER_DELAY_MS)
       return waitUntil(known > now() ? known : soon());
     const at = Math.round(

@@ -138,8 +138,9 @@ export function createReceipts({ store, services, now }: Deps) {
     encode: (but: Required<ReceiptExceptions>) => string,
     sent: () => void,
   ): Receipt {
-    // List all missing messages, even those after `upTo`, because the writer's app sends only some of them at a time. But while deliveries
-    // from this person fail, stop at `upTo`, because later messages may have arrived without being processed.
+    // The writer's app sends only some missing messages at a time, and the receipt for these requests the next ones. So list missing
+    // messages after `upTo`, too. But while deliveries from this person fail, stop at `upTo`, because later messages may have arrived
+    // without being processed.
     const end = () => (missing.has(did) ? upTo : Number.POSITIVE_INFINITY);
     const look = () => {
       const { ids: unseen, stretches } = refusedFrom(from);
@@ -256,9 +257,8 @@ export function createReceipts({ store, services, now }: Deps) {
     read: (peerDid: Did, upTo: MessageId, groupId?: GroupId): void => readAll(new Map([[peerDid, upTo]]), groupId),
 
     /**
-     * Called when the user has read messages in another tab. That tab notes which receipts are due. But it may miss that a message which
-     * arrived after newer ones were read needs a new receipt, because changes of local storage reach other tabs with a delay. So this
-     * function checks that again.
+     * Called when the user has read messages in another tab. If an earlier receipt already covers such a message, the message arrived late
+     * and needs a new receipt. The other tab may not know that, because changes of local storage reach other tabs with a delay.
      */
     readElsewhere(upToByDid: ReadonlyMap<Did, MessageId>, groupId?: GroupId): void {
       if (!store.get().isCryptoLeader) return;

@@ -95,7 +95,7 @@ function newest(names: readonly string[]): string[] {
             : ['own', MAX_REMEMBERED_DELETED_OWN_POSTS],
         ];
     if (writer) shares.push([`${owner ?? 'own'} ${writer}`, MAX_REMEMBERED_DELETED_COMMENTS_PER_COMMENTER]);
-    // A deleted like includes all earlier ones of the same person under this post.
+    // Deleting a like also deletes all earlier likes of the same person under this post, so only the latest deletion is remembered.
     if (ID_OF_DELETED_LIKE_PATTERN.test(name)) shares.push([name.replace(ID_OF_DELETED_LIKE_PATTERN, ''), 1]);
     if (shares.some(([share, most]) => (counts.get(share) ?? 0) >= most)) return false;
     for (const [share] of shares) counts.set(share, (counts.get(share) ?? 0) + 1);

@@ -88,8 +88,8 @@ export function mergeableList<T extends Mergeable>({
     },
 
     /**
-     * Joins the stored list with a copy, such as that of the account. Throws if the device has no space for the result, because a sign-in
-     * must not continue without the blocked people.
+     * Adds the records of a copy, such as that of the account at the gateway, to the stored list. Throws if the device has no space for the
+     * result: a sign-in must not continue without the list of blocked people.
      */
     restore(copy: readonly T[]): void {
       const stored = loadAll();

@@ -62,7 +62,10 @@ export function findGone(stored: KvRecords): (did: Did, message: ChatMessage) =>
   };
 }
 
-/** For other people, an answer of the assistant is a message of the person who asked. */
+/**
+ * Whether the ids in `names` include this message. For answers of the assistant, the author does not matter: other people get them as
+ * messages of the person who asked.
+ */
 const isNamed = (names: Names, { msgId, author }: Required<MessageName>) =>
   Object.entries(names).some(
     ([did, ids]) => (did === normalizeDid(author) || isAgentDid(did) || isAgentDid(author)) && ids.includes(msgId),
@@ -91,8 +94,8 @@ export function emptyWaitingQuotes<J extends { id: MessageId; conversationId: Di
 
 /**
  * Empties quotes of removed messages in a conversation before it is stored. `before` is its former version, and `stored` has the ids of
- * messages that were removed earlier. If more were removed since, returns all their ids as `newNames`. If a quote was emptied, also returns
- * `isGone`, which says whether a message was removed, because quotes in the outbox must then be emptied, too.
+ * messages that were removed earlier. If more were removed since, `newNames` has the ids of all of them. If a quote was emptied, `isGone`
+ * says for each message whether it was removed, so that quotes in the outbox can be emptied, too.
  */
 export function withoutRemovedQuotes(
   thread: Thread | undefined,
