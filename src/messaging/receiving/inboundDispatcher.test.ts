@@ -297,7 +297,7 @@ describe('ids of arriving messages', () => {
 });
 
 describe('changing messages that are already in a conversation', () => {
-  test('a new message with the id of an old one does not help to unsend or edit the old one', async () => {
+  test('nobody can unsend or edit an old message by first sending a new one with the same id', async () => {
     const old = [T - 86_400_000, T - 86_300_000] as const;
     // The second message has another id here than the one that its author gave it (`claimedId`). So its author has not used the id that it
     // has here, and can send a new message with it.
@@ -333,7 +333,7 @@ describe('changing messages that are already in a conversation', () => {
     expect(store.get().conversations[BEA]).toMatchObject([{ id: T + 40_000 }]);
   });
 
-  test('an unsending that this device could not decrypt is accepted days later if its sender repeats it within a day of coming online again', async () => {
+  test('an unsending that this device could not decrypt is accepted days later if its sender repeats it within a day after being online again', async () => {
     const conversations = { [BEA]: [T, T + 600_000].map((id) => message(id, 'mine', { takenAt: id })) };
     const DAY = 86_400_000;
     const cases: [isLost: boolean, heardBefore: number | undefined, isUnsent: boolean][] = [
@@ -392,7 +392,7 @@ describe('changing messages that are already in a conversation', () => {
     }
   });
 
-  test('a late edit does not replace the newer text with which a message was sent again', async () => {
+  test('if a message was sent again with its newest text, an earlier edit that arrives late changes nothing', async () => {
     const { store, receive, delivery, settle } = open();
     const passage = { takenAt: T, editedAt: T + 20_000 };
     await receive(delivery(BEA, withSendingDetails(text(T, 'newest'), passage), T + 60_000));

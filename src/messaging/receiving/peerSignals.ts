@@ -212,8 +212,8 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
 
   /**
    * Applies a new timer for disappearing messages, and adds a notice about it. If both people have chosen a timer, the later choice counts
-   * for both. If that is the other person's choice, the notice stands at the time of its arrival. At the time of the choice, that person
-   * could hide it among old messages.
+   * for both. If that is the other person's choice, the notice stands where it arrived. Otherwise that person could claim an earlier time,
+   * and hide the notice among old messages.
    */
   function applyExpireSetting(did: Did, seconds: number, byPeer: boolean, setAt: MessageId, arrivedAt = setAt): void {
     store.set('contacts', (all) =>
@@ -327,8 +327,8 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     },
 
     /**
-     * Called when a person's app says that it cannot send the missing messages in the ranges `gaps`. If it has lost messages that this
-     * person wrote, `lost` is the last of them, and a notice is shown in its place.
+     * Called when a person's app says that it cannot send the missing messages in the ranges `gaps`. If messages of that person are lost
+     * for good, `lost` is the last of them, and a notice is shown in its place.
      */
     applyGapClosed(
       peerDid: Did,

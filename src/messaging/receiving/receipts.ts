@@ -79,8 +79,8 @@ export function createReceipts({ store, services, now }: Deps) {
    */
   const newest = new Map<Did, MessageId>();
   /**
-   * Deliveries that could not be processed, for each person from whom they came. `before`: the newest message that arrived before them. It
-   * is set when the app goes on with this person's later deliveries.
+   * For each person, their deliveries that could not be processed. Once the app goes on with the person's later deliveries, `before` is the
+   * newest message that arrived before the failed ones. Receipts cover no later message.
    */
   const missing = new Map<Did, { deliveries: Set<string>; before?: MessageId }>();
   /** Deliveries that failed before the last login and that the gateway has not sent again since, each with its sender. */

@@ -175,8 +175,8 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
         if (attempts.get(peerDid) === attempt) void attemptFor(peerDid);
       }, MIN_INTERVAL_BETWEEN_AUTOMATIC_ENCRYPTION_SESSION_RESETS_MS);
     }
-    // If there is no connection, forget this attempt to begin a new session. The next login brings the undecrypted message again, and a new
-    // attempt must then not have to wait.
+    // If there is no connection, forget this attempt to begin a new session. The next login brings the undecrypted message again, and the
+    // next attempt should then begin without a pause.
     if (!session?.gateway.isReady()) attempts.delete(peerDid);
     return false;
   }

@@ -56,7 +56,10 @@ const mergeable = mergeableRecords<Contact>(
   ({ did }) => ({ did, name: '' }),
 );
 
-/** The stored contacts, and the marks of deleted ones. A deleted person may have written again and is then in both lists, as a stranger. */
+/**
+ * The stored contacts, and the marks of deleted ones. A deleted person who has written again is in both lists: as a stranger, and as
+ * deleted.
+ */
 function readList(stored: unknown): { contacts: Contact[]; marks: Contact[] } {
   const entries: (Contact | null)[] = Array.isArray(stored) ? stored : [];
   const isMark = (entry: Contact | null) => entry?.isDeleted === true;

@@ -41,7 +41,10 @@ const write = ({ ids, stretches }: Deleted, most: number) => [
   ...[...ids].slice(-most),
 ];
 
-/** Joins ranges of deleted message ids that overlap, and those between which no message is left. `left` has the remaining ids. */
+/**
+ * Joins two ranges of deleted message ids if they overlap, or if no message is left between them. `left` has the ids of the messages that
+ * are left.
+ */
 function joinRanges(stretches: readonly IdRange[], left: readonly MessageId[] | null): IdRange[] {
   const joined: IdRange[] = [];
   for (const [from, to] of [...stretches].sort(([a], [b]) => a - b)) {

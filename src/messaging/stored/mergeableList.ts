@@ -77,7 +77,7 @@ export function mergeableList<T extends Mergeable>({
           else next.delete(id);
         }
         const kept = newest([...next.values()]);
-        // Records beyond the limit are left out but not marked as removed, because the user has not removed them.
+        // If the list is too long, its oldest records are left out. They are not marked as removed, because the user has not removed them.
         const isKept = byKey(kept);
         const others = stored.filter((one) => isKept.has(keyOf(one)) || !next.has(keyOf(one)));
         const all = newest(withMarks(others, kept, now));

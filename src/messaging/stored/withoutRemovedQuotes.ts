@@ -53,7 +53,7 @@ function withGone(names: Names, before: Thread, thread: Thread): Names {
   return result;
 }
 
-/** Returns a function that says whether a message from a backup was unsent or has expired. `stored`: the noted ids of such messages. */
+/** Returns a function that says whether a message from a backup was unsent or has expired. `stored` has the ids of such messages. */
 export function findGone(stored: KvRecords): (did: Did, message: ChatMessage) => boolean {
   const byDid = new Map([...stored].map(([key, names]) => [key, readNames(names)]));
   return (did, message) => {
