@@ -107,7 +107,7 @@ const problems = [];
  * its texts would be missing on the screen.
  */
 const unasked = new Map();
-/** All features: the path by which other files import a feature, and its file. */
+/** Maps the path by which other files import a feature to the feature's file. */
 const features = new Map();
 const asked = new Set();
 /** The files that each file imports, including imports of types. */

@@ -18,8 +18,8 @@ type Options = { people: number; processes: number; folder: string; log(line: st
 
 const [PHOTO_BYTES, BACKUP_BYTES] = [150_000, 60_000];
 /**
- * Each person may store 20 MB of files. All people share one IP address, which may fill a tenth of the database's disk. Together they stay
- * below that.
+ * Each person may store 20 MB of files. All people share one IP address, which may fill a tenth of the database's disk. The files of all
+ * people take less than that.
  */
 const STORAGE_LIMITS_OF_TEST_GATEWAY = {
   HALVEX_FILES_MB: '20',

@@ -18,7 +18,7 @@ export async function readLongJson(
   let at = 0;
   let start = 0;
   let depth = 0;
-  /** 1 while fields of the whole object are parsed, and 2 while fields of the long object in it are parsed. */
+  /** The depth of the fields that are parsed now: 1 for fields of the whole object, 2 for fields of the long object in it. */
   let level = 1;
   let isQuoted = false;
   let isEscaped = false;

@@ -138,9 +138,9 @@ export function createReceipts({ store, services, now }: Deps) {
     encode: (but: Required<ReceiptExceptions>) => string,
     sent: () => void,
   ): Receipt {
-    // The writer's app sends only some missing messages at a time, and the receipt for these requests the next ones. So list missing
-    // messages after `upTo`, too. But while deliveries from this person fail, stop at `upTo`, because later messages may have arrived
-    // without being processed.
+    // The writer's app sends only some missing messages at a time, and the receipt for these requests the next ones. So list all missing
+    // messages, even those after `upTo`, the last message that the receipt covers. But while deliveries from this person fail, stop at
+    // `upTo`, because later messages may have arrived without being processed.
     const end = () => (missing.has(did) ? upTo : Number.POSITIVE_INFINITY);
     const look = () => {
       const { ids: unseen, stretches } = refusedFrom(from);

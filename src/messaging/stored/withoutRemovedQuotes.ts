@@ -94,8 +94,8 @@ export function emptyWaitingQuotes<J extends { id: MessageId; conversationId: Di
 
 /**
  * Empties quotes of removed messages in a conversation before it is stored. `before` is its former version, and `stored` has the ids of
- * messages that were removed earlier. If more were removed since, `newNames` has the ids of all of them. If a quote was emptied, `isGone`
- * says for each message whether it was removed, so that quotes in the outbox can be emptied, too.
+ * messages that were removed earlier. If more were removed since, returns the ids of all of them as `newNames`. If a quote was emptied,
+ * returns the function `isGone`, which says whether a message was removed, so that quotes in the outbox can be emptied, too.
  */
 export function withoutRemovedQuotes(
   thread: Thread | undefined,
