@@ -365,8 +365,7 @@ describe('two people can write to each other, even if keys are missing or messag
     expect(asked.slice(0, 9)).toEqual([5, 1, 1, 1, 1, 1, 0, 1, 0]);
     expect(asked.slice(-20).filter(Boolean)).toEqual([1, 1]);
 
-    // With `looksOnce`, a person's keys are looked up only once. If this finds no keys, they are still looked up five
-    // times for the next message without `looksOnce`.
+    // A search with `looksOnce` finds no keys. For the next message without `looksOnce`, the person's keys are still looked up five times.
     const other = { peerDid: `did:quor:${'1'.repeat(32)}`, plaintext: 'hi' };
     for (const [looksOnce, count] of [
       [true, 1],

@@ -182,7 +182,7 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
 
     list,
 
-    /** Whether this message is stored because it waits for its key, or is about to be stored. */
+    /** Whether this message is in the list of those that wait for their key, or is about to be added to it. */
     has: async (groupId: GroupId, message: Pick<GroupRetryEntry, 'senderDid' | 'sk'>): Promise<boolean> =>
       (await namesIn(groupId)).has(nameOf(message)),
 

@@ -54,7 +54,7 @@ export function createLateMessages(
   function placeholder({ threadDid: groupId, senderDid, relayedAt, fromMe }: Arrival): ChatMessage {
     const { contacts, conversations, myIdentity } = store.get();
     const taken = new Set(messagesOf(conversations, groupId).map(({ id }) => id));
-    // Several placeholders of the same sender may have the same time, so find an id that no other message has.
+    // The id of a message is made from its time. Another message may have the same time, so find an id that is still free.
     const id = freeMessageId(taken, relayedAt);
     return {
       id,

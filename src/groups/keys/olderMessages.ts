@@ -141,8 +141,8 @@ export function createMessageAnswers(
   }
 
   /**
-   * Answers a member who asks for messages of the user. `taken` has the times at which the gateway accepted these messages, by which they
-   * are found.
+   * Answers a member who asks for messages that the user has written. `taken` has the times at which the gateway accepted these messages,
+   * by which they are found.
    */
   return async (groupId: GroupId, asker: Did, taken: readonly Time[]): Promise<void> => {
     // Read the stored conversation again, because another tab may have just changed it.
