@@ -165,7 +165,7 @@ export function createAccountVault({
   /** If the former password had six digits, `adoptPin` has made it a PIN, too. Deletes that PIN. */
   function endFormerPins(): void {
     removeLocal('halvex_vault_pin_bridge_v1');
-    // If there is an app lock, its PIN is also the payment PIN. The user has chosen that PIN, so keep it.
+    // Delete the payment PIN only if there is no app lock. Otherwise it is the same as the app lock's PIN, which the user has chosen.
     if (!appLockPin.load()) paymentPin.remove();
   }
 

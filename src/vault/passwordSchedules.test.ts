@@ -88,8 +88,8 @@ async function run(chance: Chance, log: string[]) {
       if (!handles.includes(handleHere())) handles.unshift(handleHere());
     },
     async mistype() {
-      // The gateway does not have the newest password yet. If the user restored the account with a mistyped password now, the newest one
-      // would be lost.
+      // The gateway does not have the copy of the recovery phrase with the newest password yet. If the user restored the account with a
+      // mistyped password now, the newest one would be lost.
       if (waitingCopy()) return;
       mistyped.push(`mistyped ${mistyped.length}`);
       await page.installAccount({ secret, quorId: handleHere(), password: mistyped.at(-1)! });

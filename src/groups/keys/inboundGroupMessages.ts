@@ -52,10 +52,10 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
   let connectedAt = Number.POSITIVE_INFINITY;
   const inTurnOf = createQueues();
   /**
-   * If a message comes from a group that is not shown, the app reads the group's log, because the user may have become a member. Each
-   * message names the number of the last commit that its sender has read. These are the numbers up to which the app has already read a log
-   * in vain on this connection, so it does not read the log again for them. There is one number for each sender's key: if a gateway is
-   * restored from a backup, numbers are used a second time, but with new keys.
+   * If a message comes from a group that is not shown, the app reads the group's log, because the user may have become a member. If that is
+   * not so, the app notes here how far the message's sender had read the log. It reads the log again only for messages whose sender has
+   * read more of it. There is one note for each key of a sender: after a gateway was restored from a backup, its log is shorter, but
+   * everybody has new keys.
    */
   const lookedUp = new Map<string, number>();
 

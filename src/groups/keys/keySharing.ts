@@ -229,8 +229,8 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     othersIn,
     finish,
     /**
-     * Sends the user's keys to members who lack them, but only to those who have received one of the user's latest keys. The others may be
-     * invented accounts, and a message must not wait for these.
+     * Sends the user's new key to the members who have received an earlier one. The others may be invented accounts, and a message must not
+     * wait for them.
      */
     finishKnown: (groupId: GroupId): Promise<void> => pass(groupId, 'known members'),
 
