@@ -7,7 +7,10 @@ import type { Person } from '../testApp';
 export type About = { friend: Person; group: string };
 
 export type Task = {
-  /** Prepares the app for the user action that is tested next. At first, the list of chats is open, and the app can use everything. */
+  /**
+   * Prepares the app for the user action that is tested next. At this moment, the list of chats is open, and the app still gets everything
+   * that it needs.
+   */
   prepare?(page: Page, about: About): Promise<unknown>;
   act(page: Page, about: About): Promise<unknown>;
   /** Ends the call or meeting that the tested user action has started. */
@@ -18,8 +21,8 @@ export type Task = {
   without: string;
   refusal: string;
   /**
-   * Checks after a reload whether the user action has really succeeded. Called if the screen reports success although the app could not use
-   * something. Without this function, the test believes the screen.
+   * Checks after a reload whether the user action has really succeeded. Called if the screen reports success although something was refused
+   * to the app. Without this function, the test believes the screen.
    */
   isDone?(page: Page): Promise<boolean>;
 };
@@ -36,7 +39,7 @@ export const hasRow = (text: string) => async (page: Page) =>
 export const isStored = (name: string, text: string) => (page: Page) =>
   page.evaluate(([name, text]) => localStorage.getItem(name!)?.includes(text!) === true, [name, text]);
 
-/** Opens a sheet. Some sheets are about the group whose chat is open. */
+/** Opens a sheet. If the sheet is about a group, it shows the one whose chat is open. */
 export const openSheet = async (page: Page, name: SheetName) =>
   (await appIn(page)).evaluate(({ store }, name) => {
     const groupId = store.get().activeContactDid;

@@ -218,7 +218,7 @@ test('the app lock checks a PIN of six digits immediately and a shorter one afte
   expect(tried).toEqual(['1234', '4321', '123456']);
 });
 
-test('the welcome screen shows one slide after the other, and then opens the app once', async () => {
+test('the welcome screen shows its slides in turn, and opens the app by itself after a moment', async () => {
   vi.useFakeTimers();
   const onEnter = vi.fn();
   flushSync(() => show(<BootSplash onEnter={onEnter} />));

@@ -25,7 +25,7 @@ export type Batch = { unsaved: Map<string, string> };
 export type EngineTask<T> = (state: EngineState, batch: Batch) => T;
 
 export type TaskKind = {
-  /** The task needs the newest state, so it fails with `LeadershipLost` if another tab leads. */
+  /** The task needs the newest state, which only the leading tab has. In other tabs, the task fails with `LeadershipLost`. */
   leads?: boolean;
   /**
    * Tasks with a lower number run first; 0 is the default. The user's own actions come before waiting messages, and

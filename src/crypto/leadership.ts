@@ -18,7 +18,7 @@ const BECOME_LEADING_TAB_RETRY_DELAY_MS = 1_000;
 export type Locks = Pick<LockManager, 'request'>;
 
 type Deps = {
-  /** Null if the browser has no locks. Then each new worker takes the lead immediately, and the latest one keeps it. */
+  /** The browser's locks. Null if it has none: then each new worker takes the lead immediately, and the latest one keeps it. */
   locks: Locks | null;
   clock: Clock;
   /** Stores in the database that this tab leads now, with a number above `atLeast` and above those of all former leading tabs. */
@@ -71,7 +71,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
   };
   const leadWithoutLock = (ownGeneration: number): Promise<void> => lead(ownGeneration).then(follow);
 
-  /** Takes the lead without a lock. If the leader number could not be stored, for example on a full disk, it tries again. */
+  /** Makes this tab the leading one without a lock. Tries again if that could not be stored, for example on a full disk. */
   async function leadAtOnce(ownGeneration: number): Promise<void> {
     try {
       await leadWithoutLock(ownGeneration);
@@ -127,8 +127,8 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
       const led = await holdLock(ownGeneration, how);
       if (ownGeneration !== generation) return;
       if (!wantsToSteal || how.steal) {
-        // A tab may lead without the lock, because the browser was slow to answer. It continues to lead if the lock
-        // then turns out to belong to another tab.
+        // This tab may lead without the lock, because the browser was slow to answer. It continues to lead if another tab has the lock:
+        // only the tab that took the lead last can write.
         if (term ? led : asking.length) decide(null);
         if (!led && !how.ifAvailable) await wait(clock, BECOME_LEADING_TAB_RETRY_DELAY_MS);
       }

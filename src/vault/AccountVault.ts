@@ -165,7 +165,7 @@ export function createAccountVault({
   /** If the former password had six digits, `adoptPin` has made it a PIN, too. Deletes that PIN. */
   function endFormerPins(): void {
     removeLocal('halvex_vault_pin_bridge_v1');
-    // If there is an app lock, keep the payment PIN: both have the same PIN, which the user chose. It does not come from the former password.
+    // Delete the payment PIN only if there is no app lock. Otherwise it is the same as the app lock's PIN, which the user has chosen.
     if (!appLockPin.load()) paymentPin.remove();
   }
 
@@ -259,7 +259,7 @@ export function createAccountVault({
     hasVault,
     isSignedOut: isSealed,
     isErased,
-    /** True if the page closed during a sign-in or sign-out. The data that is left must be deleted first. */
+    /** True if the page closed during a sign-in or sign-out, and has left data that must be deleted. */
     hasRemnants: (): boolean => isSealed() || isErased(),
     getVaultHints,
     accountInVault,

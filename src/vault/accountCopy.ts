@@ -32,7 +32,7 @@ export function createAccountCopy(deps: AccountCopyDeps) {
   /** Uploads the copy of the recovery phrase that the gateway lacks. False if another device has set a newer password. */
   async function sendWaiting({ origin, ...gateway }: LoggedInto, did: Did): Promise<boolean> {
     const copy = waitingCopy();
-    // Either no copy of the recovery phrase waits to be uploaded, or another account was opened in the meantime.
+    // There is nothing to upload: no copy of the recovery phrase is waiting, or another account was opened in the meantime.
     if (copy?.did !== did) return true;
     const setAt = settleDates();
     const answer = await uploadPhraseCopy(gateway, { ...copy, password_set_at: setAt });
@@ -111,7 +111,7 @@ export function createAccountCopy(deps: AccountCopyDeps) {
 
   return {
     sync,
-    /** The result of the latest sync, no matter which code started it. */
+    /** The result of the latest sync with the gateway, no matter which code has started it. */
     latest: (): Promise<boolean> => last,
 
     /** Syncs the account. True if this device now knows what the user decided about contacts and groups on other devices. */

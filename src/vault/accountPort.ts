@@ -14,8 +14,8 @@ export type AccountPort = {
    */
   restorePeople(people: People): Promise<unknown>;
   /**
-   * Merges the gateway's copy of the contact list with this device's own list. `seen`: the list with the newer names and photos of the
-   * contacts.
+   * Merges the gateway's copy of the contact list with this device's own list. `seen`: which of the two has the newer names and photos of
+   * the contacts.
    */
   joinPeople(copy: People, own: People, seen?: 'copy' | 'own'): People;
   /** Whether two contact lists contain the same decisions of the user, for example who is a friend and who is blocked. */

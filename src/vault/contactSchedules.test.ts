@@ -92,7 +92,8 @@ async function run(chance: Chance, log: string[]) {
         next === 'friend' ? [...all, contactOf(did)] : all.filter((contact) => contact.did !== did),
       );
     if (!page.isDead()) return void say(did, next);
-    // The page was closed while it was storing the user's decision. So find out whether the person is now a friend, blocked or neither.
+    // The page was closed while it was storing what the user had decided about this person. So find out whether the person is now a friend,
+    // blocked or neither.
     page = await start(current);
     const after = await stateOf(did);
     if (after !== now) say(did, after ?? (now === 'blocked' ? 'unblocked' : 'deleted'));

@@ -40,7 +40,8 @@ export async function checkTypedPassword(
 ): Promise<Pick<Arrival, 'isNewPassword' | 'isKnownPassword' | 'passwordSetAt'>> {
   const { isNew, isNewPassword, isKnownPassword, passwordSetAt, password } = arriving;
   if (isNew || isNewPassword) return { isNewPassword: true };
-  // Without a recovery phrase, the gateway has no copy by which the password could be checked. Without a password, the vault does not change.
+  // The gateway can only check the password of an account that has a recovery phrase. If the user has typed no password, there is nothing
+  // to check.
   if (isKnownPassword || !mnemonic || !password) return { isKnownPassword, passwordSetAt };
   const { fetchOwnCopy } = await import('./cloudCopy');
   // The gateway stores the copy of the recovery phrase under the handle that the directory has. The user may have typed a new handle.

@@ -68,8 +68,8 @@ type Joined = { people: People; madeAt: number; handle: ChosenHandle | null };
 export type PeopleSync = 'up to date' | 'carried' | 'closed' | 'failed';
 
 /**
- * Leaves out the members of groups, which are in each group's log anyway. In an account with many large groups, they would take the space
- * that friends need.
+ * Removes the members of groups from the contact list before it is uploaded, because they are in each group's log anyway. In an account
+ * with many large groups, they would take the space that friends need.
  */
 const withoutMembers = ({ contacts, ...others }: People) => ({
   ...others,
@@ -175,14 +175,12 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
    * For a gateway that does not store contact lists: encrypts some contacts together with the recovery phrase. The caller uploads the result.
    */
   async function storeWithPhrase(did: Did): Promise<PeopleSync> {
-    // This gateway has no contact list. If this device is still marked as waiting for the gateway's list, remove that
-    // mark.
+    // This device may still be waiting for a contact list from the gateway. But this gateway stores none, so stop waiting.
     if (readLocal(CONTACT_LIST_DUE_KEY) && !(await mergeIntoDevice(did, port.readPeople(null)))) return 'failed';
     const contacts = (await port.loadPeople())?.contacts.filter(({ isDeleted }) => !isDeleted);
     const next = JSON.stringify([did, contacts]);
     if (!isRunning(did)) return 'failed';
-    // If another copy of the recovery phrase was made since, it contains no contacts and waits to be uploaded. So make one with contacts
-    // again.
+    // A copy of the recovery phrase that waits to be uploaded may have been made without contacts. So make one that contains them.
     const isNews = next !== carried || waitingCopy() !== null;
     if (contacts && isNews && (await makePhraseCopy(contacts))) carried = next;
     return 'carried';
@@ -199,7 +197,7 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
       if (!own && copy.rev && !copy.people && !isGivenUp) {
         isGivenUp = await mayGiveUpPeople();
         if (!isGivenUp) return 'closed';
-        // Fetch the contact list again, because another device may have replaced the damaged copy meanwhile.
+        // Fetch the contact list from the gateway again, because another device may have replaced the damaged copy there meanwhile.
         continue;
       }
       if (!own) own = await fillEmptyList(did, copy);

@@ -1,4 +1,4 @@
-/** Receives what one group member sends to another one alone: invitations, keys, and requests for keys or to join. */
+/** Receives what one group member sends to another one alone: invitations, keys, requests for keys, and requests to join the group. */
 import type { SenderKeyDistribution } from '../../crypto/actions';
 import { includesDid, isGroupDid, normalizeDid, sameDid } from '../../foundation/did';
 import { givenName } from '../../foundation/displayNames';
@@ -96,8 +96,8 @@ export function createInboundPayloads(
       return findGroup(store.get().groups, groupId) ? undefined : groupLogs.forget(groupId);
     if (timer) await timers.hear(groupId, timer, { by: senderDid, isNewHere: !known || known.standing === 'asked' });
     const logged = groupLogs.logged(groupId);
-    // A friend's group is shown before its log was read. If the user is removed meanwhile, the group stays visible, so that the user
-    // learns of the removal.
+    // If a friend has added the user to a group, the group is shown before its log was read. If the user is removed meanwhile, the group
+    // stays visible, so that the user learns of the removal.
     const hasSeen = known || (!standing && (wasIn || (logged && isBanned(logged.bannedDids, normalizeDid(me())))));
     if (!isGroupMember(logged, me())) return hasSeen ? undefined : groupLogs.forget(groupId);
     const isFromMember = isGroupMember(logged, senderDid);

@@ -43,7 +43,10 @@ export type GroupRetryEntry = {
    * app is asked to send the message again.
    */
   isOlder?: true;
-  /** This entry is a signal, not a message: the chat shows no placeholder for it, and its sender is not asked to send it again. */
+  /**
+   * True if the envelope contains a signal and not a message. Then the chat shows no placeholder for it, and its sender is not asked to
+   * send it again.
+   */
   isSignal?: true;
   /**
    * The app no longer waits for the key of this message, and the placeholder in the chat says so. The entry is kept as long as the gateway
@@ -179,7 +182,7 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
 
     list,
 
-    /** Whether this message is stored because it waits for its key, or is about to be stored. */
+    /** Whether this message is in the list of those that wait for their key, or is about to be added to it. */
     has: async (groupId: GroupId, message: Pick<GroupRetryEntry, 'senderDid' | 'sk'>): Promise<boolean> =>
       (await namesIn(groupId)).has(nameOf(message)),
 

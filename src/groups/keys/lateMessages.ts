@@ -54,7 +54,7 @@ export function createLateMessages(
   function placeholder({ threadDid: groupId, senderDid, relayedAt, fromMe }: Arrival): ChatMessage {
     const { contacts, conversations, myIdentity } = store.get();
     const taken = new Set(messagesOf(conversations, groupId).map(({ id }) => id));
-    // Several placeholders of the same sender may have the same time, so find an id that no other message has.
+    // The id of a message is made from its time. Another message may have the same time, so find an id that is still free.
     const id = freeMessageId(taken, relayedAt);
     return {
       id,
@@ -212,7 +212,7 @@ export function createLateMessages(
       if (typeof opened !== 'string')
         return { isStored: waiting.enqueue(groupId, { ...entryOf(sk, arrival), text: opened.text }), isRead: false };
       const row = arrival.delivery.envelope.notify === false ? null : placeholder(arrival);
-      // If the user has another device, that device may be able to read this signal, so the gateway keeps the signal.
+      // If the user has another device, the gateway keeps this signal, because that device may be able to decrypt it.
       if (opened === 'older' && !row) return { isRead: !services.otherDevice.isKnown() };
       // Only this tab adds the placeholder that stands for the message in the chat. Other tabs read it from the disk. If each tab added its
       // own, the placeholder would come back after this tab has removed it.

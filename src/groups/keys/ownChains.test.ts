@@ -46,10 +46,10 @@ test('a user who has left a group still sends members the keys of messages that 
   expect(withoutKeyInUse(left, 2 * DAY_MS)).toBe(left);
 });
 
-test('the app knows to which members an old group message was sent: to those who needed its key at that time', () => {
+test('the app knows to which members an old group message was sent', () => {
   const first = withUse(withDue(withChain([], key(1), 0), 'k1', [BOB], { after: 0 }), 'k1', 0);
   const withCal = withDue(first, 'k1', [CAL], { after: 10 });
-  // Cal has left the group again, so he does not get the second key.
+  // Cal has left the group before the second key was made, so he does not get that key.
   const second = withDue(withChain(withHanded(withCal, 'k1', [BOB, CAL]), key(2), 0), 'k2', [BOB], { after: 20 });
   const chains = withUse(second, 'k2', 20);
   const forThem = (did: string) => [1, 10, 11, 20, 21].filter((takenAt) => wasFor(chains, did, takenAt));

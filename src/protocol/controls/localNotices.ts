@@ -49,8 +49,9 @@ export function parseCallLog(fields: Fields): ({ kind: 'call_log' } & CallLog) |
 
 const ENCRYPTION_RENEWAL_NOTICE_TYPES = ['peer', 'auto', 'manual', 'elsewhere', 'soft', 'hard'] as const;
 /**
- * Why a chat shows a notice about its encryption: who renewed the session, or "elsewhere" if a message can only be decrypted on another
- * device of the user. The app does not write "soft" and "hard", but can show them.
+ * Why a chat shows a notice about its encryption. "peer", "auto" and "manual" say who renewed the session: the other person, the app or the
+ * user. "elsewhere": a message can only be decrypted on another device of the user. "soft" and "hard" are older values, which the app can
+ * still read.
  */
 export type SessionNotice = (typeof ENCRYPTION_RENEWAL_NOTICE_TYPES)[number];
 

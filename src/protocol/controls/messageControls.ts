@@ -82,8 +82,8 @@ export function parseDelivered(fields: Fields): { kind: 'delivered'; upTo: Messa
 }
 
 /**
- * Answers a receipt that reports missing messages: the writer's app has nothing more to send for these id ranges. `lost` is the latest
- * message that was sent once, but is no longer on the writer's device.
+ * Tells a reader who has reported missing messages that nothing more will come for these id ranges. `lost`: the latest of these messages
+ * that was sent once, but is no longer on the writer's device.
  */
 export const encodeGapClosedControl = (gaps: readonly Gap[], groupId?: GroupId, lost?: MessageId): string =>
   encodeControl('gap_closed', { ...encodeMissing(gaps), gid: groupId || undefined, l: lost });

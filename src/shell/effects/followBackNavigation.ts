@@ -59,7 +59,8 @@ export function followBackNavigation({ store, services }: App): () => void {
       for (let next = entry.depth + 1; next <= depth; next++)
         history.pushState(state(next, isThread && next === depth), '');
     } catch {
-      // Some browsers allow few new history entries in a short time. Then Back leaves the app too early, but nothing is lost.
+      // Some browsers refuse new history entries if too many are added in a short time. Then Back leaves the app too early, but nothing is
+      // lost.
     }
   }
   /** Updates the browser's history after a tap is complete, because one tap may close one sheet and open another. */

@@ -54,7 +54,7 @@ const places: Record<WaitingKey, (kv: Kv) => Promise<readonly Decision[]>> = {
     return entries.flatMap((entry): Decision[] => {
       if (entry.state.name === 'taken') return [];
       if (entry.notify !== false) return ['message'];
-      // An outbox entry that is neither a message nor a signal tells a group's members its new invite link.
+      // If the outbox entry contains neither a message nor a signal, it tells the members of a group its new invite link.
       const control = signalOf(entry);
       if (!control) return ['group'];
       // An edit that came too late does not count as undelivered, because nobody would accept it any more.

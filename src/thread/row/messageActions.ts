@@ -182,8 +182,8 @@ export function createMessageActions(deps: Deps) {
       ensureThreadOpen(did);
       // A reply is a new message. So if the user was editing a message, that edit ends here.
       endEdit(store, 'keep');
-      // The composer names the quoted message by its author and the id that the author gave it. If another message would be found by these,
-      // name the message by its id on this device.
+      // The composer names the quoted message by its author and the id that the author gave it. If another message has the same ones, name
+      // the message by its id on this device instead.
       const isNamed = canBeNamed(messagesOf(store.get().conversations, did), message);
       const name = { msgId: isNamed ? sharedIdOf(message) : message.id, author: message.senderDid };
       setComposer(store, { ...store.get().composer, replyTo: name });
