@@ -76,8 +76,8 @@ export type GatewayRequests = {
   /** Answers with the bytes of an uploaded file. */
   'GET /blobs/*': { answer: never };
   /**
-   * Answers with the last backup, as it was uploaded. A header of the answer says how large the next one may be, even if there is no backup
-   * yet.
+   * Answers with the newest backup, as it was uploaded. An HTTP header of the response says how large the next backup may be, even if there
+   * is none yet.
    */
   'GET /backup/latest': { answer: never };
   'POST /backup/upload': { answer: { cid: string } };

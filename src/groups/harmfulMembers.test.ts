@@ -34,8 +34,8 @@ test('invented group members delay no message, and are removed together with the
   await eve.services.groupLogs.change(lab, { kind: 'add', dids: nobody, names: [] });
   await eve.services.groupLogs.change(lab, { kind: 'add', dids: [cal.did], names: ['Cal'] });
   await eventually(() => expect(groupOf(ann, lab)?.members).toHaveLength(194));
-  // The accounts that Eve has added do not exist, so they never get a key. The app waits for new members only briefly: otherwise each
-  // message would take five seconds.
+  // The accounts that Eve has added do not exist, so they never get a key. If the app waited for them every time, each message would take
+  // five seconds.
   expect(await sendTime(ann, [bob], lab, 'one')).toBeLessThan(4_000 + 2 * usual);
 
   expect(ann.services.groupLogs.addedBy(lab, bob.did)).toEqual([]);

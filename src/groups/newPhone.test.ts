@@ -51,8 +51,8 @@ async function loses(user: TestUser, { withChats = false } = {}) {
 }
 
 /**
- * From now on, collects the answers that this user receives to requests for messages. The returned function lists them. Keys are left out,
- * because they may arrive at any time.
+ * From now on, records the answers to this user's requests for missing messages. The returned function lists them. Answers with keys are
+ * left out, because they may arrive at any time.
  */
 function hearAnswers({ services }: TestUser): () => string[] {
   const heard = vi.spyOn(services.groupKeys, 'takePayload');

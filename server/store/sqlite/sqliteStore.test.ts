@@ -184,7 +184,7 @@ test('a gateway does not open the database of a newer version', () => {
   expect(() => openSqlite({ path, onLost: () => {} })).toThrow('newer version');
 });
 
-test('each problem that the host has to solve is logged only once, and never with a whole DID', async () => {
+test("each problem that the gateway's operator has to solve is logged only once, and never with a whole DID", async () => {
   const said: string[] = [];
   const dataDir = temporaryFolder();
   const gateway = await runGateway({ dataDir, log: (line) => said.push(line) });
