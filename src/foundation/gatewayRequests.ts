@@ -1,6 +1,6 @@
 /**
- * All HTTPS requests that the gateway answers, for both the app and the gateway. WebSocket frames are in `gateway/wire.ts`. In a path, `*`
- * stands for a name. A refusal has its own HTTP status, and `error` gives the reason.
+ * Describes all HTTPS requests that the gateway answers. Both the app and the gateway use these types. WebSocket frames are in
+ * `gateway/wire.ts`. In a path, `*` stands for a name. A refusal has its own HTTP status, and `error` gives the reason.
  */
 import type { Did, PrekeyBundle } from './records';
 

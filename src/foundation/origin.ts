@@ -103,7 +103,10 @@ export function setSiblingGateways(siblings: readonly string[], first = resolveP
   knownGateways.set({ first, siblings, current });
 }
 
-/** Stores the address of the gateway to which the app is connected. Does nothing if the first gateway has not named any other gateways. */
+/**
+ * Stores the address of the gateway to which the app is connected. Does nothing if the app knows no other gateways that serve the same
+ * people.
+ */
 export function setCurrentGateway(origin: string): void {
   const known = currentGateways();
   if (known !== noKnownGateways && known.current !== origin) knownGateways.set({ ...known, current: origin });

@@ -210,7 +210,7 @@ test('a withdrawn request to join a group lets nobody in, but a new request or a
   for (const member of [ann, bob, cal, dan]) await seesGroup(member, lab, { members: didsOf(ann, bob, cal, dan) });
 });
 
-test("after deleting a group's chat, the user is still its owner, gets new messages, and finds the group on a new phone", async () => {
+test("after deleting a group's chat, the user is still the group's owner, gets new messages, and finds the group on a new phone", async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob, cal, dan]);
   await ann.services.conversationActions.purgePeerLocal(lab, true);

@@ -25,7 +25,7 @@ async function sendTime(writer: TestUser, readers: readonly TestUser[], lab: str
   return performance.now() - startedAt;
 }
 
-test('invented group members delay no message, and are removed together with the member who added them', async () => {
+test('group members that do not exist delay no message, and are removed together with the member who added them', async () => {
   const [ann, bob, cal, eve] = await people.friends('Ann', 'Bob', 'Cal', 'Eve');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob, eve]);
   // First measure how long a normal message takes, because on a busy machine every message takes longer.

@@ -124,7 +124,7 @@ test('an admin who was removed cannot use their old rights after the gateway was
   expect(groupOf(bob, lab)?.split).toMatchObject({ held: 0, missing: 1 });
 });
 
-test('a removal that was made by a modified app and lost by the gateway is handed in again, and blocks no other change', async () => {
+test('if the gateway loses a removal that was made by a modified app, other members send it again, and it blocks no other change', async () => {
   const dataDir = temporaryFolder();
   const { users, restart } = await meet(dataDir, ['Ann', 'Bob', 'Cal']);
   const [ann, bob, cal] = users as [TestUser, TestUser, TestUser];

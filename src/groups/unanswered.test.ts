@@ -99,7 +99,7 @@ test("a friend's invitation is shown even after 25 invitations to groups that do
   await eventually(() => expect(ann.store.get().groups.map(({ id }) => id)).toEqual([lab]));
 });
 
-test('a member whose removal turns out to be void does not get the messages that were written during their absence', async () => {
+test('a member whose removal is undone does not get the messages that were written during their absence', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob, cal, dan]);
   await ann.services.groupActions.handleSetGroupAdmins(lab, [bob.did]);
