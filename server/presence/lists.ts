@@ -132,7 +132,7 @@ export function createLists({
     return { gone, added: hasRoom(did, news.length * storedLimits.visible.bytes) ? news : [] };
   }
 
-  /** Writes a long list in pieces, with pauses in which other clients are served. */
+  /** Adds or removes many people in a list of friends. Does so in several steps, between which other clients are served. */
   const writeInPieces = (did: Did, list: Did[], sql: string) =>
     inPieces(list, FRIEND_LIST_ENTRIES_PER_DATABASE_WRITE, async (piece) => {
       await nextRound(sources.surroundingsOf(did));
@@ -176,7 +176,7 @@ export function createLists({
 
     async write(did: Did, mode: PresenceMode, { visible, others, isNew, lastSeen }: Omit<Change, 'isNarrower'>) {
       // The row in the table `presence` is never deleted, and accounts cost nothing. So the row counts for the storage limit of the
-      // person's address.
+      // person's IP address.
       if (isNew && !hasRoom(did, storedLimits.presence.bytes)) return;
       if (isNew) sources.add(did, storedLimits.presence.bytes);
       // New entries are added before old ones are removed. So a friend who moves from the table `visible` to `other_friends`, or back, is

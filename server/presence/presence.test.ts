@@ -3,7 +3,7 @@ import type { Did, PresenceMode, PresenceState } from '../../src/foundation/reco
 import { asIfKilled, runGateway, runSiblings, temporaryFolder } from '../testing/runGateway';
 import { connectTestClient, createTestIdentity, type TestClient } from '../testing/testClient';
 
-/** Removes the random delay before friends see that somebody with the mode "fuzzy" has come online. */
+/** Friends see immediately when somebody with the mode "fuzzy" comes online: the random delay is 0. */
 const atOnce = { random: () => 0 };
 /**
  * Tells the gateway who the person's friends are, and in which mode they see whether the person is online. In the mode "hidden", no friend
@@ -74,7 +74,7 @@ test('with the presence mode "fuzzy", friends do not learn the minute in which a
   const [ann, fay] = await Promise.all([connectTestClient(gateway.origin), connectTestClient(gateway.origin)]);
   show(ann, 'mutual', [fay.did]);
   await ann.receipt();
-  /** Moves the clock by so many minutes. Returns what Ann then sees about when Fay was last online. */
+  /** Moves the clock by this many minutes. Returns how Fay's presence then appears to Ann. */
   const after = async (minutes: number) => {
     await gateway.advance(minutes * MINUTE_MS);
     return (await list(ann)).presence?.[0]?.state;
@@ -204,8 +204,8 @@ test('after random changes by five people, each of them sees of the others’ pr
         if (event.event === 'PEER_ONLINE') viewer.online.add(event.did);
         if (event.event === 'PEER_OFFLINE') viewer.online.delete(event.did);
       }
-      // The person `one` has just changed their own presence settings. Their app requests the whole list afterwards, so the gateway need
-      // not send it an event for each change.
+      // The person `one` has just changed their own presence settings. Their app then requests the whole list of online friends, so the
+      // gateway need not send it an event for each change.
       if (viewer !== one) expect([...viewer.online].sort(), what).toEqual([...peers].sort());
       viewer.online = new Set(peers);
       viewer.heard = viewer.client.events.length;

@@ -1,10 +1,10 @@
 /**
  * Decides who sees whether a person is online. Only people whom this person allows see anything. In the mode "mutual", they see it exactly,
  * if they allow the person to see them, too. In the mode "fuzzy", they see a rough time, and never that the person is online now. In the
- * mode "hidden", nobody sees anything. What each connected person sees of others is kept in memory (`sights`), so their app gets an answer
- * without a database query (`lists`). When people connect, disconnect or change a list, the gateway collects these changes for a moment.
- * Then it asks the database once how all these people appear to those who are connected to it. To other gateways, it only sends the DIDs of
- * these people.
+ * mode "hidden", nobody sees anything. What each connected person sees of others is kept in memory (`sights`), so requests for it need no
+ * database query. When people connect, disconnect, or change who may see them, the gateway collects these changes for a moment. Then it
+ * asks the database once how all these people appear to those who are connected to it. To other gateways, it only sends the DIDs of these
+ * people.
  */
 import { getHeapStatistics } from 'node:v8';
 import { createQueues } from '../../src/foundation/queues';
@@ -29,9 +29,9 @@ import { createSights, type Person, type Told } from './sights';
  * A frame about presence can cause much work, and then counts as several frames for the client's rate limit. These constants say how much
  * work counts as one frame.
  */
-const PRESENCE_LIST_CHANGES_RATE_LIMITED_AS_ONE_FRAME = 50;
-const PRESENCE_NOTIFICATIONS_RATE_LIMITED_AS_ONE_FRAME = 10;
-const SENT_PRESENCE_ENTRIES_RATE_LIMITED_AS_ONE_FRAME = 200;
+const PRESENCE_LIST_CHANGES_COUNTED_AS_ONE_FRAME_IN_RATE_LIMIT = 50;
+const PRESENCE_NOTIFICATIONS_COUNTED_AS_ONE_FRAME_IN_RATE_LIMIT = 10;
+const SENT_PRESENCE_ENTRIES_COUNTED_AS_ONE_FRAME_IN_RATE_LIMIT = 200;
 /**
  * How many people one database query may be about, and roughly how many rows it may return. If these people have thousands of friends, the
  * next query is about fewer people.
@@ -262,8 +262,8 @@ export function createPresence(deps: Deps) {
     const { visible, others, isNarrower } = change;
     const changes = [visible, others].reduce((sum, { gone, added }) => sum + gone.length + added.length, 0);
     connection.spend(
-      changes / PRESENCE_LIST_CHANGES_RATE_LIMITED_AS_ONE_FRAME +
-        (allowed.size + friends.size) / SENT_PRESENCE_ENTRIES_RATE_LIMITED_AS_ONE_FRAME,
+      changes / PRESENCE_LIST_CHANGES_COUNTED_AS_ONE_FRAME_IN_RATE_LIMIT +
+        (allowed.size + friends.size) / SENT_PRESENCE_ENTRIES_COUNTED_AS_ONE_FRAME_IN_RATE_LIMIT,
     );
     await lists.write(did, mode, change);
     // False if the person has disconnected while their list of friends was being written.
@@ -322,14 +322,16 @@ export function createPresence(deps: Deps) {
       withWriteSlot(did, () => write(connection, mode as PresenceMode, allowed, others)),
     );
     const count = async () =>
-      void connection.spend(((await settled(did)).get(did) ?? 0) / PRESENCE_NOTIFICATIONS_RATE_LIMITED_AS_ONE_FRAME);
+      void connection.spend(
+        ((await settled(did)).get(did) ?? 0) / PRESENCE_NOTIFICATIONS_COUNTED_AS_ONE_FRAME_IN_RATE_LIMIT,
+      );
     follow(enter(did), written.then(count));
     return written;
   };
 
   function answer(connection: Connection) {
     const { text, length } = sights.listFor(connection.did);
-    connection.spend(length / SENT_PRESENCE_ENTRIES_RATE_LIMITED_AS_ONE_FRAME);
+    connection.spend(length / SENT_PRESENCE_ENTRIES_COUNTED_AS_ONE_FRAME_IN_RATE_LIMIT);
     connection.sendText(text);
   }
 

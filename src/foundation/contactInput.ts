@@ -19,7 +19,7 @@ export type ContactTarget = {
   token?: string;
   /** When the invite link expires. Undefined means never. */
   expiresAt?: Time;
-  /** The text that the user has entered, if it is a link. */
+  /** The link that the user has entered. Missing if they entered something else. */
   rawUrl?: string;
 };
 

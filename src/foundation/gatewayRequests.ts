@@ -1,6 +1,6 @@
 /**
- * All HTTPS requests that the gateway answers, for both the app and the gateway. WebSocket frames are in `gateway/wire.ts`. In a path, `*`
- * stands for a name. A refusal has its own HTTP status, and `error` gives the reason.
+ * Describes all HTTPS requests that the gateway answers. Both the app and the gateway use these types. WebSocket frames are in
+ * `gateway/wire.ts`. In a path, `*` stands for a name. A refusal has its own HTTP status, and `error` gives the reason.
  */
 import type { Did, PrekeyBundle } from './records';
 
@@ -76,8 +76,8 @@ export type GatewayRequests = {
   /** Answers with the bytes of an uploaded file. */
   'GET /blobs/*': { answer: never };
   /**
-   * Answers with the last backup, as it was uploaded. A header of the answer says how large the next one may be, even if there is no backup
-   * yet.
+   * Answers with the newest backup, as it was uploaded. An HTTP header of the response says how large the next backup may be, even if there
+   * is none yet.
    */
   'GET /backup/latest': { answer: never };
   'POST /backup/upload': { answer: { cid: string } };

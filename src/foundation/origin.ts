@@ -52,7 +52,10 @@ export function onGatewayChosenElsewhere(tell: () => void): () => void {
   return () => globalThis.removeEventListener?.('storage', look);
 }
 
-/** The address of the first gateway. Invite links begin with it, because the people who get them do not know the other gateways. */
+/**
+ * The address of the first gateway: the one that the user has chosen, or else the one that the app was built for or loaded from. Invite
+ * links begin with it, because the people who get them do not know the other gateways.
+ */
 export function resolvePublicOrigin(): string {
   const built = isNativeShell() ? buildSettings.prodGatewayOrigin : '';
   return getCustomGatewayOrigin() ?? (built || location.origin);
@@ -80,8 +83,8 @@ const knownGateways = createDeviceSetting<KnownGateways>('halvex_sibling_gateway
 });
 
 /**
- * The known gateways, if they can be used now. Empty if the user has chosen a gateway, or if they were named by a gateway that is not the first
- * one any more.
+ * The known gateways, if the app may use them. Empty if the user has chosen a gateway, or if they were named by a gateway to which this app
+ * no longer belongs.
  */
 function currentGateways(): KnownGateways {
   const known = knownGateways.get();
@@ -91,7 +94,7 @@ function currentGateways(): KnownGateways {
 export const getSiblingGateways = (): readonly string[] => currentGateways().siblings;
 
 /**
- * Stores the addresses of the other gateways that serve the same people, as the first gateway has named them. Does nothing if the user has
+ * Stores the addresses of other gateways that serve the same people. The gateway `first` has named them. Does nothing if the user has
  * chosen another gateway since the app asked for them.
  */
 export function setSiblingGateways(siblings: readonly string[], first = resolvePublicOrigin()): void {
@@ -100,7 +103,10 @@ export function setSiblingGateways(siblings: readonly string[], first = resolveP
   knownGateways.set({ first, siblings, current });
 }
 
-/** Stores the address of the gateway to which the app is connected. Does nothing if the first gateway has not named any other gateways. */
+/**
+ * Stores the address of the gateway to which the app is connected. Does nothing if the app knows no other gateways that serve the same
+ * people.
+ */
 export function setCurrentGateway(origin: string): void {
   const known = currentGateways();
   if (known !== noKnownGateways && known.current !== origin) knownGateways.set({ ...known, current: origin });
@@ -122,7 +128,7 @@ export function resolveBlobHttpBase(base?: string): string {
   return withoutSlash(base ?? resolveHttpBase()) || buildSettings.prodGatewayOrigin || location.origin;
 }
 
-/** The WebSocket address of the first gateway, where every connection begins. */
+/** The WebSocket address to which the app connects first. */
 export function resolveWsUrl(): string {
   const url = new URL('/ws', resolvePublicOrigin());
   if (url.protocol !== 'https:' && !(url.protocol === 'http:' && isLoopback(url)))

@@ -127,7 +127,7 @@ export type ChatMessage = {
   recalled?: boolean;
   reactions?: MessageReaction[];
   /**
-   * When each person chose their last reaction, by that person's clock. Reactions that they chose earlier are ignored. They can arrive
+   * When each person chose their latest reaction, by that person's clock. Reactions that they chose earlier are ignored. These can arrive
    * later if they could not be decrypted at first.
    */
   reactedAt?: Readonly<Record<Did, Time>>;
@@ -182,9 +182,9 @@ export type GroupNotice = { text: string; updatedAt: Time; updatedBy: Did; updat
 export type InviteLink = { token: string; createdAt: Time; expiresAt: Time; createdBy: Did; revoked?: boolean };
 
 /**
- * The gateway's log of a group is not the one that this device has read up to the change `seq`. The other numbers count changes: `missing` are
- * only in this device's log, and `strange` only in the gateway's. Of the missing changes, `held` are still valid on this device, and `lost`
- * could not be restored.
+ * The gateway's log of a group differs from the one that this device has read up to the change `seq`. The other fields are numbers of
+ * changes. `missing` changes are only in this device's log, and `strange` ones only in the gateway's. Of the missing ones, `held` are still
+ * valid on this device, and `lost` could not be restored.
  */
 export type GroupSplit = { at: Time; seq: number; missing: number; strange: number; lost: number; held?: number };
 export type GroupTimer = { seconds: number; setAt: Time };
@@ -287,7 +287,7 @@ export type MovingAccount = {
   quorId?: string;
   avatarEmoji?: string;
   avatarRef?: MediaDescriptor;
-  /** The following fields are not checked yet, because they come from another device. The code that imports them checks them. */
+  /** The following fields come from another device, and were not checked yet. The code that imports them checks them. */
   blocked?: unknown;
   requests?: unknown;
   self?: unknown;
@@ -333,8 +333,8 @@ export type CipherEnvelope = {
   id: string;
   notify?: boolean;
   /**
-   * The envelope contains no message, but other messages cannot be read without it. The gateway keeps it longer than other signals, and
-   * does not tell its sender that it waits.
+   * The envelope contains an important signal, such as a key or an unsending. The gateway stores it even if the mailbox is full for messages,
+   * and does not tell its sender if the recipient is away.
    */
   service?: true;
   /** The envelope is useless after ten seconds, so gateways do not keep it for people who are offline. */

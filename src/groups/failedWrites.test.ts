@@ -129,7 +129,7 @@ async function startFriend(name: string, fails: Fails) {
   });
 }
 
-/** Plays the whole conversation, and returns how many times each database was written to. */
+/** Lets Ann and Bob write to each other and change a group. Returns how many times each database was written to. */
 async function play(fails: Fails) {
   const [ann, bob, cal] = await Promise.all(['Ann', 'Bob', 'Cal'].map((name) => startFriend(name, fails)));
   const all = [ann!, bob!, cal!] as const;

@@ -30,7 +30,9 @@ export type GroupLogs = {
   load(me: Did): Promise<void>;
   /** Begins to receive changes of the groups' logs on this connection. Returns a function that ends this. */
   start(): () => void;
-  /** Requests the new commits of every group, and the whole log of groups that are only in the contact list. */
+  /**
+   * Requests the new commits of every group. If a group is in the contact list but not stored on this device yet, requests its whole log.
+   */
   afterLogin(): void;
   /** Creates a group with the user as its owner. It is shown at once. */
   create(name: string, members: readonly Did[]): Promise<Group>;

@@ -352,7 +352,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
         }),
       );
       // The database has read its clock at some moment between `askedAt` and `answeredAt`. If its time is between these two, the clocks may
-      // agree, and the result is 0.
+      // agree, so the difference counts as 0.
       return Math.min(0, row!.ms - askedAt) + Math.max(0, row!.ms - answeredAt);
     },
     async close() {

@@ -87,8 +87,8 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
     if (wasFull || heldBytes <= MAX_UNCOMMITTED_DATABASE_BYTES) return;
     clearTimeout(timer);
     timer = setTimeout(commit);
-    // Writes the changes to the database before this round of the event loop ends, because ten times as many bytes could arrive before a
-    // timer runs. Promise callbacks that are already waiting run first.
+    // If too many bytes wait in memory, writes them to the database before this round of the event loop ends, because many more could
+    // arrive before a timer runs. Promise callbacks that are already waiting run first.
     queueMicrotask(() => process.nextTick(() => heldBytes > MAX_UNCOMMITTED_DATABASE_BYTES && !isUndoable && commit()));
   };
   const open = () => {

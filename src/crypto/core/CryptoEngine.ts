@@ -45,9 +45,9 @@ import { withSafeErrors } from './withSafeErrors';
 
 /** What has changed in the crypto engine since the last call of `take_changes`, for the database. */
 export type StateChanges = {
-  /** The new result of `export_identity`, if it changed. */
+  /** The secrets of the account, as `export_identity` returns them. Missing if they have not changed. */
   identity?: string;
-  /** The new result of `export_peer_keys`, if it changed. */
+  /** The identity keys of other people, as `export_peer_keys` returns them. Missing if they have not changed. */
   peer_keys?: string;
   /**
    * The changed sessions and group keys: one record per peer and per group, by name; null for a deleted one.
@@ -57,7 +57,7 @@ export type StateChanges = {
 };
 
 export type CryptoEngine = {
-  /** This function and the next four return the public identity as JSON: {did, nickname, created_at}. */
+  /** Creates a new account. This function and the next four return the account's public identity as JSON: {did, nickname, created_at}. */
   generate_identity(nickname: string): string;
   /**
    * `key` is a result of `export_private_key`, or the seed from a vault: 64 or 128 hex digits, with or without "0x" and
@@ -125,7 +125,6 @@ export type CryptoEngine = {
   sign_commit(text: string): string;
 };
 
-/** The interval at which expired sessions are deleted. */
 const DELETE_EXPIRED_ENCRYPTION_SESSIONS_EVERY_MS = 3_600_000;
 /** Limits the stored group keys of one sender, because a stranger can send keys for any number of invented groups. */
 const MAX_GROUPS_WITH_STORED_KEYS_PER_SENDER = 200;
@@ -138,9 +137,7 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
   let loaded: Account | null = null;
   let peerKeys: PeerKeys = new Map();
   const records = createStateRecords();
-  /**
-   * The account and the peer keys as they are in the database. If they have changed since, `take_changes` returns them.
-   */
+  /** The account and the peer keys as the database has them. `take_changes` compares the present ones with them. */
   let stored: { account: Account | null; peerKeys: PeerKeys } = { account: null, peerKeys };
 
   function account(): Account {

@@ -98,8 +98,8 @@ function without({ id, numbers, keys }: Skipped, from: number, length: number): 
 }
 
 /**
- * If there are too many keys of missing messages, deletes the oldest ones. `skipped` has the oldest chain first.
- * Returns the same list if nothing was deleted.
+ * If there are too many keys of missing messages, deletes the oldest ones. The list begins with the oldest chain. Returns the same list if
+ * nothing was deleted.
  */
 export function keepNewest(skipped: readonly Skipped[]): readonly Skipped[] {
   let excess = skipped.reduce((sum, { numbers }) => sum + numbers.length, 0) - MAX_KEYS_KEPT_FOR_MISSING_MESSAGES;

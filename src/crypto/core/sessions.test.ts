@@ -9,7 +9,7 @@ const HOUR_MS = 3_600_000;
 type Side = {
   did: string;
   engine: CryptoEngine;
-  /** What this device has stored after its last operation. */
+  /** What this device has stored. A restart reads it. */
   disk: { identity: string; peer_keys: string; sessions: Record<string, string>; shown: string[] };
   backups: Side['disk'][];
   resetAt: number;

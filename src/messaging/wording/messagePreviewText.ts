@@ -15,8 +15,8 @@ function mediaPreviewText({ mime, name }: { mime: string; name: string }): strin
 }
 
 /**
- * The preview of a message that is drawn as a card, such as a contact or a place. Undefined for a file offer without a name, which is
- * previewed by the text of its message.
+ * The preview of a message that is drawn as a card, such as a contact or a place. Undefined for an offered file without a name: its preview
+ * is the text of the message.
  */
 function cardPreviewText(card: StructuredBody): string | undefined {
   switch (card.type) {
