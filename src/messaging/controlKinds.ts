@@ -82,8 +82,8 @@ export function findTarget(
 }
 
 /**
- * When an edit is sent again, it names the time at which it was made. By the writer's clock, that may be this much later than the time at
- * which the gateway accepted the edit for the first time.
+ * An edit says when its writer made it. If a lost edit is sent again, that time may be at most this much later than the time at which the
+ * gateway accepted the lost one, because the two clocks may differ.
  */
 const MAX_EDIT_TIME_AHEAD_OF_GATEWAY_CLOCK_MS = 1_000;
 /**

@@ -23,7 +23,7 @@ export const MAX_MESSAGES_PER_CONVERSATION =
  */
 const MAX_STORED_CHARACTERS_PER_CONVERSATION = 4_000_000;
 
-/** The key under which a conversation is stored in the map. If the conversation does not exist yet, this is its normalised DID. */
+/** The key of a conversation in `conversations`. If the conversation does not exist yet, this is its normalised DID. */
 export function resolveConversationKey(conversations: Conversations, did: Did): Did {
   if (Object.hasOwn(conversations, did)) return did;
   const normal = normalizeDid(did);

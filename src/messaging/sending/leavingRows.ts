@@ -148,8 +148,8 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
 
     /**
      * Called when the gateway has accepted a message. Moves the message to the place where its readers see it. A message that was sent
-     * again keeps its place. `isDoubted`: the gateway doubts its own clock. `arrivedBefore`: only set if the reader already had the message
-     * before this attempt to send it, to the time at which the attempt began.
+     * again keeps its place. `isDoubted`: the gateway doubts its own clock. `arrivedBefore`: when this attempt to send the message began,
+     * if the reader already had it then.
      */
     noteTaken(
       { id, conversationId: did, notify, isAgain }: Attempt,

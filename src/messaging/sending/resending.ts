@@ -88,7 +88,7 @@ export function createResending({ store, services, now, update }: Deps) {
       const { sessions, leftAt, isAgain } = entries[id] ?? {};
       return { sessions, leftAt, isAgain };
     });
-    // Replace the entries that these messages still have in the outbox. There are some if the gateway has only just accepted the message.
+    // A message still has an outbox entry if the gateway has only just accepted it. Replace that entry.
     for (const row of rows) delete entries[sharedIdOf(row)];
     const first = Math.min(now(), ...Object.values(entries).map(({ createdAt }) => createdAt));
     for (const [i, row] of rows.entries()) {
@@ -126,8 +126,7 @@ export function createResending({ store, services, now, update }: Deps) {
    */
   function addTimer(entries: Entries, did: Did) {
     const { expireAfterSec = 0, expireSetAt } = findContact(store.get().contacts, did) ?? {};
-    // If the notice about the present timer for disappearing messages is the user's own, the user has chosen that timer. Otherwise there is
-    // no timer to send.
+    // Send the timer for disappearing messages only if the user has chosen it. The notice about the timer is then the user's own.
     const own = rowsOf(did).find(({ id, isSystem }) => isSystem && id === expireSetAt);
     if (own) addSignalLast(entries, did, own.id + 0.5, encodeExpireControl(expireAfterSec, own.id));
   }

@@ -15,7 +15,7 @@ import { mustArrive } from './waitingSignals';
 
 /**
  * An attempt to send an outbox entry. `envelopeId`: the envelope in which it was given to the gateway. `leftAt`: when the entry was first
- * sent. `arrivedBefore`: when this attempt began, if the reader already had the message by then. `accepted`: the gateway's answer.
+ * sent. `arrivedBefore`: when this attempt began, if the reader already had the message then. `accepted`: the gateway's answer.
  */
 export type HandedOver = { envelopeId?: string; arrivedBefore?: Time; leftAt?: Time; accepted: Promise<Accepted> };
 /**
@@ -72,7 +72,7 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
    * "failed" for an unsending or edit that came too late and was undone.
    */
   async function removeAccepted(entry: MessageOutboxEntry, takenAt: Time, envelopeId?: string): Promise<Outcome> {
-    // Read the conversation again: another tab may have just sent the message that this entry changes, and has then stored when the
+    // Read the conversation again: another tab may have just sent the message that this unsending or edit changes, and stored when the
     // gateway accepted it.
     if (changesOf(entry)) await services.stateSaver.reread([entry.conversationId]);
     const result = await update((entries) => {
