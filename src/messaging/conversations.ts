@@ -63,7 +63,7 @@ export const withinLength = (messages: readonly ChatMessage[]): readonly ChatMes
   });
 
 type Countable = Pick<ChatMessage, 'isSystem' | 'isUnread' | 'canSyncGroup'>;
-/** A message that waits for its decryption key counts as unread, so that it displaces no read ones. */
+/** A message that waits for its decryption key counts as unread, so that no read message is removed to make room for it. */
 const kindOf = ({ isSystem, isUnread, canSyncGroup }: Countable) =>
   isSystem ? 'notices' : isUnread || canSyncGroup ? 'unread' : 'read';
 

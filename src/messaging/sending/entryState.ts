@@ -112,7 +112,10 @@ export type EntryEvent =
   | { name: 'attempt failed'; retriesForever: boolean; at: Time }
   | { name: 'new session' }
   | { name: 'edited'; body: string; at: Time }
-  /** Readers ignore this unsending or edit, because it came too late. `at`: when the gateway accepted it, or would have. */
+  /**
+   * Readers ignore this unsending or edit, because it came too late. `at`: when the gateway accepted it, or the present time if the gateway
+   * has not answered.
+   */
   | { name: 'too late'; at: Time };
 
 export const MESSAGE_OUTBOX_MAX_ATTEMPTS = 5;

@@ -112,8 +112,8 @@ export function createResending({ store, services, now, update }: Deps) {
   /** Adds a signal to the end of the outbox. */
   function addSignalLast(entries: Entries, did: Did, id: MessageId, text: string) {
     const createdAt = Math.max(now(), ...Object.values(entries).map((entry) => entry.createdAt + 1));
-    // `sessions` counts how many new sessions the reader has begun. Keep it if the outbox already has this signal: if the signal is just
-    // being encrypted for an old session, the app notices that by this number.
+    // `sessions` counts how many new sessions the reader has begun. If the outbox already has this signal, keep its number: by that number,
+    // the app notices that the signal is just being encrypted for an old session.
     const { sessions } = entries[id] ?? {};
     const common = { conversationId: did, isGroup: false, attempts: 0, state: { name: 'written' } } as const;
     entries[id] = { ...common, id, createdAt, sessions, text, notify: false };

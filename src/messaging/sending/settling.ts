@@ -22,7 +22,7 @@ export type HandedOver = { envelopeId?: string; arrivedBefore?: Time; leftAt?: T
  * Used as the time at which an unsending or edit was accepted, if the gateway names none. Readers then accept the change, even if the
  * message is old.
  */
-const UNKNOWN_GATEWAY_ACCEPTANCE_TIME = 1;
+const ACCEPTANCE_TIME_IF_GATEWAY_NAMES_NONE = 1;
 export type Outcome = 'sent' | 'parked' | 'failed';
 
 type Deps = {
@@ -57,7 +57,7 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
     // `accepted` is true if the gateway named no time, because it doubts its own clock. Readers then accept every unsending and edit.
     accepted === true
       ? changesOf(entry)
-        ? UNKNOWN_GATEWAY_ACCEPTANCE_TIME
+        ? ACCEPTANCE_TIME_IF_GATEWAY_NAMES_NONE
         : entry.createdAt
       : Math.min(accepted, latestTime(now()));
 
