@@ -2,7 +2,7 @@
  * Every name under which this app stores data on the device, with the source folder that uses the data, and with what happens to the data
  * when the user signs out. Signing out deletes data by this table, so data under a name that is missing here would stay on the device.
  * 'clear' data is deleted. The encrypted vault and the settings of the device are kept. 'keep for them' data is kept until the same account
- * signs in again, and deleted before another account is installed. 'tell and clear' data contains changes that other people have not
+ * signs in again, and deleted before another account is stored here. 'tell and clear' data contains changes that other people have not
  * received yet: before it is deleted, the user is told what would be lost (`shell/unheard`).
  */
 type Row = readonly [owner: string, atSignOut: 'clear' | 'tell and clear' | 'keep' | 'keep for them'];

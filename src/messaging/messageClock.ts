@@ -37,7 +37,7 @@ export function createMessageClock(now: () => number, tab?: () => number): () =>
   };
 }
 
-/** Adding this number to an id gives another id of the same tab, because it is a multiple of the steps between the ids of each tab. */
+/** If a tab adds this number to one of its message ids, the result also belongs to this tab. */
 const MESSAGE_ID_INCREMENT_WITHIN_SAME_BROWSER_TAB = 4_096;
 
 /**

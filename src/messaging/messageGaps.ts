@@ -205,7 +205,8 @@ function without([after, last]: Gap, id: MessageId, former: MessageId): readonly
 }
 
 /**
- * Notes that a received message is stored, so that it is not lost when the page closes. Returns true if it was one of the missing messages.
+ * To be called when a received message is stored on the disk, so that closing the page can no longer lose it. Returns true if it was one of
+ * the missing messages.
  */
 export function noteStored(from: string, id: MessageId, former: MessageId | undefined): boolean {
   const came = readReceived(from);
@@ -246,7 +247,7 @@ export function membersWithGaps(since: Time, until: Time): (readonly [GroupId, D
   });
 }
 
-/** The gaps of missing messages that this device has noted for a writer and that lie within the given `gaps`. */
+/** Of the gaps that this device has stored for a writer's missing messages, returns those that lie within one of the given `gaps`. */
 export const gapsWithin = (from: string, gaps: readonly Gap[]): readonly Gap[] =>
   readReceived(from).gaps.filter(([after, last]) => gaps.some(([start, end]) => after >= start && last <= end));
 
@@ -257,7 +258,10 @@ export function closeGaps(from: string, gaps: readonly Gap[]): void {
   if (closed.size) writeRecord('came', from, { ...came, gaps: came.gaps.filter((gap) => !closed.has(String(gap))) });
 }
 
-/** Messages that arrived late, after the user had read newer ones. They are unread, although receipts cover them. */
+/**
+ * Messages that arrived late, after the user had read newer ones. They are unread, although the read receipt for a newer message usually
+ * covers all earlier ones.
+ */
 export const unseenFrom = (from: string): readonly Gap[] =>
   readList(readLocalJson(nameOf('unseen', from)), MAX_RANGES_OF_MISSING_MESSAGES_PER_WRITER, readGap) ?? [];
 export function noteUnseen(from: string, id: MessageId, former: MessageId | undefined): void {

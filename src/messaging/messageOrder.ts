@@ -29,7 +29,10 @@ type Placed = Pick<ChatMessage, 'id' | 'claimedId' | 'causalEntry'>;
 /** The time at which a message was written, as far as this device knows. */
 export const shownAt = ({ id, claimedId = id, causalEntry }: Placed): number => causalEntry?.wallTime ?? claimedId;
 
-/** The position, time and edit of a message that is sent again. Its readers need them to show it like the original. */
+/**
+ * The place of a message that is sent again, when the gateway accepted it, and when it was last edited. Readers need this to show it like
+ * the original.
+ */
 export const sendingDetailsOf = (row: ChatMessage): SendingDetails => ({
   place: shownAt(row) === (row.claimedId ?? row.id) ? undefined : shownAt(row),
   takenAt: row.takenAt,

@@ -48,7 +48,7 @@ async function openNewPhone(ann: TestUser, seedHex: string) {
   return bob;
 }
 
-/** The moments at which the writer closes the app for an hour. `hasCome` returns true from that moment on. */
+/** When the writer closes the app, which stays closed for an hour. `hasCome` returns true once that moment has come. */
 const moments: [when: string, hasCome: (ann: TestUser, bob: TestUser) => boolean][] = [
   ['immediately after opening it', () => true],
   ['as soon as the messages are in the outbox again', (ann, bob) => texts(ann, bob, 'sending').length > 0],

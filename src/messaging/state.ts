@@ -85,7 +85,7 @@ export interface MessagingState {
   composer: Composer;
   /** True while the user records a voice note. */
   isRecording: boolean;
-  /** The number of files that the user has sent and that are not stored yet. They would be lost if the page closes. */
+  /** How many files the user has chosen to send, but this device has not stored yet. They would be lost if the page closes. */
   unstoredFiles: number;
   /** The message to which the conversation scrolls. */
   focusMsgId: MessageId | null;

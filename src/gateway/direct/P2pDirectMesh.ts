@@ -36,9 +36,7 @@ type Deps = {
 export type P2pDirectMesh = DirectLinks & {
   /** All direct connections, including those that are still being set up. */
   readonly sessions: ReadonlyMap<Did, DirectSession>;
-  /**
-   * Handles the other device's signal about the direct connection. Returns at once, so that other deliveries of that person do not wait.
-   */
+  /** Handles the other device's signal about the direct connection. Returns at once, so that messages from that person do not wait. */
   handleSignal(did: Did, signal: DirectSignal): void;
   /** Closes the connections with all people for whom `mayStay` returns false. */
   closeUnless(mayStay: (did: Did) => boolean): void;

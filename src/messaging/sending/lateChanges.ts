@@ -49,8 +49,8 @@ export function createLateChanges({ store, services, now, update, resending }: D
     findCurrent(messagesOf(store.get().conversations, conversationId), former);
 
   /**
-   * Whether the gateway has accepted an unsending in place of its message, because it did not know the message. This can only happen in the
-   * state "asking", in which the unsending is sent under the envelope id of its message.
+   * Whether the gateway did not have the unsent message, and has accepted the unsending in its place. This can only happen in the state
+   * "asking", in which the unsending is sent under the envelope id of its message.
    */
   const hasReplacedMessage = ({ state }: MessageOutboxEntry, answeredAt: number): boolean =>
     state.name === 'asking' && answeredAt > state.takenLateAt;
@@ -143,7 +143,7 @@ export function createLateChanges({ store, services, now, update, resending }: D
     if (!former) return;
     const isLater = ({ recalled, editedAt = 0 }: ChatMessage) =>
       control?.kind === 'edit' && (recalled || editedAt > (control.editedAt ?? 0));
-    // Whether the message still shows something else than its readers see, and was not changed again since.
+    // Whether the message still shows the change that has to be undone, and not a newer one.
     const isStillChanged = (message: ChatMessage) =>
       (message.recalled || message.editedAt !== former.editedAt) && !isLater(message);
     const { conversations } = store.get();
@@ -215,8 +215,8 @@ export function createLateChanges({ store, services, now, update, resending }: D
       if (stored.state.name === 'late') return stored;
       // The message itself was not sent yet. The gateway will get the unsending or edit right after the message, so readers will accept it.
       if (entries[former.id]) return undefined;
-      // Remove the envelope id, so that the unsending is undone immediately. With that id, the gateway would first be asked whether it has
-      // the message.
+      // With the envelope id of the unsent message, the app would first ask the gateway whether it has that message. Without the id, the
+      // unsending is undone immediately.
       const withoutEnvelope = { ...stored, changes: { former } } as MessageOutboxEntry;
       return markTooLate(withoutEnvelope, entries, now()) && entries[entry.id];
     });

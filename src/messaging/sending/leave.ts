@@ -92,7 +92,7 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
     if (current.sessions !== entry.sessions || preparingResends.has(normalizeDid(entry.conversationId)))
       return 'not yet';
     const envelopeId = readFilledText(envelope?.id);
-    // Encrypt the entry again if it was edited meanwhile, encrypted by another tab, or encrypted for an old session.
+    // The message was edited meanwhile, encrypted by another tab, or encrypted for an old session. So begin again with the stored entry.
     if (current.text !== from.text || envelopeIdOf(current) !== envelopeId) return handOver(current);
     rows.showSentVersion(entry, from);
     if (state.name !== 'sealed') resending.resetReceipts(entry);

@@ -193,7 +193,7 @@ test.each([
   ['unsent', encodeRecallControl(T), { recalled: true }],
   ['given a reaction', encodeReactionControl(T, '👍', ME), { reactions: [{ emoji: '👍', dids: [ME] }] }],
 ])(
-  'if a page is closed right after a message was %s, the tab that sends the signal also changes the message',
+  'if a page is closed right after a message was %s, another tab sends that change and stores the changed message',
   async (_what, text, expected) => {
     const kv = createMemoryKv();
     const other = await openTab(kv);
@@ -949,13 +949,13 @@ test('a message that waited for an hour can be unsent right after it was sent, e
 });
 
 test.each([
-  ['got, though its answer was lost', 3],
-  ['has confirmed', 1],
+  ['was lost', 3],
+  ['had arrived', 1],
 ])(
-  'if the unsending of a message came too late, the message is sent again for its reader’s new session (it is a message that the gateway %s)',
+  'a message that was unsent too late is sent again for its reader’s new session (the gateway’s answer to the message %s)',
   async (what, times) => {
     const { outbox, store, services, world, text } = outboxHarness();
-    const isConfirmed = what === 'has confirmed';
+    const isConfirmed = what === 'had arrived';
     if (isConfirmed) store.set('conversations', (all) => setOutgoingStatus(all, BEA, T, 'sent'));
     else await outbox.enqueue({ ...text(T), state: { name: 'sealed', envelope: { id: 'first' } as CipherEnvelope } });
     const [[former], recall] = [store.get().conversations[BEA]!, encodeRecallControl(T)];
@@ -1051,7 +1051,7 @@ test.each([
   ['edited once more', 'too late'],
   ['edited once more', 'too late, from a page that closed before it stored that'],
 ] as const)(
-  'a waiting edit is not sent if the message is %s before that, and the writer sees the same text as the readers (the later change comes %s)',
+  'an edit that waits is not sent if the message is then %s, and the writer sees the same text as the readers (the later change comes %s)',
   async (what, when) => {
     const { outbox, store, services, world } = outboxHarness();
     const row = () => store.get().conversations[BEA]![0]!;
@@ -1089,7 +1089,7 @@ test('a message that was unsent in two tabs stays unsent, even if the second uns
 });
 
 test.each([0, 500])(
-  'two edits that reached the gateway too late are both undone, even if undoing the first one takes %i ms longer',
+  'two edits that reached the gateway too late are both undone, even if undoing the first one is delayed by %i ms',
   async (slowness) => {
     const { outbox, store, services, world } = outboxHarness();
     const row = () => store.get().conversations[BEA]![0]!;

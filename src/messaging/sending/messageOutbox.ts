@@ -110,7 +110,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       const leave = () =>
         leaving.leave(job.conversationId).catch((error) => console.warn('[MessageOutbox] it has to wait', error));
       await leave();
-      // The signal refers to a message that this tab was still sending. That is done now, so the signal can be sent.
+      // If the signal refers to a message that this tab is still sending, it is sent after that message.
       const subject = subjectOf(job, store.get());
       if (!own.delivery && subject && (await leaving.answerTo(subject))) await leave();
       if (own.delivery) return own.delivery;

@@ -92,7 +92,7 @@ test('the user’s name is sent to a stranger with the user’s first answer, an
   expect(maybeExchangeProfile).toHaveBeenCalledOnce();
 });
 
-test('the app assumes that a stranger’s device does not know the user until the stranger writes back or becomes a friend', async () => {
+test('the app assumes that a stranger does not have the user as a contact until the stranger writes back or becomes a friend', async () => {
   const stranger = () => harness({ contacts: [person(BEA, 'Bea', { unconfirmed: true })] });
   const { send, store } = stranger();
   expect(isKnownTo(store.get(), BEA)).toBe(false);

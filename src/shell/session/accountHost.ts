@@ -43,7 +43,7 @@ export function createAccountHost({ store, services }: App): AccountHost {
       services.profileStore.clear();
       services.sessionRunner.forgetState();
       services.shownMedia.clear();
-      // The following services exist only after a session has run. Without one, there is nothing in memory that they would have to clear.
+      // Before the first session, these three services do not exist, and there is nothing in memory that they would have to clear.
       const { mediaCache, messageOutbox, historyStore }: Partial<Services> = services;
       mediaCache?.forget();
       await Promise.allSettled([messageOutbox?.clear(), historyStore?.clearAll()]);

@@ -67,8 +67,8 @@ export function followGateway(app: App, run: Run): () => void {
       showPeers([]);
     }, SHOW_DISCONNECTED_AFTER_MS);
   });
-  // The socket notices a lost network only later, so show it now. If the connection still works, its next ping sets the status to "ok"
-  // again.
+  // Show immediately that the connection is lost, because the socket notices it only later. If the connection still works, its next ping
+  // sets the status to "ok" again.
   const stopWatching = services.networkWatchdog.onNetworkChange(({ isOnline }) => {
     if (!isOnline) store.set('gatewayStatus', (now) => (now === 'ok' ? 'reconnect' : now));
   });

@@ -203,7 +203,7 @@ test('if loading the stored messages is cancelled, the next start keeps new mess
   first.store.set('conversations', (all) => appendMessages(all, BEA, message(T + 9, 'just came')));
   first.end();
   first.store.set('myIdentity', null);
-  // After this tab has stopped loading, another tab deletes some messages, and stores that one was unsent.
+  // This tab has stopped loading. Another tab now deletes some messages, and stores that one was unsent.
   const other = openHistory(disk);
   const [, unsent, last] = (await other.loadConversations())[BEA]!;
   await other.saveConversations({
