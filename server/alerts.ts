@@ -116,7 +116,7 @@ export function createAlerts(deps: Deps) {
   const { query } = store;
   /** For each person who is away, the senders who were told so, and those who must not be told. */
   const toldSenders = new Map<Did, Set<string>>();
-  /** How many senders are in all sets of `toldSenders` together. */
+  /** How many senders `toldSenders` contains. When there are too many, it is emptied. */
   let toldCount = 0;
   function forgetTold() {
     toldSenders.clear();
@@ -207,9 +207,10 @@ export function createAlerts(deps: Deps) {
   }
 
   /**
-   * Reads from the database what recipients allow their senders, according to the recipients' lists of friends. A recipient without lists
-   * has no friends and does not hide. Pairs for whom `STRANGER_STANDING` is right are missing in the answer. In a flood of messages, most
-   * pairs are like that, and reading a row for each of them would take almost half of the time.
+   * Reads from the database which rights senders have towards recipients, according to the recipients' lists of friends. A recipient
+   * without lists has no friends and does not hide. The query leaves out all senders who only have the rights of a stranger
+   * (`STRANGER_STANDING`). In a flood of messages, most are strangers, and reading a row for each of them would take almost half of the
+   * time.
    */
   async function standingsOf(pairs: readonly string[]): Promise<(pair: string) => Standing> {
     const rows = await query<{

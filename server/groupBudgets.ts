@@ -27,7 +27,7 @@ const DAY_MS = 86_400_000;
  * For changes that remove a member, the usual limit is multiplied by this number. So an admin who has used up the usual limit can still
  * remove an attacker.
  */
-const GROUP_CHANGE_LIMIT_FACTOR_FOR_MEMBER_REMOVALS = 2;
+const MULTIPLY_GROUP_CHANGE_LIMIT_FOR_REMOVALS_BY = 2;
 
 type Deps = {
   settings: Pick<Settings, 'groupChanges'>;
@@ -61,7 +61,7 @@ export function createGroupBudgets({ settings, clock, sources, noteRefusal }: De
      * join.
      */
     hasRoom(group: string, did: string, isRemoval: boolean): boolean {
-      const times = isRemoval ? GROUP_CHANGE_LIMIT_FACTOR_FOR_MEMBER_REMOVALS : 1;
+      const times = isRemoval ? MULTIPLY_GROUP_CHANGE_LIMIT_FOR_REMOVALS_BY : 1;
       if (budgetsOf(group, did).every((budget) => usedOf(budget) < budget.most * times)) return true;
       noteRefusal(did, 'has changed a group too often', 'HALVEX_GROUP_CHANGES');
       return false;
