@@ -116,7 +116,7 @@ export function createAlerts(deps: Deps) {
   const { query } = store;
   /** For each person who is away, the senders who were told so, and those who must not be told. */
   const toldSenders = new Map<Did, Set<string>>();
-  /** How many senders `toldSenders` contains. When there are too many, it is emptied. */
+  /** How many senders the gateway remembers in `toldSenders`. If there are too many, it forgets all of them. */
   let toldCount = 0;
   function forgetTold() {
     toldSenders.clear();
@@ -302,8 +302,7 @@ export function createAlerts(deps: Deps) {
       const standing = standings?.(absence.pair);
       const { recipient, wake, woken, end } = absence;
       const tells = standing !== undefined && mustTellSender(absence, standing);
-      // Whether to send a push notification. For a call, the recipient must also allow this sender to make the phone ring. Apps that are
-      // open decide by the same rule.
+      // A push notification needs a phone. For a call, the recipient must also allow this sender to make the phone ring.
       const rings = standing?.hasPhone && (!wake.call || standing.mayRing);
       if (standing?.isFriend && (tells || rings)) wakeForFriend({ ...absence, standing, tells });
       else if (standing && (tells || rings) && strangers.take(recipient))

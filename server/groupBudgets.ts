@@ -24,8 +24,8 @@ const FORBIDDEN_GROUP_CHANGE_COUNTS_AS_CHANGES = 20;
 const SHARE_OF_GROUP_CHANGE_LIMIT_REGAINED_DAILY = 1 / 4;
 const DAY_MS = 86_400_000;
 /**
- * For changes that remove a member, the usual limit is multiplied by this number. So an admin who has used up the usual limit can still
- * remove an attacker.
+ * Changes that remove a member are allowed up to this many times the usual limit for group changes. So an admin who has used up the usual
+ * limit can still remove an attacker.
  */
 const MULTIPLY_GROUP_CHANGE_LIMIT_FOR_REMOVALS_BY = 2;
 

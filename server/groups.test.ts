@@ -119,7 +119,7 @@ test('if a change of a group is refused, its sender is told the reason', async (
   expect((await again.next('GROUP_REFUSED')).reason).toBe('no room');
 });
 
-test('after too many changes by one member, the gateway refuses further ones, but the member can still be removed from the group', async () => {
+test('a member who changes a group too often can make no further changes, and can still be removed by others', async () => {
   const gateway = await runGateway({ groupChanges: 50, framesPerSecond: 1e6 });
   const [ann, bob, eve] = (await connect(gateway.origin, 3)) as [TestClient, TestClient, TestClient];
   const ferns = groupIdOf(ann.did, 'r');

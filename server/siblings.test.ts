@@ -393,7 +393,7 @@ const uploadBackup = (origin: string, { did, token }: TestClient, bytes: number,
   });
 
 testWithPostgres(
-  'all gateways together give each address its share of the database’s disk, and one that has used up its share affects no other',
+  'all gateways together give each address its share of the database’s disk, and an address that has used up its share affects no other',
   async () => {
     const said: string[] = [];
     const MB = 1024 * 1024;

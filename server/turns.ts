@@ -65,15 +65,15 @@ export function createTurns(flush: () => void) {
   let mayGoOn = false;
   let isPlanned = false;
   let isOver = false;
-  /** Whether other clients have connected or sent frames since the last check. Only then does a pause of the queue help anybody. */
+  /** Whether other clients have connected or sent frames since the last check. If not, a pause of the frame queue would help nobody. */
   let hasOthers = false;
-  /** For how many more rounds of the event loop the queue has to pause because of a new connection. */
+  /** For how many more rounds of the event loop the frame queue has to pause because of a new connection. */
   let freeRounds = 0;
 
   function enqueue(line: QueuedClient) {
     const job = line.jobs[0]!;
-    // The rest of the work on a frame comes before all long frames that nobody has begun to handle. Otherwise more and more half-handled
-    // frames would use memory.
+    // A frame that the gateway has begun to handle comes before all new long frames. Otherwise more and more half-handled frames would use
+    // memory.
     line.dueAt =
       performance.now() + (typeof job === 'function' ? 0 : line.weight(job) * CLIENT_QUEUE_DELAY_PER_RECENT_FRAME_MS);
     let [low, high] = [0, queue.length];
@@ -132,8 +132,8 @@ export function createTurns(flush: () => void) {
   }
 
   /**
-   * Pauses the queue after a slow round of the event loop, if other clients have sent frames meanwhile. A login needs many rounds, so it
-   * would take very long if all of them were slow.
+   * Pauses the frame queue after a slow round of the event loop, if other clients have sent frames meanwhile. A login needs many rounds, so
+   * it would take very long if all of them were slow.
    */
   function pauseAfterSlowRound(startedAt: number) {
     isPlanned = true;
@@ -218,7 +218,7 @@ export function createTurns(flush: () => void) {
       mayGoOn = true;
       plan();
     },
-    /** Call this for each new connection. The queue then pauses, so that further clients can connect. */
+    /** Call this for each new connection. It pauses the frame queue, so that further clients can connect. */
     welcome() {
       freeRounds = FRAME_QUEUE_PAUSE_AFTER_NEW_CONNECTION_IN_EVENT_LOOP_ROUNDS;
       hasOthers = true;
