@@ -302,7 +302,8 @@ export function createAlerts(deps: Deps) {
       const standing = standings?.(absence.pair);
       const { recipient, wake, woken, end } = absence;
       const tells = standing !== undefined && mustTellSender(absence, standing);
-      // A push notification needs a phone. For a call, the recipient must also allow this sender to make the phone ring.
+      // Push notifications are only sent to people with a phone. For a call, the recipient must also allow this sender to make the phone
+      // ring.
       const rings = standing?.hasPhone && (!wake.call || standing.mayRing);
       if (standing?.isFriend && (tells || rings)) wakeForFriend({ ...absence, standing, tells });
       else if (standing && (tells || rings) && strangers.take(recipient))

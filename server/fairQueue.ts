@@ -11,12 +11,12 @@ type Lane<T> = { first: Place<T>; last: Place<T> };
  */
 export function createFairQueue<T>() {
   const lanes = new Map<string, Lane<T>>();
-  // Goes through the names in turn. `take` moves a name to the end as long as it has further entries, so this iterator ends only when the
-  // queue is empty.
+  // Goes through the names in the queue. `take` moves a name to the end as long as it has further entries, so this iterator ends only when
+  // the queue is empty.
   let turns = lanes.entries();
   return {
     isEmpty: () => !lanes.size,
-    /** How many names have entries in the queue. */
+    /** The number of different names in the queue, and not of its entries. */
     count: () => lanes.size,
     add(name: string, one: T) {
       const lane = lanes.get(name);

@@ -72,8 +72,8 @@ export function createTurns(flush: () => void) {
 
   function enqueue(line: QueuedClient) {
     const job = line.jobs[0]!;
-    // A frame that the gateway has begun to handle comes before all new long frames. Otherwise more and more half-handled frames would use
-    // memory.
+    // A frame that the gateway has begun to handle comes before all new long frames in the queue. Otherwise more and more half-handled
+    // frames would use memory.
     line.dueAt =
       performance.now() + (typeof job === 'function' ? 0 : line.weight(job) * CLIENT_QUEUE_DELAY_PER_RECENT_FRAME_MS);
     let [low, high] = [0, queue.length];

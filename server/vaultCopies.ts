@@ -205,8 +205,8 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
    * date are kept, because they may have the present password.
    */
   async function deleteFormerCopies(did: Did, setAt: number, isNew: boolean, ask: Query): Promise<Gone[]> {
-    // The former password can have a later date than the new one, because a clock was ahead. Correct this date. Otherwise copies with the
-    // new password would be refused as older.
+    // If a clock was ahead, the former password can have a later date than the new one. Correct that, because otherwise copies with the new
+    // password would be refused.
     if (isNew) await ask('UPDATE ended_passwords SET set_at = ? WHERE did = ? AND set_at > ?', setAt, did, setAt);
     const isFormer = 'did = ? AND password_set_at BETWEEN ? AND ?';
     const former = [did, isNew ? 0 : 1, isNew ? Number.MAX_SAFE_INTEGER : setAt - 1];
