@@ -116,7 +116,7 @@ export function createAlerts(deps: Deps) {
   const { query } = store;
   /** For each person who is away, the senders who were told so, and those who must not be told. */
   const toldSenders = new Map<Did, Set<string>>();
-  /** How many senders are in all sets of `toldSenders` together. */
+  /** How many senders the gateway remembers in `toldSenders`. If there are too many, it forgets all of them. */
   let toldCount = 0;
   function forgetTold() {
     toldSenders.clear();
@@ -207,9 +207,10 @@ export function createAlerts(deps: Deps) {
   }
 
   /**
-   * Reads from the database what recipients allow their senders, according to the recipients' lists of friends. A recipient without lists
-   * has no friends and does not hide. Pairs for whom `STRANGER_STANDING` is right are missing in the answer. In a flood of messages, most
-   * pairs are like that, and reading a row for each of them would take almost half of the time.
+   * Reads from the database which rights senders have towards recipients, according to the recipients' lists of friends. A recipient
+   * without lists has no friends and does not hide. The query leaves out all senders who only have the rights of a stranger
+   * (`STRANGER_STANDING`). In a flood of messages, most are strangers, and reading a row for each of them would take almost half of the
+   * time.
    */
   async function standingsOf(pairs: readonly string[]): Promise<(pair: string) => Standing> {
     const rows = await query<{
@@ -301,8 +302,8 @@ export function createAlerts(deps: Deps) {
       const standing = standings?.(absence.pair);
       const { recipient, wake, woken, end } = absence;
       const tells = standing !== undefined && mustTellSender(absence, standing);
-      // Whether to send a push notification. For a call, the recipient must also allow this sender to make the phone ring. Apps that are
-      // open decide by the same rule.
+      // Push notifications are only sent to people with a phone. For a call, the recipient must also allow this sender to make the phone
+      // ring.
       const rings = standing?.hasPhone && (!wake.call || standing.mayRing);
       if (standing?.isFriend && (tells || rings)) wakeForFriend({ ...absence, standing, tells });
       else if (standing && (tells || rings) && strangers.take(recipient))

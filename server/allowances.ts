@@ -114,7 +114,7 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
 
   return {
     /**
-     * Whether this person may store so many more bytes. `isTaken`: the recipients are online and fetch the envelope immediately, so the
+     * Whether `bytes` more can be stored for this person. `isTaken`: the recipients are online and fetch the envelope immediately, so the
      * limit for the sender's address is higher.
      */
     hasRoom(did: Did, bytes: number, isTaken = false): boolean {
@@ -128,8 +128,8 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
       return false;
     },
     /**
-     * Writes to the database that a person has stored so many more bytes. `ask` has to be the `query` of the transaction that stores the
-     * data, so that both are committed together. Call `use` afterwards.
+     * Adds `bytes` in the database to what this person has stored. `ask` has to be the `query` of the transaction that stores the data, so
+     * that both are committed together. Afterwards call `use`, which counts the bytes in memory.
      */
     note: (ask: Query, did: Did, bytes: number) => noteAll(ask, [[did, bytes]]),
     /**

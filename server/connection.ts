@@ -58,8 +58,8 @@ export type Connection = {
   hold(bytes: number): void;
   letGo(): void;
   /**
-   * Sets how many bytes the gateway keeps in memory until this client confirms that it has stored its deliveries. They count like the bytes
-   * of `hold`.
+   * Sets how many bytes the gateway keeps in memory until this client confirms that it has stored its deliveries. As with `hold`, the
+   * client with the most bytes is disconnected first if the memory runs out.
    */
   weigh(bytes: number): void;
   /** How many bytes the gateway has sent that are still in its own buffer, because the client does not receive them fast enough. */
@@ -220,7 +220,9 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
     socket.terminate();
   };
   const unfinished = deps.intake.open(address, cut);
-  /** True if the bytes that have just arrived completed a frame. Then they need not be counted as a part of an unfinished frame. */
+  /**
+   * True if the bytes that have just arrived completed a frame. Then they need not be counted as a part of a frame that is still arriving.
+   */
   let isFinished = false;
   const inWork = deps.intake.open(address, cut);
   const held = deps.intake.open(address, cut);
@@ -266,11 +268,11 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
     weight: ({ length }) =>
       pace.taken() +
       length / FRAME_COUNTS_AS_LONG_ABOVE_BYTES +
-      // If an address has too many unfinished frames, long frames from there wait in the queue, even the first ones of a client. Otherwise
-      // the first long frames of thousands of accounts could fill the memory.
+      // If the database still works on too many frames from an address, long frames from there wait in the queue, even the first one of a
+      // client. Otherwise the first long frames of thousands of accounts could fill the memory.
       (length > FRAME_COUNTS_AS_LONG_ABOVE_BYTES && undone.isCrowded() ? RECENT_FRAMES_UNTIL_CLIENT_IS_QUEUED : 0),
-    // Even if other clients at its address have too many unfinished frames, each client may have one short frame handled. Otherwise all of
-    // them would have to wait for the slow requests of one.
+    // Even if the database still works on too many frames of other clients at the same address, each client may have one short frame
+    // handled. Otherwise all of them would have to wait for the slow requests of one.
     isBusy: ({ length }) => (undone.isAny() || length > FRAME_COUNTS_AS_LONG_ABOVE_BYTES) && undone.isCrowded(),
     onChange() {
       if (!line.waits()) finishFrame();

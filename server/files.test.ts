@@ -81,7 +81,7 @@ test('uploading over many connections at the same time does not exceed the quota
   expect(answers().filter(({ event }) => event === 'BLOB_STORED')).toHaveLength(3);
 });
 
-test('a client is not disconnected for uploads that fit into the memory limit, even if it sends more data afterwards', async () => {
+test('twenty connections of one user can upload a file at the same time without being closed', async () => {
   const gateway = await runGateway();
   const identity = createTestIdentity();
   const lines = await Promise.all(Array.from({ length: 20 }, () => connectTestClient(gateway.origin, { identity })));

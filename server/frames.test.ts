@@ -47,7 +47,7 @@ test.each([
   },
 );
 
-test('envelopes that our app sends are passed on as their original text', () => {
+test('the JSON text of an envelope from our app is kept, so that the gateway can pass it on unchanged', () => {
   const [ann, bob] = ['a', 'b'].map((digit) => `did:quor:${digit.repeat(32)}`) as [string, string];
   for (const notify of [true, false]) {
     const envelope = { ...testEnvelope(ann, bob), notify };

@@ -41,9 +41,8 @@ const GROUP_COMMIT_RATE_LIMIT_COST_IN_FRAMES = 100;
 const MAX_GROUP_COMMITS_PER_ANSWER = 100;
 const MAX_GROUP_COMMIT_HEX_DIGITS_PER_ANSWER = 1024 * 1024;
 /**
- * For clients that ask for a short answer: as soon as the commits in the answer have this many hexadecimal digits, no further one is added.
- * Each answer begins with the last commit that the client already knows. So even after the longest possible commit, the next one is added,
- * too.
+ * A short answer gets no further commit once it has this many hexadecimal digits. Its first commit is always the last one that the client
+ * already knows. Even the longest possible commit stays below this limit, so the answer also contains a new one.
  */
 const MAX_GROUP_COMMIT_HEX_DIGITS_PER_SHORT_ANSWER = MAX_GROUP_COMMIT_HEX_DIGITS + 1;
 /**

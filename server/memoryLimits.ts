@@ -7,12 +7,12 @@ const MB = 1024 * 1024;
 type MemoryLimit = {
   countsFor: 'account' | 'address' | 'connection' | 'everybody';
   /**
-   * The limit for one account, address or connection; `countsFor` says for which of these. `most` limits the number of entries, `bytes`
-   * their size.
+   * How much of a queue or list one account, address or connection may fill; `countsFor` says which of these. `most`: how many entries.
+   * `bytes`: how many bytes.
    */
   most?: number;
   bytes?: number;
-  /** The limit for all accounts, addresses or connections together. `mostOfAll` limits the number of entries, `bytesOfAll` their size. */
+  /** How much of a queue or list everybody together may fill. `mostOfAll`: how many entries. `bytesOfAll`: how many bytes. */
   mostOfAll?: number;
   bytesOfAll?: number;
   atLimit: string;

@@ -528,7 +528,7 @@ async function checkGroup(world: World) {
 }
 
 /**
- * Connects one person to each gateway, with a device of their own. What the person changes on one device has to take effect at all
+ * Connects the same person to each gateway, each time with another device. What the person changes on one device has to take effect at all
  * gateways.
  */
 async function checkDevices(world: World, owner: Person, friend: Person) {

@@ -80,7 +80,7 @@ testWithPostgres(
 );
 
 testWithPostgres(
-  'the space that is counted for messages to people who have never connected is about what they use on the disk',
+  'messages to people who have never connected use at most twice as much space on the disk as the gateway counts for them',
   async () => {
     const [gateway] = (await runSiblings(1)) as [Gateway];
     const ann = await connectTestClient(gateway.origin);
@@ -393,7 +393,7 @@ const uploadBackup = (origin: string, { did, token }: TestClient, bytes: number,
   });
 
 testWithPostgres(
-  'all gateways together give each address its share of the database’s disk, and others are not affected',
+  'all gateways together give each address its share of the database’s disk, and an address that has used up its share affects no other',
   async () => {
     const said: string[] = [];
     const MB = 1024 * 1024;
@@ -419,8 +419,8 @@ testWithPostgres(
         statuses.push(status);
         // A neighbour uploads a backup, too, because a single account keeps only three backups and would not reach the limit.
         await uploadBackup(other.origin, await connect(house), MB, house);
-        // The gateways tell each other once a second how much each address has stored. Until then, both together accept more than the
-        // address's share of the disk.
+        // The gateways tell each other once a second how much each address has stored. Until then, the two gateways together accept more
+        // than the address's share of the disk.
         await Promise.all(gateways.map((gateway) => gateway.advance(1_000)));
         return status;
       })

@@ -27,7 +27,7 @@ const MAX_PART_OF_IP_ADDRESS_QUOTA_FOR_FILES = 4 / 5;
  * share of the disk.
  */
 const MIN_PART_OF_IP_ADDRESS_QUOTA_REPORTED_TO_OTHER_GATEWAYS = 1 / 200;
-const REPORT_IP_ADDRESS_DISK_USAGE_INTERVAL_MS = 1_000;
+const REPORT_DISK_USE_PER_IP_ADDRESS_INTERVAL_MS = 1_000;
 const COUNT_RUNNING_GATEWAYS_INTERVAL_MS = 60_000;
 const MAX_PEOPLE_CHECKED_TO_FIND_ONE_OFFLINE = 10;
 const DISCONNECTED_PERSON_STILL_COUNTS_AT_ADDRESS_FOR_MS = 10 * 60_000;
@@ -86,7 +86,7 @@ export function createSources(deps: Deps) {
     siblings.hear('files kept', (text) => {
       for (const [address, bytes] of JSON.parse(text) as [string, number][]) files.add(address, bytes);
     });
-    chores.every(REPORT_IP_ADDRESS_DISK_USAGE_INTERVAL_MS, () => {
+    chores.every(REPORT_DISK_USE_PER_IP_ADDRESS_INTERVAL_MS, () => {
       const least = MIN_PART_OF_IP_ADDRESS_QUOTA_REPORTED_TO_OTHER_GATEWAYS * share();
       const news = [...untold].filter(([, bytes]) => Math.abs(bytes) >= least);
       for (const [address] of news) untold.delete(address);
@@ -183,9 +183,9 @@ export function createSources(deps: Deps) {
     breadthOf: (network: Network): number =>
       network.times * Math.min(MAX_LIMIT_FACTOR_FOR_SHARED_IP_ADDRESS, Math.max(1, crowds.sumOf(network))),
     /**
-     * Whether `bytes` more can be stored for this person's address. `isTaken`: they do not fill the disk, because the recipients are online
-     * and fetch them immediately, or because they replace older data. Then the limit is twice as high, so that people can still write to
-     * each other when an attacker at the same address has used up the usual limit.
+     * Whether `bytes` more can be stored for this person's address. If `isTaken` is true, the data does not fill the disk, because the
+     * recipients are online and fetch it immediately, or because it replaces older data. Then the limit is twice as high, so that people
+     * can still write to each other when an attacker at the same address has used up the usual limit.
      */
     hasRoom: (did: Did, bytes: number, isTaken = false): boolean => !isFull(did, bytes, false, isTaken),
     /**

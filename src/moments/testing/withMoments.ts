@@ -10,7 +10,7 @@ import type { LocalRecords } from '../storedFeed';
 import { createSharedRecords } from './sharedRecords';
 
 export type MomentsDisk = ReturnType<typeof createMomentsDisk>;
-/** What the feed stores on a simulated device. It stays when the app is closed. */
+/** The stored posts of the Moments feed on a simulated device. They stay when the app is closed. */
 export const createMomentsDisk = () => ({ kv: createMemoryKv(), records: createSharedRecords() });
 
 /** Opens the simulated storage for a simulated page, which can write nothing more after it was closed. */
@@ -26,8 +26,8 @@ function openDisk({ kv, records }: MomentsDisk, page: { isClosed: boolean }) {
 }
 
 /**
- * Starts the feed in a simulated user's app. The returned function simulates that the page closes suddenly: from then on, nothing is
- * stored.
+ * Starts the Moments feed in a simulated user's app. The returned function simulates that the page closes suddenly: from then on, nothing
+ * is stored.
  */
 export function addMoments({ store, services }: TestUser, disk = createMomentsDisk()): () => void {
   const page = { isClosed: false };

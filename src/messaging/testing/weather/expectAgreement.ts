@@ -46,8 +46,8 @@ const isUncertain = ({ texts, gateway }: World, body: string) =>
   [...texts.of(body).envelopeIds].some((id) => gateway.doesTimeDiffer(id));
 
 /**
- * The messages of this tab that all other users must have, too. Leaves out those that failed, were unsent, or are gone for one of the
- * users.
+ * The messages in this browser tab that all other users must have, too. Leaves out those that failed, were unsent, or are gone for one of
+ * the users.
  */
 function shared(world: World, { rows }: View) {
   const isShared = (row: ChatMessage) => {

@@ -165,7 +165,7 @@ export function stubPages(): void {
     const events = Object.fromEntries(
       (['addEventListener', 'removeEventListener', 'dispatchEvent'] as const).map((name) => [
         name,
-        // A timer that another test file has left behind belongs to no page.
+        // Timers that another test file has left behind run outside all simulated pages, so their events are ignored.
         (...given: unknown[]) =>
           (pages.getStore()?.events[name] as ((...given: unknown[]) => unknown) | undefined)?.(...given),
       ]),

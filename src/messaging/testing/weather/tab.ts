@@ -46,7 +46,7 @@ type Deps = {
   /** One crypto worker for all tabs of the device. The test decides which tab leads. */
   crypto: CryptoWorkerClient;
   fetch: typeof fetch;
-  /** The position of this tab among the device's tabs, from 0. */
+  /** The number of this browser tab among the tabs of its device, from 0. */
   tabNumber(): number;
   texts: Pick<Texts, 'encrypted'>;
 };
