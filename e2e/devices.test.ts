@@ -183,7 +183,7 @@ async function openPairing(page: Page) {
 }
 const pairedOf = (page: Page) => dialogOf(page).getByRole('listitem').getByRole('strong').allInnerTexts();
 
-test('all signed-in devices are listed, a removed one does not return, and two devices can be paired by an invite', async () => {
+test('all signed-in devices are listed, and a device that was logged out does not return to the list; two devices can be paired by an invite', async () => {
   const { page, context } = await app.newUser('dee_o');
   await page.evaluate(() => {
     const old = {

@@ -36,7 +36,7 @@ export type GatewayProxyMessage =
   | { type: 'gw_leader' }
   /** The leading tab has logged in. */
   | { type: 'gw_ready' }
-  /** A signal that arrived at the leading tab and may be meant for any tab. */
+  /** Data from another device that knows the same secret id. It has arrived at the leading tab, and may be meant for any tab. */
   | ({ type: 'gw_meet' } & MeetSignal);
 
 type Pending = {
@@ -44,7 +44,9 @@ type Pending = {
   resolve(answer: GatewayAnswer): void;
   reject(error: Error): void;
   stopTimer: Undo;
-  /** The sender has taken the envelope back, so it is not sent through another leading tab. */
+  /**
+   * The envelope is no longer wanted, for example because the user has deleted its message. So it is not sent through another leading tab.
+   */
   isWithdrawn?: true;
 };
 const ANSWER_TO_WITHDRAWN_REQUEST = { ok: false, error: 'withdrawn' };
