@@ -137,7 +137,7 @@ test("a member cannot draw in another member's name", async () => {
     const stroke = { id: 'forged', authorDid: contacts[0]!.did, authorName: 'ada_l', points, ...look };
     services.whiteboardHub.broadcastLocal({ chatId, action: 'stroke_add', stroke });
   });
-  // Draw and wait for the notice at the same time, because it disappears after a moment.
+  // Draw and wait for the text "~cal_m is drawing…" at the same time, because it disappears after a moment.
   await Promise.all([
     ben.page.getByText('~cal_m is drawing…').waitFor(),
     draw(cal, 'Circle', [

@@ -94,7 +94,8 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
     };
     pending.stopTimer();
     if (!channel) return giveUp(new ErrorForUser('gatewayErr.noProxyChannel'));
-    // Uploads have no timeout, because a slow connection takes long, and a sleeping leading tab answers when it wakes up.
+    // Do not limit how long an upload waits for the leading tab's answer, because a slow connection takes long, and a sleeping leading tab
+    // answers when it wakes up.
     if (pending.request.kind !== 'put_blob')
       pending.stopTimer = ports.setTimer(
         () => giveUp(new ErrorForUser('gatewayErr.proxyTimeout')),

@@ -195,7 +195,7 @@ export type ChatListView = {
   showArchived: boolean;
   /** The conversation that is open beside the list. Its draft does not appear in the list. */
   openDid?: Did;
-  /** Any moment of the current day. The list shows the time of messages from this day, and the day of older ones. */
+  /** Any moment of the current day. The list of chats shows the time of messages from this day, and the day of older ones. */
   today: number;
   locale: Locale;
 };
