@@ -97,7 +97,7 @@ test('two friends see and hear each other in a call, also after a change of netw
   await ben.page.keyboard.press('Escape');
   await ringing.getByRole('button', { name: 'Accept' }).focus();
   await ben.page.keyboard.press('Enter');
-  // Pressing Enter a second time does not end the call.
+  // The call was accepted by pressing Enter. Pressing Enter once more does not end the call.
   await ringing.getByRole('button', { name: 'End' }).waitFor();
   await ben.page.keyboard.press('Enter');
 
@@ -109,7 +109,7 @@ test('two friends see and hear each other in a call, also after a change of netw
   await expect.poll(async () => (await callOf(ada.page)).code).toMatch(/^\d{3} \d{3}$/);
   expect((await callOf(ben.page)).code).toBe((await callOf(ada.page)).code);
 
-  // The friend's voice is played without a break while the user writes in the chat.
+  // During a call, the friend's voice goes on playing while the user writes in the chat.
   const sound = await ada.page.evaluateHandle(() => document.querySelector('audio'));
   await ada.page.keyboard.press('Escape');
   await write(ada.page, 'look at this');

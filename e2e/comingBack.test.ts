@@ -166,7 +166,7 @@ test('if the gateway has no copy of the account, the app asks for the password a
       return vault.copiedTo;
     }, missing);
   await expect.poll(() => change([])).toBe(`${app.origin} ${name}`);
-  // Simulate that the handle was changed on another device: the gateway has no copy of the account under the new handle.
+  // Simulate that the gateway has no copy of the account under this handle, as after the user has changed the handle on another device.
   await change(['copy', 'copiedTo']);
   await page.route('**/quorid/vault/phrase?*', (route) => route.fulfill({ status: 404, json: { error: 'none' } }));
   await page.reload();

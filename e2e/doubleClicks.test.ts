@@ -52,7 +52,8 @@ let stage: Awaited<ReturnType<typeof stay>>;
 const NAMES_OF_BUTTONS_THAT_DELETE = /Unsend|Delete \(this device\)|Remove ben_k/;
 
 /**
- * Restores the app's state that `stay` has remembered, and opens a screen. Meanwhile closes dialogs that the previous click still opens.
+ * Brings the app back into the state that `stay` has remembered, and opens a screen. Meanwhile closes dialogs that the previous click still
+ * opens.
  */
 async function show(open: () => Promise<void>): Promise<void> {
   const { running, before } = stage;

@@ -183,7 +183,7 @@ test.concurrent('a user who signed in by password reads that the old messages ar
   await fresh.page.getByText('No messages yet').waitFor();
 });
 
-test.concurrent('a transfer that breaks off or finds no gateway shows an error, changes nothing, and can be repeated', async (context) => {
+test.concurrent('if moving an account breaks off or finds no gateway, the new device shows an error and stays as it was, and the user can try again', async (context) => {
   const app = await startApp(context);
   const [old, fresh] = await Promise.all([app.newUser('cal_m'), app.newUser('dee_o')]);
   await fresh.page.clock.install();
@@ -283,7 +283,7 @@ test.concurrent('messages that a friend writes while an account moves arrive onc
   await tab.page.getByText('The new device has stored everything.').waitFor();
   await fresh.page.getByRole('button', { name: 'Start using this device' }).click();
   const left = await textsOn(ada);
-  // When the old device is opened again, it receives no more messages.
+  // Open the old device again. It must not receive any more messages.
   await tab.page.close();
   await ada.page.reload();
   await ada.page.getByText('This account has moved to another device').waitFor();

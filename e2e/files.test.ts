@@ -280,7 +280,7 @@ test('signing out deletes all pictures, files and voice notes from the device', 
   await expect.poll(left).toEqual([]);
 });
 
-test('a 700 kB file and a message arrive over a connection of 40 kB/s, without a new login', async () => {
+test('a 700 kB file and a message arrive over a slow connection (40 kB/s), and the app does not reconnect meanwhile', async () => {
   const line = await createBreakableConnection(app.gateway.port);
   const address = `http://127.0.0.1:${line.port}`;
   const [cal, dee] = await Promise.all([app.newUser('cal_m', { address }), app.newUser('dee_o', { address })]);

@@ -126,7 +126,7 @@ test('a large file can be sent and received in any tab, and the transfer continu
     return page;
   };
   const [adas, bens] = await Promise.all([secondOf(ada, ben.name), secondOf(ben, ada.name)]);
-  // Make the first tabs the leading ones again, because a new tab becomes the leading one.
+  // Opening a tab makes it the leading one. Make the first tab of each user the leading one again.
   for (const page of [adas, bens]) await page.waitForFunction(leads, await appIn(page));
   for (const { page } of [ada, ben]) {
     await (await appIn(page)).evaluate(({ services }) => services.session!.crypto.stealLeadership());

@@ -38,7 +38,7 @@ async function open(): Promise<Page> {
   return page;
 }
 
-/** Returns to the list of chats, and lets the app use everything again. */
+/** Returns to the list of chats, and ends the refusals of the test, so that the app can use everything again. */
 const goHome = async () =>
   (await appIn(page)).evaluate(({ store }) => {
     window.gate.refused = [];
@@ -55,7 +55,7 @@ await open();
 if (isLong) await vi.waitUntil(async () => (await findWrongStatuses(page, friend.page)).length === 0, 60_000);
 
 test.each(Object.entries(everydayTasks))(
-  'if a request, frame or file is refused, the app does not claim success, and no button stays busy: %s',
+  'if the gateway or the device refuses something that the app needs, the app does not claim success, and no button stays busy: %s',
   async (_room, tasks) => {
     const faults: string[] = [];
     for (const [name, { prepare, act, end, done, without, refusal, isDone }] of Object.entries(tasks)) {
@@ -96,8 +96,8 @@ test.each(Object.entries(everydayTasks))(
       if (!isLong) continue;
       // The error of a user action that fails halfway does not say what the app could not use, so add that.
       const note = (one: string) => (error: Error) => void faults.push(`${name}, without ${one}: ${error.message}`);
-      // An app that cannot use one thing may try another that it did not need before. That one is added to `asked`, so this loop also tests
-      // the user action without it.
+      // If the app cannot use one function of the browser, such as the clipboard, it may try another one that it did not need before. That
+      // one is added to `asked`, so this loop also tests the user action without it.
       for (const one of asked) for (const more of (await actWithout(one).catch(note(one))) ?? []) asked.add(more);
     }
     expect(faults).toEqual([]);

@@ -35,7 +35,9 @@ const tapNotification = (chatWith: string) =>
     type: 'OPEN_CHAT',
     chatWith,
   });
-/** Leaves the page by calling `leave`. While a voice note is being recorded, the browser asks whether to leave, and Ben stays. */
+/**
+ * Leaves the page by calling `leave`. While a voice note is being recorded, the browser asks whether to leave; Ben then chooses to stay.
+ */
 async function leavePage(leave: () => Promise<unknown>, isTalking: boolean) {
   if (!isTalking) return void (await leave());
   const asked = page.waitForEvent('dialog');

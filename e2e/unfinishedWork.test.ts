@@ -125,7 +125,7 @@ const WAYS_TO_INTERRUPT_UNFINISHED_WORK = {
 type Interruption = keyof typeof WAYS_TO_INTERRUPT_UNFINISHED_WORK;
 type Column = {
   begin(): Promise<void>;
-  /** For each interruption, checks what is left of the unfinished work, and begins it again if necessary. */
+  /** For each interruption: checks what is left of the unfinished post, drawing or upload, and begins it again if necessary. */
   after: Record<Interruption, (group: Did) => Promise<void>>;
 };
 

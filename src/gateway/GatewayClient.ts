@@ -39,7 +39,7 @@ export type { AuthSigner } from './GatewayEventParser';
 export type { GatewayRole } from './GatewayProxyCoordinator';
 export type { GatewayCallbacks, MailboxFullNotice, OfflineQueuedNotice } from './gatewayCallbacks';
 
-const DEFAULT_MAX_WAIT_FOR_LOGIN_MS = 4_000;
+const MAX_WAIT_FOR_GATEWAY_LOGIN_MS = 4_000;
 
 const METHOD_NAME_BY_REQUEST: Record<ConnectionRequest['kind'], string> = {
   relay: 'sendEnvelope',
@@ -74,7 +74,7 @@ export class GatewayClient {
       () => this.proxy.announceLogin(),
       (signal) => {
         this.hearMeet(signal);
-        // Pass the signal on to the other tabs, because it may be meant for one of them.
+        // Data from another device may be meant for any tab, so pass it on to the other tabs.
         this.proxy.shareMeet(signal);
       },
     );
@@ -194,7 +194,7 @@ export class GatewayClient {
     return this.isFollowerProxy ? this.hasJoined && this.proxy.isLeaderReady() : this.connection.isReady();
   }
 
-  waitForAuth(timeoutMs = DEFAULT_MAX_WAIT_FOR_LOGIN_MS): Promise<boolean> {
+  waitForAuth(timeoutMs = MAX_WAIT_FOR_GATEWAY_LOGIN_MS): Promise<boolean> {
     return this.isFollowerProxy ? Promise.resolve(this.isReady()) : this.connection.waitForAuth(timeoutMs);
   }
 

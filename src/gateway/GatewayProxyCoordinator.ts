@@ -36,7 +36,7 @@ export type GatewayProxyMessage =
   | { type: 'gw_leader' }
   /** The leading tab has logged in. */
   | { type: 'gw_ready' }
-  /** A signal that arrived at the leading tab and may be meant for any tab. */
+  /** Data from another device that knows the same secret id. It has arrived at the leading tab, and may be meant for any tab. */
   | ({ type: 'gw_meet' } & MeetSignal);
 
 type Pending = {
@@ -44,7 +44,9 @@ type Pending = {
   resolve(answer: GatewayAnswer): void;
   reject(error: Error): void;
   stopTimer: Undo;
-  /** The sender has taken the envelope back, so it is not sent through another leading tab. */
+  /**
+   * The envelope is no longer wanted, for example because the user has deleted its message. So it is not sent through another leading tab.
+   */
   isWithdrawn?: true;
 };
 const ANSWER_TO_WITHDRAWN_REQUEST = { ok: false, error: 'withdrawn' };
@@ -92,7 +94,8 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
     };
     pending.stopTimer();
     if (!channel) return giveUp(new ErrorForUser('gatewayErr.noProxyChannel'));
-    // Uploads have no timeout, because a slow connection takes long, and a sleeping leading tab answers when it wakes up.
+    // Do not limit how long an upload waits for the leading tab's answer, because a slow connection takes long, and a sleeping leading tab
+    // answers when it wakes up.
     if (pending.request.kind !== 'put_blob')
       pending.stopTimer = ports.setTimer(
         () => giveUp(new ErrorForUser('gatewayErr.proxyTimeout')),

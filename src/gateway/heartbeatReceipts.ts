@@ -16,11 +16,11 @@ const hasAcceptanceTime = (request: ReliableRequest) =>
 
 export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'now' | 'setTimer'>, beat: () => void) {
   /**
-   * Requests that the gateway has not confirmed, in the order of sending. `after`: the time of the last heartbeat that was sent before the
-   * request.
+   * Requests that the gateway has not confirmed, in the order of sending. `after` is the time of the last heartbeat before the request: the
+   * answer to any later heartbeat confirms the request.
    */
   let unconfirmed: { pending: PendingRequest; after: number }[] = [];
-  /** Ids of unconfirmed envelopes that their sender has taken back. */
+  /** Ids of unconfirmed envelopes that must not be sent again, for example because the user has deleted their message. */
   let withdrawn: readonly string[] = [];
   /**
    * Ids of deliveries that this device has stored, each with the time of the heartbeat that reported this to the gateway. Null if it was
@@ -100,8 +100,8 @@ export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'n
     },
 
     /**
-     * The sender has taken these envelopes back, so they are not sent again. If they were already sent, they may still
-     * arrive.
+     * Does not send these envelopes again, for example because the user has deleted their message. If they were already sent, they may
+     * still arrive.
      */
     withdraw(envelopeIds: readonly string[]) {
       const written = unconfirmed.map(({ pending }) => envelopeIdOf(pending.request));

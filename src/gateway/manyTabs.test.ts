@@ -31,7 +31,7 @@ function createDevice(seed: number) {
   function openTab() {
     let state: 'running' | 'frozen' | 'closed' = 'running';
     const frozen: (() => void)[] = [];
-    /** All events reach the tab through this function. They wait while the tab is frozen, and are dropped once it is closed. */
+    /** All events reach the simulated tab through this function. They wait while the tab is frozen, and are dropped once it is closed. */
     const enter = (run: () => void) => {
       if (state === 'running') run();
       else if (state === 'frozen') frozen.push(run);

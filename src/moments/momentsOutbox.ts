@@ -37,8 +37,8 @@ export type OutboxEvent = {
   /** True if the recipients get the whole post, and not only a comment, a like or a deletion. */
   isWhole?: boolean;
   /**
-   * True for a deletion. If the deleted post, comment or like still waits to be sent, it is not sent any more. The deletion is also sent to
-   * people who are not friends any more.
+   * True if this deletes a post, comment or like. The outbox then no longer sends what is deleted, and the deletion also goes to former
+   * friends.
    */
   isLast?: boolean;
 };

@@ -14,7 +14,7 @@ import { findPost, isComment, isPost } from './feedChanges';
 import { isShareable } from './momentPhotos';
 import type { MomentsOutbox } from './momentsOutbox';
 
-/** After likes and comments were passed on, new ones are collected for this long and then passed on together. */
+/** After likes and comments were passed on to the other friends, new ones are collected for this long and then passed on together. */
 const MIN_INTERVAL_TO_PASS_COMMENTS_TO_OTHER_FRIENDS_MS = 5_000;
 const MIN_DELAY_TO_PASS_COMMENT_TO_OTHER_FRIENDS_MS = 500;
 
@@ -33,7 +33,9 @@ type Deps = App & {
 const hasLike = ({ likes }: MomentPost, did: Did) => likes.some((one) => sameDid(one.did, did));
 
 export function createPassOn({ store, services, outbox, friends, now }: Deps) {
-  /** Copies of the user's posts from before they got new likes or comments. The new ones have yet to be sent to the other friends. */
+  /**
+   * The user's posts with new likes or comments, as they were before these arrived. The new ones have yet to be sent to the other friends.
+   */
   let before: readonly MomentPost[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
   let lastAt = Number.NEGATIVE_INFINITY;

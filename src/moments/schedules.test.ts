@@ -41,7 +41,7 @@ const isOf = (did: Did) => (one: { authorDid: Did }) => one.authorDid === did;
  * deletion.
  */
 function syncAccount(person: Person): void {
-  // First let all tabs read the latest changes: the open page may have just deleted something.
+  // First let all tabs read the latest changes, because the open page may have just deleted something.
   person.disk.records.settle();
   const place = createDeletedMoments(person.disk.records.openTab());
   place.add(person.copy);

@@ -96,7 +96,10 @@ export function createStoredFeed({ read, write }: Pick<LocalRecords, 'read' | 'w
     [MOMENTS_POSTS_STORAGE_KEY]: null,
     [MOMENTS_NOTICES_STORAGE_KEY]: null,
   };
-  /** For the stored posts and for the stored notices, the ids of the latest changes that they contain. */
+  /**
+   * The ids of the latest changes that the stored posts contain, and of those that the stored notices contain. They show whether another
+   * tab has overwritten one of this tab's changes.
+   */
   const known: Record<keyof typeof texts, readonly string[]> = {
     [MOMENTS_POSTS_STORAGE_KEY]: [],
     [MOMENTS_NOTICES_STORAGE_KEY]: [],

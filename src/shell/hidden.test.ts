@@ -39,7 +39,7 @@ function receivedKinds(user: TestUser, from: Did) {
   return notes;
 }
 
-test('if a user hides that they are online, strangers and blocked people cannot find out by sending signals', async () => {
+test('if a user hides that they are online, strangers and blocked people cannot find out by sending messages of any kind', async () => {
   vi.stubGlobal('RTCPeerConnection', class {});
   Object.assign(document, { querySelectorAll: () => [] });
   const [ann, bob, mal] = await people.friends('Ann', 'Bob', 'Mal');

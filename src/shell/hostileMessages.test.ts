@@ -39,7 +39,7 @@ const TEST_TIMEOUT_MS = CASES ? 36_000_000 : 240_000;
 const people = peopleInGroups();
 
 /**
- * Collects programming errors that the apps log. Log entries that match `own` are left out: these errors occur in the sender's own app, and
+ * Collects programming errors that the apps log. Log entries that match `own` are ignored, because they are about the sender's own app, and
  * harm only the sender.
  */
 function watchFaults(own?: RegExp) {
@@ -115,7 +115,7 @@ async function longestHalt(work: () => Promise<void>): Promise<number> {
   return Math.round(longest);
 }
 
-/** Everything in this user's app that `writers` must not be able to change. */
+/** The data in this user's app that the people in `writers` must not be able to change. */
 function protectedData({ store }: TestUser, writers: readonly Did[]) {
   const { conversations, contacts, groups, myIdentity, blockedPeers, moments } = store.get();
   const isOthers = ({ did, isGroup }: Contact) => !isGroup && !includesDid(writers, did);

@@ -168,7 +168,7 @@ test('if the user signs out while their API key is being encrypted, the key is n
   expect(await kv.get(ENCRYPTED_API_KEY_STORAGE_NAME)).toBeNull();
 });
 
-test('a retired API key is always deleted; other keys with the same beginning are deleted once, and can be stored again afterwards', async () => {
+test('a revoked API key is always deleted; other keys with the same beginning are deleted once, and can be stored again afterwards', async () => {
   const retired = { retiredAssistantKey: btoa('old-1'), retiredAssistantKeyPrefix: 'old' };
   const kv = createMemoryKv();
   localStorage.setItem(UNENCRYPTED_API_KEY_STORAGE_NAME, 'old-2');

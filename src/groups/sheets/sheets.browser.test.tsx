@@ -125,7 +125,7 @@ test('a sheet closes with its conversation, and what was typed into it is there 
   await expect.poll(() => store.get().openSheets).toEqual([]);
 });
 
-test("the sheet with a group's notice closes when the notice is removed, and stays closed when there is a new one", async () => {
+test("the sheet with a group's announcement closes when the announcement is removed, and stays closed when there is a new one", async () => {
   const notice = { text: 'At six', updatedAt: 5, updatedBy: BEA };
   const { store, change } = start({ notice });
   openSheet(store, 'groupNotice', { groupId: GROUP_DID });

@@ -115,7 +115,7 @@ export function applyCommit(
   };
 }
 
-/** The people who joined and left a group by one change. */
+/** The people who joined by a change, and those who left. */
 type MembershipChanges = { came: readonly Did[]; left: readonly Did[] };
 
 function missingIn(some: readonly Did[] = [], all: readonly Did[] = []): readonly Did[] {
@@ -133,7 +133,7 @@ function missingIn(some: readonly Did[] = [], all: readonly Did[] = []): readonl
 
 const noteAll = <V>(dids: readonly Did[], note: V) => dids.map((did) => [did, note] as const);
 
-/** Notices about people who joined or left because of a change that did not name them. */
+/** Notices in the chat about people who joined or left because of a change that did not name them. */
 const rowsOfOthers = (id: GroupId, { did, name = '' }: Actor, { came, left }: MembershipChanges): readonly string[] => [
   ...(came.length ? [addPayload(id, came, [], did, name)] : []),
   ...left.map((one) => kickPayload(id, one, '', did, name)),

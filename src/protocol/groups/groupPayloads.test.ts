@@ -9,7 +9,7 @@ const BOB = `did:quor:${'b'.repeat(32)}`;
 const TEST_GROUP_ID = 'did:quor:group:0123456789abcdef';
 const json = (fields: object) => JSON.stringify(fields);
 
-test('signals and notices of groups are written and read back, and long names are cut', () => {
+test('invitations to groups, sender keys and notices about changes are read as they were written, and long names are cut', () => {
   const link = { token: 'ab', createdAt: 1, expiresAt: 0, createdBy: ANN };
   const key = { group_id: TEST_GROUP_ID, sender_did: ANN, chain_id: 'c'.repeat(22), more: 1 };
   const group: GroupRecord = {

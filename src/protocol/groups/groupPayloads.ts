@@ -19,9 +19,9 @@ export type Distribution = Readonly<Record<string, unknown>>;
  */
 export type SharedState = { seq?: number; inviteLink?: InviteLink; timer?: GroupTimer };
 
-/** Signals that hand out sender keys or request them. */
+/** Signals by which the apps of members send or request sender keys. */
 export const GROUP_ENCRYPTION_KEY_SIGNALS = ['group_sk_dist', 'group_sk_request'] as const;
-/** All signals that one group member sends to another. */
+/** All signals that the app of one group member sends to that of another. */
 export const SIGNALS_BETWEEN_GROUP_MEMBERS = [
   ...GROUP_ENCRYPTION_KEY_SIGNALS,
   'group_invite',
@@ -30,7 +30,7 @@ export const SIGNALS_BETWEEN_GROUP_MEMBERS = [
   'group_missed',
 ] as const;
 export type GroupSignalTag = (typeof SIGNALS_BETWEEN_GROUP_MEMBERS)[number];
-/** Signals to a whole group, and notices in its chat. */
+/** Signals to the apps of all members, and notices in the group's chat. */
 type OtherTag =
   | 'group_link'
   | 'group_created'
@@ -110,7 +110,7 @@ export const skRequestPayload = (
 /**
  * Sends group messages again to one member who could not read them. Of the requested messages, `unsent` names those that their writer has
  * unsent, and `gone` those that the writer's app does not have any more. `lostKey` is the id of a requested key that the writer's app has
- * lost; the member should then request the messages themselves.
+ * lost; the member should then request the messages instead of the key.
  */
 export const missedPayload = (
   groupId: GroupId,

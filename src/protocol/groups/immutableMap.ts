@@ -12,7 +12,10 @@ export type ImmutableMap<V> = {
   readonly latest: ReadonlyMap<string, V | undefined>;
 };
 
-/** Each change of an immutable map copies the map's recent changes. If there are more than this, they are merged into its other entries. */
+/**
+ * An immutable map keeps its latest changes apart from its other entries, because each further change copies them. If there are more than
+ * this, they are merged into the other entries.
+ */
 const MAX_CHANGES_BEFORE_IMMUTABLE_MAP_IS_COPIED = 250;
 
 export const toImmutableMap = <V>(all: StoredMap<V> = {}): ImmutableMap<V> => ({ all, latest: new Map() });

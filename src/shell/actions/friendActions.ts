@@ -1,4 +1,4 @@
-/** Sends and answers friend requests. They are not encrypted, because strangers have no session yet. */
+/** Sends and answers friend requests. They are not encrypted, because strangers have no encrypted session yet. */
 
 import type { Services, Store } from '../../foundation/app';
 import { parseContactInput } from '../../foundation/contactInput';

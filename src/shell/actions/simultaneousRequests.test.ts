@@ -21,7 +21,7 @@ test.each([
   ['the user has not written to that person yet', []],
   ['the user has already written to that person', ['Hi Ann!']],
 ])(
-  'if a friend request is withdrawn just before it is accepted, no friendship begins, and the user is told so: %s',
+  'if a friend request is withdrawn just before it is accepted, no friendship begins, and the user who accepted it is told so: %s',
   async (_, texts) => {
     const [ann, bob] = await Promise.all([start('Ann'), start('Bob')]);
     const [asks, answers] = [ann, bob].map(({ store, services }) => createFriendActions({ store, services }));

@@ -142,7 +142,7 @@ test('a stranger stays in the chat list if the user has a draft, a scheduled mes
   expect(previews({ friendReqs: [{ ...asked, unsent: true }] })).toEqual(['Saved — will send when online']);
 });
 
-test('a new message changes only the row of its own chat, but a new day or another language changes all rows', () => {
+test('in the chat list, a new message changes only the row of its own chat, but a new day or another language changes all rows', () => {
   const contacts = [person(BEA, 'Bea'), person(CAL, 'Cal')];
   const conversations = { [BEA]: [message(T)], [CAL]: [message(T - 9)] };
   const { myIdentity } = shellStore().get();
