@@ -468,8 +468,8 @@ test('the sender of a message is told once that its reader is away, and again on
   expect(notices()).toBe(1);
   const { wake_id } = await ann.next('OFFLINE_QUEUED');
   expect(await (await fetch(`${gateway.origin}/wake/${wake_id}`)).json()).toMatchObject({ sender_did: ann.did });
-  // Push services keep a push notification for at most 28 days. After that, the gateway no longer tells the phone from whom the message
-  // was.
+  // Push services keep a push notification for at most 28 days. After that, no phone asks any more who has sent the message, so the gateway
+  // has forgotten it.
   await gateway.advance(29 * 86_400_000);
   expect((await fetch(`${gateway.origin}/wake/${wake_id}`)).status).toBe(404);
 

@@ -35,8 +35,8 @@ export function beginEntry(
 
 function isBegunAnew(entry: GroupEntry, asks: boolean): boolean {
   if (entry.user.is === 'left' || !asks) return entry.user.is === 'left';
-  // If this device has already read the log of a group that the user asks to join, the user was removed from it. So read the log again from
-  // its beginning.
+  // If the user asks to join a group whose log this device has already read, they have been removed from the group since. So read the log
+  // again from its beginning.
   return hasWithdrawn(entry) || (!hasLeft(entry) && entry.log.record !== undefined);
 }
 

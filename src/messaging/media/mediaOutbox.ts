@@ -62,7 +62,7 @@ export const isRefused = (error: unknown) =>
 
 const percentOf = ({ cids, ivs }: UploadJob) => Math.round((100 * cids.length) / ivs.length);
 
-/** The progress of all uploads that have begun, in percent. */
+/** For each upload that has begun: how much of it is done, in percent. */
 export const percentsOf = (jobs: readonly UploadJob[]): Record<MessageId, number> =>
   Object.fromEntries(jobs.filter((job) => job.cids.length).map((job) => [job.id, percentOf(job)]));
 
