@@ -118,7 +118,9 @@ export function createAcceptedEnvelopes(most: number = MAX_ENTRIES, mostOfNetwor
       return entry;
     },
 
-    /** Forgets an envelope that could not be stored after all. Its entry stays unused until it is the oldest one of its network. */
+    /**
+     * Forgets an envelope that could not be stored after all. Its place in the list stays unused until it is the oldest one of its network.
+     */
     undo(entry: number) {
       times[entry] = 0;
     },

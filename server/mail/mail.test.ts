@@ -139,8 +139,8 @@ test.each([
     const again = await connectTestClient(second.origin, { identity: ann.identity });
     again.relay(envelope);
     await again.receipt();
-    // The sender's app needs the time at which the message was first accepted. By this time, readers decide whether an edit of the message
-    // is still allowed, and where the message stands in the conversation.
+    // The sender's app needs the time at which the message was first accepted. It decides where the message stands in the conversation, and
+    // how long it can be edited.
     const taken = again.events.flatMap((one) => (one.event === 'HEARTBEAT_PONG' && one.taken) || []);
     expect(taken).toEqual([[envelope.id, expect.closeTo(data.relayed_at, -4)]]);
   },

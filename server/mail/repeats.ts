@@ -27,7 +27,10 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
    * envelopes are forgotten.
    */
   let recent: number[] = [];
-  /** Fingerprints that have not been written to the database yet. The keys are the numbers by which `acceptedRows` marks networks. */
+  /**
+   * Fingerprints of accepted envelopes that have not been written to the database yet, by the number that their network has in the column
+   * `source`.
+   */
   let unwritten = new Map<number, string[]>();
 
   const nextStored = sqlite.read<{ n: number; at: number; source: number; marks: string }>(

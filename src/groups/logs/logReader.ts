@@ -256,7 +256,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     releaseWaiting,
     hasRead: (id: GroupId) => read.has(id),
     allRead: (): GroupId[] => [...read],
-    /** Notes that this group's log has to be read again, because the group was added anew. */
+    /** Call this when this device begins to store a group anew. The group's log then counts as not read yet. */
     unread: (id: GroupId) => void read.delete(id),
 
     takeCommit(commit: GroupCommit) {

@@ -21,7 +21,7 @@ export function beginEntry(
   isSpokenOf?: true,
 ): GroupEntry {
   const asks = known?.standing === 'asked';
-  // The user asks to join again by another link, which may name other members to ask.
+  // The user repeats the request to join, with another link, which may name other members to ask.
   if (entry?.user.is === 'asking' && asks) return { ...entry, standIn: provisional(id, known) };
   if (entry && !isBegunAnew(entry, asks)) return entry;
   const isUnanswered = known?.standing === 'unconfirmed' || undefined;
