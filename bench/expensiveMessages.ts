@@ -27,7 +27,7 @@ export default async function bench(report: Report): Promise<void> {
     const mornings: number[] = [];
     const pauses: number[] = [];
     for (let day = 1; day <= MEASURED_APP_STARTS; day++) {
-      // The first start of the app is measured before the stranger has written anything, for comparison.
+      // For comparison, the app's first start is measured without any messages from the stranger.
       if (day === 2) await expensiveMessages.send(MESSAGES_SENT_BY_STRANGER);
       await say(`Good morning ${day}`);
       await wake();

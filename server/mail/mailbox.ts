@@ -140,8 +140,8 @@ export type Mailbox = {
   /** True if the mailbox itself limits how many pages of envelopes it reads at the same time. Then its callers need not do so. */
   readsInPieces: boolean;
   /**
-   * True if `n` is the number of the next envelope for this person after the envelope `sent`. Then `n` can be sent without reading the
-   * mailbox.
+   * True if this person has no other envelope between those with the numbers `sent` and `n`. Then the envelope `n` can be sent without
+   * reading the mailbox.
    */
   isNext(sent: number, n: number): boolean;
   /**
@@ -258,9 +258,9 @@ export function createMailbox(deps: Deps): OwnMailbox {
   let held: (Held | undefined)[] = [];
   let firstHeld = 0;
   /**
-   * Envelopes in the database that readers have confirmed since its last commit: how many readers, and the size. They are collected,
-   * because each change of the number of readers writes the whole envelope again, and most members of a group confirm an envelope at nearly
-   * the same time.
+   * For envelopes to several people in the database: the size of the envelope, and how many recipients have confirmed it since the last
+   * commit of the database. This is collected, because each change of the number of readers writes the whole envelope again, and most
+   * members of a group confirm an envelope at nearly the same time.
    */
   const lost = new Map<number, { size: number; readers: number }>();
   const repeats = createRepeats({ sqlite, chores, clock });

@@ -94,7 +94,7 @@ test('a sender who writes to hundreds of full mailboxes is told only about some 
   expect(heard).toHaveLength(100);
 });
 
-test('the log names an address that floods full mailboxes, but not one that writes to them now and then', () => {
+test('the gateway logs an IP address that floods full mailboxes, but not one that writes to them now and then', () => {
   const recipient = `did:quor:${'0'.repeat(32)}`;
   const filed = { stored: false, dropped: 0, isFull: true, place: 'here', n: 0 };
   const said = new Set<string>();

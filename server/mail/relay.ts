@@ -39,8 +39,8 @@ const UNDELIVERED_TYPING_SIGNAL_KEPT_MS = 10_000;
 /** How many ids of envelopes the gateway collects for one answer to a heartbeat. Apps send a heartbeat long before there are so many. */
 const MAX_ENVELOPE_IDS_PER_HEARTBEAT_ANSWER = 10_000;
 /**
- * The gateway calculates how much memory the ids in an answer use. It does so only once for this many new ids, because doing it for each
- * one would be slow.
+ * The gateway collects ids of envelopes for its next answer to a heartbeat. After this many new ids, it estimates again how much memory they
+ * use. Doing so for each new id would be slow.
  */
 const ENVELOPE_IDS_ADDED_BETWEEN_MEMORY_ESTIMATES = 100;
 const ESTIMATED_MEMORY_PER_ENVELOPE_ID_BYTES = 500;
@@ -188,8 +188,8 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
     const isFleeting = quiet && !call && envelope.fleeting === true;
     const callKeptMs =
       call && (call.action === 'invite' ? UNDELIVERED_CALL_INVITATION_KEPT_MS : UNDELIVERED_CALL_SIGNAL_KEPT_MS);
-    // Whether to tell the sender if the recipient is away. This is only done for a message to one person. A call is left out, because it
-    // will not arrive later.
+    // Whether to tell the sender that the recipient is away and will get the message later. This is only done for messages to one person,
+    // and not for calls.
     const tellsSender = single && !isService && !call;
     const keptMs = isFleeting ? UNDELIVERED_TYPING_SIGNAL_KEPT_MS : callKeptMs;
     const text = envelopeText ?? JSON.stringify(envelope);

@@ -126,8 +126,9 @@ export function followPresses(): () => void {
   function beginMouse(event: MouseEvent) {
     const last = recent.at(-1);
     if (!last) return;
-    // Accept a press that was ignored as the second of a double click if a screen reader or voice control made it. Then the mouse has
-    // jumped here in a single step, and the system reports a single click (`detail` 1).
+    // A screen reader or voice control may have made the press that was ignored as the second of a double click. This is recognised by the
+    // mouse, which has jumped here in a single step, and by the system, which reports a single click (`detail` 1). Then accept the press
+    // after all.
     if (ignored && hasJumped && event.detail === 1) {
       ignoredEvents.clear();
       take(ignored, control!);

@@ -36,7 +36,7 @@ export type Filing = {
   /** The number that the sender's network has in the table `accepted`, see `acceptedRows`. */
   source: number;
   recipients: readonly Did[];
-  /** All recipients of the envelope. Only set if it was divided, and `recipients` has only some of them. */
+  /** All recipients of the envelope. Only set if the envelope was divided into several, and `recipients` has only some of them. */
   readers?: readonly Did[];
   quiet: boolean;
   /** True if the envelope may already be stored, because the database's answer to the last attempt was lost. */

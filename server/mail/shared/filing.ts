@@ -61,7 +61,7 @@ const MAX_RECIPIENTS_PER_ENVELOPE_IN_FAST_QUEUE = 50;
  * While a person is connected, their mailbox counts as nearly empty until this share of it is in use. The limit is higher than for others,
  * because apps read envelopes as soon as they arrive, but confirm them only now and then.
  */
-const MAILBOX_SHARE_FILLED_WITHOUT_STRANGER_CHECK_WHILE_OWNER_ONLINE = 0.2;
+const MAX_USED_SHARE_OF_NEARLY_EMPTY_MAILBOX_WHILE_OWNER_ONLINE = 0.2;
 const POSTGRES_UNIQUE_VIOLATION_ERROR_CODE = '23505';
 /** For this long after a mailbox was full, `carefulFiling` handles all new envelopes for its owner. */
 const FULL_MAILBOX_REMEMBERED_MS = 5_000;
@@ -69,8 +69,8 @@ const MAX_REMEMBERED_FULL_MAILBOXES = 10_000;
 
 type Piece = { from: number; length: number };
 /**
- * One envelope for one recipient, as it is passed to `STORE_ENVELOPE_BATCH_SQL`. `place` is 1 for the first envelope that this person gets in the
- * batch, 2 for the next, and so on.
+ * One envelope for one recipient, as it is passed to `STORE_ENVELOPE_BATCH_SQL`. `place` is 1 for the first envelope that this person gets
+ * in the batch, 2 for the next, and so on.
  */
 type Row = { filing: Filing; recipient: Did; place: number; id: number; text: Piece; wake: Piece };
 
@@ -321,9 +321,7 @@ export async function createFiling(deps: FilingDeps) {
    */
   async function fileQuickly(batch: readonly Filing[]): Promise<Outcome> {
     const most = mostInBox();
-    const mostThere = Math.floor(
-      settings.mailboxCount * MAILBOX_SHARE_FILLED_WITHOUT_STRANGER_CHECK_WHILE_OWNER_ONLINE,
-    );
+    const mostThere = Math.floor(settings.mailboxCount * MAX_USED_SHARE_OF_NEARLY_EMPTY_MAILBOX_WHILE_OWNER_ONLINE);
     const boxes = new Map<Did, { count: number; bytes: number; quiet: number; lasting: number }>();
     const mail: Row[] = [];
     const apart: { id: number; filing: Filing; text: Piece }[] = [];

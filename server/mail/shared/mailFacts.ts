@@ -7,7 +7,7 @@ import {
 } from '../mailboxRoom';
 import { listOf } from './statements';
 
-/** Reads the envelopes that may be removed from full mailboxes, in the order in which `MailFacts` needs them. */
+/** Reads the envelopes that may be removed from full mailboxes, in the order in which they are removed. */
 const FIND_REMOVABLE_ENVELOPES_IN_FULL_MAILBOXES_SQL = `
   SELECT recipient, letter, size, quiet, strange FROM (
     SELECT recipient, n AS letter, size, quiet, strange, row_number() OVER (

@@ -79,7 +79,7 @@ export function createPieces() {
   const texts: string[] = [];
   let end = 1;
   return {
-    /** Adds a text to the joined texts. Returns at which byte it begins, and how many bytes it has. */
+    /** Appends a text to the value in which all texts are joined. Returns at which byte the text begins, and how many bytes it has. */
     add(text: string, length = Buffer.byteLength(text)): { from: number; length: number } {
       const from = end;
       texts.push(text);

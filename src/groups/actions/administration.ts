@@ -150,8 +150,8 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
         ...(known && { known }),
       } as const;
       await own.change(groupId, kick, 'groupErr.notAdmin');
-      // The user may also have picked people whom somebody other than the removed member had added. These people were not removed together
-      // with that member, so each of them is removed by a separate change.
+      // Removing a member also removes the people whom that member had added. If the user has chosen other people as well, each of them is
+      // removed by a separate change.
       const going = known ? services.groupLogs.addedBy(groupId, did, known) : [];
       for (const one of withThem ?? []) {
         const more = { kind: 'kick', did: one, name: own.publicNameOf(one), link: kick.link } as const;

@@ -143,10 +143,7 @@ function withoutVainChanges(entry: GroupEntry, me: Did): GroupEntry {
   return record && !isIn(record, me) ? { ...entry, due: [] } : entry;
 }
 
-/**
- * Ends the user's request to join once the group's log names the user as a member. The user may have been a member before, if this is a
- * new device.
- */
+/** Ends the user's request to join once the group's log names the user as a member. */
 const withoutAsking = (entry: GroupEntry, me: Did): GroupEntry =>
   entry.user.is === 'asking' && isIn(loggedRecord(entry), me)
     ? { ...entry, user: { is: 'member' }, leftWith: undefined }

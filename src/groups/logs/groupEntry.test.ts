@@ -55,7 +55,7 @@ function play(seed: number, steps: number) {
   const devices = new Map<Did, GroupEntry>();
   const truth = () => copies.at(-1)!;
   const away = new Set<Did>();
-  /** For each person: the members of whose removal this person's device has read. */
+  /** For each person: which members were removed, as far as that person's device has read the group's log. */
   const removed = new Map<Did, Set<Did>>(TEST_PEOPLE_DIDS.map((me) => [me, new Set()]));
   /** The people who have read the group's log since the gateway was last restored. In this test, only these people make changes. */
   const current = new Set<Did>();
@@ -168,7 +168,8 @@ function play(seed: number, steps: number) {
       isIn(record, did) ? ['member', 'admin', 'owner'].indexOf(groupRoleOf(did, record.createdBy, record.admins)) : -1;
     const former = TEST_PEOPLE_DIDS.find((did) => roleIn(now, did) > Math.max(0, roleIn(before, did)));
     if (!former) return;
-    // This person uses a modified app to get the old rights back. From now on, the test leaves out this person's device.
+    // By the restored log, this person still has rights that they had lost, and uses them with a modified app. So the test no longer
+    // simulates their ordinary app.
     away.add(former);
     const witnesses = TEST_PEOPLE_DIDS.filter((did) => {
       const seen = devices.get(did) && shownRecord(devices.get(did)!, did);
@@ -274,7 +275,7 @@ test('all members see the same group in the end, after random changes and restor
       const named = `seed ${seed}, person ${i}`;
       if (isWitnessed) expect(group?.members ?? [], `${named} and the guest`).not.toContain(GUEST_DID);
       if (isForged && group?.split) continue;
-      // The change "leave" is never sent if the gateway has no log of the group.
+      // If the gateway has no log of the group, the app never sends that the user leaves, so this change still waits.
       if (group || isIn(record, me)) expect(devices.get(me)?.due ?? [], named).toEqual([]);
       if (!isIn(record, me)) expect(isIn(group, me), named).toBe(false);
       else {
@@ -436,7 +437,7 @@ test("the name of a group is shown in one line, even if its owner's app has sent
   expect(shownRecord(entry, owner)?.name).toBe('Ann (owner)');
 });
 
-describe('after the gateway was restored from a copy in which a member still had their rights', () => {
+describe('nobody regains lost rights when the gateway is restored from an older copy', () => {
   const [ada, bea, cal, dan] = TEST_PEOPLE_DIDS as [Did, Did, Did, Did];
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const known = [ada, bea, cal, dan];
@@ -498,7 +499,7 @@ describe('after the gateway was restored from a copy in which a member still had
         held: 1,
       },
     ],
-  ])('%s', (_, { before, since, seen, held }) => {
+  ])('after the gateway was restored from an older copy, %s', (_, { before, since, seen, held }) => {
     let entry = newEntry(TEST_GROUP_ID);
     let log = logOf([founded, appointed, ...before]);
     const read = () => {
@@ -520,7 +521,7 @@ describe('after the gateway was restored from a copy in which a member still had
     if (!held) expect(shownRecord(fresh, bea)).toMatchObject(seen);
   });
 
-  test('a commit with the same id as an earlier commit is judged by its own content', () => {
+  test('whether a commit is allowed depends on its own content, even if it has the id of an earlier commit', () => {
     const logWith = (by: Did, number: number, change: GroupChange) =>
       logOf([founded, appointed, [by, number, change]]).map((one) =>
         one.change === change ? { ...one, id: 'same' } : one,

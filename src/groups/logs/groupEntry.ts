@@ -218,7 +218,8 @@ export function shownRecord(entry: GroupEntry, me: Did): GroupRecord | undefined
 }
 
 /**
- * Raises the epoch if somebody is no longer a member, so that the user's next message gets a new key: that person knows the present one.
+ * If somebody is no longer a member, raises the group's epoch, so that the user's next message gets a new key. Former members know the
+ * present key.
  */
 export function withEpoch(before: GroupEntry, after: GroupEntry, me: Did): GroupEntry {
   const next = viewOf(after, me);

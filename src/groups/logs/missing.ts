@@ -59,8 +59,8 @@ export const isKnown = (
 };
 
 /**
- * Limits for two details of a group's commits: their signed forms and their lists of known members. If all commits together exceed a
- * limit, the oldest ones lose this detail.
+ * Limits how much space two details of a group's stored commits take in all: the signed forms of the commits, and the lists of members that
+ * some of them contain. Beyond a limit, the oldest commits lose this detail.
  */
 const KEPT_DETAIL_LIMITS: readonly {
   most: number;
@@ -79,14 +79,14 @@ const KEPT_DETAIL_LIMITS: readonly {
   },
 ];
 /**
- * For each list of commits: how much space their signed forms and their lists of known members take up. Cached, because thousands of
- * commits may be added one after the other.
+ * How much space the signed forms and the lists of members take in all stored commits of a group. Cached, because thousands of commits may
+ * be added one after the other.
  */
 const sums = new WeakMap<readonly ReadChange[], readonly number[]>();
 
 /**
- * Adds a commit to the list. If the list is too long, drops the oldest of those commits by which nobody left or was removed. Of all commits
- * that changed the group's notice, only the latest is kept.
+ * Adds a commit to the stored commits of a group. If there are too many, drops the oldest one by which nobody left or was removed. Of all
+ * commits that changed the group's notice, only the latest is kept.
  */
 export function withRead(all: readonly ReadChange[], next: ReadChange): readonly ReadChange[] {
   const replaced = next.change.kind === 'notice' ? all.filter(({ change }) => change.kind === 'notice') : [];
@@ -157,7 +157,10 @@ function withDecisionOf({ record: logged, ...log }: LoggedGroup, one: ReadChange
   return change.known ? withoutMembersAddedBy(record, log.added, gone, change.known) : record;
 }
 
-/** The last result of `withMissing`. Cached, because several functions need it, and hundreds of commits may be missing. */
+/**
+ * For each list of commits that the gateway has lost: the group with these commits, as `withMissing` last returned it. Cached, because
+ * several functions need it, and hundreds of commits may be missing.
+ */
 const lastAnswers = new WeakMap<readonly ReadChange[], { log: LoggedGroup; record?: Group }>();
 
 /** Returns the group after all commits of the gateway's log and the `missing` ones, which the gateway has lost. */
@@ -175,8 +178,8 @@ export function withMissing(log: LoggedGroup, missing: readonly ReadChange[]): G
 }
 
 /**
- * Drops a removal if its author loses their rights by `change`, and `change` lists the removed person as a member. That person is then back
- * in the group.
+ * Called when `change` takes away a member's rights. Such a change lists who is in the group. If the list contains somebody whom that
+ * member had removed, the removal is dropped, and the person is back in the group.
  */
 export function withoutVoided(
   all: readonly ReadChange[],

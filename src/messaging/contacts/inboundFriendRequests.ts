@@ -78,8 +78,8 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
   }
 
   async function sendAcceptance(me: Identity, recipientDid: Did) {
-    // Only add this device's keys to the acceptance of a friend request if the user is using this device, because the friend's app then
-    // writes to it. Without keys, that app asks the gateway for those of the device in use.
+    // The friend's app writes to the device whose keys it gets with the acceptance. So only add this device's keys if the user is using
+    // this device. Without keys, that app asks the gateway for those of the device in use.
     const answer = services.otherDevice.mayTell() ? await services.session?.crypto.publicBundle() : undefined;
     const acceptance = buildFriendRequestEnvelope({
       action: 'accept',

@@ -25,8 +25,8 @@ export interface ViewState {
   bootError: string | null;
   vaultUnlocked: boolean;
   /**
-   * The account's data is being deleted from this device. "held open": the deletion waits, because another page still uses the data and
-   * does not answer.
+   * Only set while the account's data is being deleted from this device. "held open": the deletion waits, because another page still uses
+   * the data and does not answer.
    */
   leaving: 'clearing' | 'held open' | null;
   splashEntered: boolean;
