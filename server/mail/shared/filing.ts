@@ -6,7 +6,7 @@
 import type { Did } from '../../../src/foundation/records';
 import { isAway, tookTooLong } from '../../store/postgres/postgresStore';
 import { type Filed, fingerprintOf, RESULT_FOR_FLEETING_SIGNAL } from '../mailbox';
-import { MAILBOX_SHARE_FILLED_WITHOUT_STRANGER_CHECK, MAX_ENVELOPES_FOR_NEVER_CONNECTED_PERSON } from '../mailboxRoom';
+import { MAX_ENVELOPES_FOR_NEVER_CONNECTED_PERSON, NO_STRANGER_CHECK_BELOW_USED_MAILBOX_SHARE } from '../mailboxRoom';
 import { createCarefulFiling, type Filing, type FilingDeps, type Outcome } from './carefulFiling';
 import { createEnvelopeQueue, createFriendsFirstQueue, type EnvelopeQueue } from './envelopeQueues';
 import {
@@ -310,10 +310,10 @@ export async function createFiling(deps: FilingDeps) {
       Math.floor(
         Math.min(
           MAX_ENVELOPES_FOR_NEVER_CONNECTED_PERSON,
-          settings.mailboxCount * MAILBOX_SHARE_FILLED_WITHOUT_STRANGER_CHECK,
+          settings.mailboxCount * NO_STRANGER_CHECK_BELOW_USED_MAILBOX_SHARE,
         ),
       ) - 1,
-    bytes: Math.floor(settings.mailboxBytes * MAILBOX_SHARE_FILLED_WITHOUT_STRANGER_CHECK),
+    bytes: Math.floor(settings.mailboxBytes * NO_STRANGER_CHECK_BELOW_USED_MAILBOX_SHARE),
   });
 
   /**

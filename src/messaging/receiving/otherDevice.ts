@@ -25,12 +25,12 @@ const FORGET_UNSEEN_OTHER_DEVICE_OF_USER_AFTER_MS = 30 * 86_400_000;
  * While this device waits to begin new sessions, it counts as in use if the user touched it at most this long before the gateway reported
  * that their other device had disconnected. Such reports come late.
  */
-const MAX_INPUT_AGE_TO_REPLACE_DISCONNECTED_DEVICE_IF_SESSIONS_WAIT_MS = 3_000;
+const USER_CHANGED_TO_THIS_DEVICE_IF_SESSIONS_WAIT_AND_INPUT_WITHIN_MS = 3_000;
 /**
  * If this device has no sessions to begin, it counts as in use if the user touched it at most this long before the gateway reported that
  * their other device had disconnected. Such reports come late.
  */
-const MAX_INPUT_AGE_TO_REPLACE_DISCONNECTED_DEVICE_MS = 500;
+const USER_CHANGED_TO_THIS_DEVICE_IF_INPUT_WITHIN_MS = 500;
 /** If the user has not touched this device for this long, they may have changed something on their other device meanwhile. */
 const USER_COUNTS_AS_AWAY_WITHOUT_INPUT_FOR_MS = 60_000;
 /**
@@ -174,8 +174,8 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
         Math.max(
           silentMs,
           isAwaited
-            ? MAX_INPUT_AGE_TO_REPLACE_DISCONNECTED_DEVICE_IF_SESSIONS_WAIT_MS
-            : MAX_INPUT_AGE_TO_REPLACE_DISCONNECTED_DEVICE_MS,
+            ? USER_CHANGED_TO_THIS_DEVICE_IF_SESSIONS_WAIT_AND_INPUT_WITHIN_MS
+            : USER_CHANGED_TO_THIS_DEVICE_IF_INPUT_WITHIN_MS,
         )
       )
         touched();

@@ -7,7 +7,7 @@ import { normalizeDid, sameDid } from '../../foundation/did';
 import { readList, readText } from '../../foundation/readers';
 import type { Did, Time } from '../../foundation/records';
 
-export const DELETED_MOMENTS_KEY = 'halvex_moments_deleted_v1';
+export const DELETIONS_IN_MOMENTS_STORAGE_KEY = 'halvex_moments_deleted_v1';
 
 /**
  * How many deletions in Moments are remembered. Each friend has a limit, so that nobody can displace the deletions of others. Deleted
@@ -141,13 +141,13 @@ export function createDeletedMoments({ read, write }: Place = { read: readLocal,
   function keep(all: readonly string[]): void {
     const next = [...readDeletedMoments(all), ...newest(all.filter((name) => !isOwn(name)))];
     know(next);
-    isStored = write(DELETED_MOMENTS_KEY, JSON.stringify(next));
-    text = read(DELETED_MOMENTS_KEY);
+    isStored = write(DELETIONS_IN_MOMENTS_STORAGE_KEY, JSON.stringify(next));
+    text = read(DELETIONS_IN_MOMENTS_STORAGE_KEY);
   }
 
   /** Reads all stored deletions in Moments, also those that other tabs have stored. */
   function load(): Deleted {
-    const stored = read(DELETED_MOMENTS_KEY);
+    const stored = read(DELETIONS_IN_MOMENTS_STORAGE_KEY);
     // If the disk had no space for the list of deletions when this tab changed it, try to store it again.
     if (stored === text && !isStored) keep([...deleted.names]);
     if (stored === text) return deleted;
