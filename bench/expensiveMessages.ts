@@ -36,7 +36,7 @@ export default async function bench(report: Report): Promise<void> {
       pauses.push(pauseMs);
     }
     report(
-      `from the tap to a friend’s text: alone, and behind ${MESSAGES_SENT_BY_STRANGER} letters`,
+      `from the tap to a friend’s text: alone, and behind ${MESSAGES_SENT_BY_STRANGER} messages`,
       mornings,
       'ms',
       '2,000 more',
@@ -53,7 +53,7 @@ export default async function bench(report: Report): Promise<void> {
       await new Promise((done) => setTimeout(done, PAUSE_BETWEEN_TEST_MESSAGES_MS));
     }
     await areSent;
-    report('the slowest text of a friend while more letters come', Math.max(...waits), 'ms', '< 1,000');
+    report('the slowest text of a friend while more messages come', Math.max(...waits), 'ms', '< 1,000');
   });
   friend!.close();
   stranger!.close();

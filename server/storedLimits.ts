@@ -23,7 +23,7 @@ type StoredLimit = {
 const EXTRA_DISK_BYTES_COUNTED_PER_FILE_OR_FOLDER = 16_384;
 const STORAGE_LIMIT_NEVER_REACHED = 'nothing: it has a few entries';
 const ENTRY_REFUSED_AT_STORAGE_LIMIT = 'it is refused, and the app says so';
-const MESSAGE_REFUSED_AT_STORAGE_LIMIT = 'the letter is refused, and its sender sees that it failed';
+const MESSAGE_REFUSED_AT_STORAGE_LIMIT = 'the envelope is refused, and its sender sees that it failed';
 
 export const storedLimits = {
   secrets: { countsFor: 'gateway', atLimit: STORAGE_LIMIT_NEVER_REACHED },
@@ -35,14 +35,14 @@ export const storedLimits = {
     countsFor: 'address of the sender',
     most: 1_000_000,
     atLimit:
-      'the oldest of that address go: a letter that is sent again after them arrives twice, and the app drops it',
+      'the oldest of that address go: an envelope that is sent again after them arrives twice, and the app drops it',
   },
-  wakes: { countsFor: 'sender', bytes: 200, atLimit: 'further letters of the sender are refused' },
+  wakes: { countsFor: 'sender', bytes: 200, atLimit: 'further envelopes of the sender are refused' },
   ringing: { countsFor: 'sender', most: 500, atLimit: 'the call does not ring on a closed phone' },
   late_pushes: {
     countsFor: 'sender',
     bytes: 1_000,
-    atLimit: 'the reader is not woken, and finds the letter when they open the app',
+    atLimit: 'the reader is not woken, and finds the message when they open the app',
   },
 
   bundles: { countsFor: 'owner', bytes: 400, most: 1, atLimit: ENTRY_REFUSED_AT_STORAGE_LIMIT },
@@ -92,7 +92,7 @@ export const storedLimits = {
   version: { countsFor: 'gateway', atLimit: STORAGE_LIMIT_NEVER_REACHED },
   gateways: { countsFor: 'gateway', atLimit: STORAGE_LIMIT_NEVER_REACHED },
   /** The mailboxes: one row for each account that is connected, has published keys, or for which messages are waiting. */
-  people: { countsFor: 'owner', most: 1, atLimit: 'it goes with the last letter to somebody who never was here' },
+  people: { countsFor: 'owner', most: 1, atLimit: 'it goes with the last envelope to somebody who never was here' },
   present: { countsFor: 'owner', most: 1, atLimit: 'it goes with the connection' },
   /** By how much the space that each account uses has changed. Every few seconds, these changes are added to the table `text_usage`. */
   text_changes: { countsFor: 'sender', atLimit: MESSAGE_REFUSED_AT_STORAGE_LIMIT },

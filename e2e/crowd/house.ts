@@ -145,7 +145,7 @@ export async function fillHouse({ people, processes, folder, log: write }: Optio
     log(`all start their apps: half are there after ${Math.round(middle)} ms, the last after ${Math.round(last)} ms`);
     if (last > MAX_START_TIME_OF_SLOWEST_APP_MS) fail(`the last one was back after ${Math.round(last)} ms`);
     const waiting = here.slice(half).filter((client) => client.mail().length !== 1);
-    if (waiting.length) fail(`${waiting.length} have not got their letter`);
+    if (waiting.length) fail(`${waiting.length} have not got their message`);
     return [...problems].map(([what, count]) => `${what} (${count} times)`);
   } finally {
     for (const client of here) client?.socket.terminate();

@@ -45,7 +45,7 @@ export function createAcceptedRows(
       if (flood.total > most)
         noteRefusal(
           network || 'somebody whose address no proxy names',
-          'sends so much that the gateway forgets a part of it: letters from there may arrive twice',
+          'sends so much that the gateway forgets a part of it: messages from there may arrive twice',
           'HALVEX_FRAMES_PER_SECOND',
         );
       while (parts[0] && (flood.total > most || parts[0].until <= clock.earliest() - DAY_MS)) {
