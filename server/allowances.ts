@@ -40,8 +40,8 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
   const changedInDatabase = new Set<Did>();
 
   /**
-   * Writes for all people together by how many bytes their stored data has changed. A statement for each person would take as long as
-   * storing an envelope.
+   * Adds to the database by how many bytes the stored data of each person has changed. Uses one SQL statement for all people, because a
+   * statement for each person would take as long as storing an envelope.
    */
   const noteAll = (ask: Query, changes: readonly (readonly [did: Did, bytes: number])[]) =>
     ask(
@@ -128,7 +128,7 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
       return false;
     },
     /**
-     * Adds `bytes` in the database to what this person has stored. `ask` has to be the `query` of the transaction that stores the data, so
+     * Changes in the database how many bytes this person has stored. Pass the `query` of the transaction that stores the data as `ask`, so
      * that both are committed together. Afterwards call `use`, which counts the bytes in memory.
      */
     note: (ask: Query, did: Did, bytes: number) => noteAll(ask, [[did, bytes]]),

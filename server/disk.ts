@@ -102,7 +102,7 @@ export function freeBytesOf(folder: string, stat: (path: string) => DiskStat = s
 }
 type DiskStat = Pick<StatsFs, 'bavail' | 'bsize' | 'files' | 'ffree'>;
 
-/** Returns an explanation for the host if a full disk is the reason for this error. Otherwise undefined. */
+/** If this error was caused by a full disk, returns a text that explains this to the person who runs the gateway. Otherwise undefined. */
 export function explainFullDisk(error: unknown, folder: string): string | undefined {
   // If the folder does not exist, the gateway could not create it. So check the disk of the folder that should contain it.
   if (!existsSync(folder)) return explainFullDisk(error, dirname(folder));

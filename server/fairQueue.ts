@@ -1,6 +1,6 @@
 type Place<T> = { one: T; next?: Place<T> };
 /**
- * All entries of the queue with the same name. This is a linked list and not an array, because removing the first entry of a long array is
+ * The queue's entries that share one name. This is a linked list and not an array, because removing the first entry of a long array is
  * slow.
  */
 type Lane<T> = { first: Place<T>; last: Place<T> };

@@ -4,9 +4,10 @@ import { memoryLimits } from './memoryLimits';
 import { createTally } from './rates';
 
 /**
- * When requests and frames that are not handled yet use too much memory, the longest one in the network that uses the most is aborted.
- * `breadthOf` returns how many times as much memory a network may use as one address. It grows with the number of people there. Otherwise
- * the uploads of a school with a slow connection would be aborted again and again.
+ * Limits the memory for requests and frames that are still arriving or waiting to be handled. If they need too much, the gateway aborts the
+ * largest one in the network that uses the most memory for its size. `breadthOf` returns how many times as much memory a network may use as
+ * one address. It grows with the number of people in the network, because the uploads of a school with a slow connection would otherwise be
+ * aborted again and again.
  */
 export function createIntake(breadthOf: (network: Network) => number = ({ times }) => times) {
   type Part = { address: string; bytes: number; cut(): void };

@@ -278,8 +278,9 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
     RelayFanout: (from, data) =>
       accept(from, data, () => (Array.isArray(data.recipients) ? data.recipients : []), false),
     /**
-     * Returns what the next answer to a heartbeat says about the envelopes that this client has sent since the last answer. For envelopes
-     * that are not stored yet, this is added to the returned object later.
+     * Returns which envelopes of this client were accepted or refused since its last heartbeat. The gateway's answer to the present
+     * heartbeat contains this. It waits until all these envelopes are stored, and their results are added to the returned object until
+     * then.
      */
     takeNotes(connection: Connection): Notes {
       const current = notesFor(connection);

@@ -3,6 +3,7 @@ import type { NotificationAction } from '../device/keepAliveBridge';
 import { sameDid } from '../foundation/did';
 import type { Did } from '../foundation/records';
 
+/** How long the ids of ended calls are remembered, so that late signals do not make them ring again. */
 export const CALL_TOMBSTONE_TTL_MS = 120_000;
 const MAX_WAIT_FOR_INVITATION_TO_ACCEPTED_CALL_MS = 8_000;
 const ACCEPT_CALL_NOTIFICATION_ACTIONS = [

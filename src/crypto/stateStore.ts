@@ -23,7 +23,7 @@ export type CryptoRecordKey =
   /** An older record with all sessions, which is only read. The app now writes one record for each peer and group. */
   | 'sessions'
   | `sessions:${string}`
-  /** A message that was decrypted but not yet stored by the page. `unsavedMessageName` makes its name. */
+  /** A message that the worker has decrypted, but that the page has not stored yet. `unsavedMessageName` makes the name of this record. */
   | `unsaved:${string}`
   | 'storage_wrap_key'
   /** The salt for older records, which are encrypted with a key from the seed. */

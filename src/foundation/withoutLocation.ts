@@ -35,8 +35,8 @@ function* boxesIn(bytes: Uint8Array, from: number, end: number): Generator<Box> 
 const textAt = (bytes: Uint8Array, from: number, end: number) => String.fromCharCode(...bytes.subarray(from, end));
 
 /**
- * A video has a list of names, such as "location", and its values refer to these names by their position in the list. Returns the positions
- * of all names that contain "location", counted from 1.
+ * The description of a video contains a list of names, such as "location", and values that refer to these names by their position in the
+ * list. Returns the positions of all names that contain "location", counted from 1.
  */
 function locationNumbersIn(bytes: Uint8Array, { body, end }: Box): ReadonlySet<number> {
   const found = new Set<number>();

@@ -10,7 +10,7 @@ import type { GatewayPorts } from './gatewayPorts';
 
 export const GATEWAY_IS_DOWN_AFTER_FAILURES = 3;
 const SKIP_GATEWAY_AFTER_FAILURES = 2 * GATEWAY_IS_DOWN_AFTER_FAILURES;
-/** Failed connections to a gateway are ignored after this time, because the gateway may have been restarted since. */
+/** After this time, failed connections to a gateway no longer count, because the gateway may have been restarted since. */
 const GATEWAY_FAILURES_EXPIRE_AFTER_MS = 10_000;
 const GATEWAY_LIST_REQUEST_TIMEOUT_MS = 4_000;
 const MAX_GATEWAYS_READ_FROM_GATEWAY_LIST = 100;

@@ -8,6 +8,7 @@ import { readFields } from '../foundation/readers';
 import { type ConnectionRequest, envelopeIdOf, type MeetSignal } from './connectionRequest';
 import type { GatewayPorts, TabChannel, Undo } from './gatewayPorts';
 
+/** The broadcast channel by which other tabs send requests to the gateway through the leading tab. */
 export const GATEWAY_RPC_CHANNEL = 'halvex-gateway-rpc-v1';
 const LEADING_TAB_ANSWER_TIMEOUT_MS = 60_000;
 

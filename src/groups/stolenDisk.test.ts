@@ -143,8 +143,8 @@ test("a thief who copies a user's disk can decrypt no messages of a group that t
   expect(await inWorker(ann, lab)).not.toEqual([]);
   await ann.services.groupActions.leaveGroup(lab);
   await eventually(async () => expect(await inWorker(ann, lab)).toEqual([]));
-  // Ann's own key is kept, because Bob may still have to read her message on another device. Bob's key arrived in an envelope, and is
-  // gone from Ann's disk once the app has saved the envelope's effect.
+  // Ann's disk keeps her own sender key, because she may have to send it to Bob once more, so that he can read her message on another
+  // device. Bob's sender key arrived in an envelope, and is gone from her disk once the app has saved the effect of that envelope.
   await eventually(async () => expect(await (await thiefOf(ann.disk)).read(lab)).toEqual(['Ann']));
 
   // A removed member can keep the chat. Its keys are deleted together with the chat.

@@ -2,7 +2,7 @@
 import type { CausalEntry, ChatMessage, Did, MessageId, Time } from '../foundation/records';
 import { MAX_MESSAGE_TIME_DIFFERENCE_FROM_GATEWAY_MS, type SendingDetails } from '../protocol/messageEnvelope';
 
-/** Message ids are times in milliseconds. An id below this is too small for a time, and its message is sorted before all others. */
+/** Message ids are times in milliseconds. A smaller id cannot be a time, and its message is sorted before all others. */
 const MIN_MESSAGE_ID_THAT_IS_A_TIMESTAMP = 1e9;
 /** If a message was sent long after it was written, it is sorted by the time of sending, minus this delay. */
 const SORT_DELAYED_MESSAGE_BEFORE_SENDING_TIME_BY_MS = 5_000;

@@ -138,7 +138,7 @@ test('unsendings, edits and reactions made while a friend moves to a new phone a
   await eventually(() => expect(rows(bob, ann)).toEqual([['seen'], [null], ['spelling'], ['answer', '👍']]));
 });
 
-test("an unsending that was encrypted for a lost session is applied, although the writer's app learns of the new session an hour later", async () => {
+test("if the user unsends a message and the reader changes phones before getting that signal, the message is still unsent, even if the user's app only comes online an hour later", async () => {
   const { ann: first, old, seedHex } = await befriend();
   const row = first.thread(old.did).find(({ text }) => decodeEnvelope(text).body === 'seen')!;
   await createMessageActions({ ...first, now: Date.now }).sendRecall(old.did, row);

@@ -4,8 +4,8 @@ import { encodeReactionControl } from '../protocol/controlMessage';
 import { sharedIdOf } from './messageReducers';
 
 /**
- * Encodes the user's reaction to a message as a signal. Null for an answer of the assistant between two people, because only this device
- * has it. In a group, the assistant's answer counts as a message of the user who asked.
+ * Encodes the user's reaction to a message as a signal. Returns null for a reaction to an answer of the assistant in a conversation of two
+ * people, because only this device has that answer. In a group, the assistant's answer counts as a message of the user who asked.
  */
 export function reactionSignal(
   threadDid: Did,

@@ -9,12 +9,14 @@ import { MAX_PERSON_NAME_LENGTH_IN_MESSAGES } from '../foundation/nickname';
 import { type Fields, parseFields, readFields, readLine, readList, readText, readTime } from '../foundation/readers';
 import type { Did, MessageId, Time } from '../foundation/records';
 
+/** Before encryption, a message begins with this if it is JSON with several fields, and not only plain text. */
 export const ENVELOPE_PREFIX = '__hv:msg:v1:';
 /**
  * The largest accepted difference between a message id, which is a time in milliseconds, and the time at which the
  * gateway accepted the message.
  */
 export const MAX_MESSAGE_TIME_DIFFERENCE_FROM_GATEWAY_MS = 300_000;
+/** How long a message can be unsent. */
 export const RECALL_WINDOW_MS = 120_000;
 export const EDIT_WINDOW_MS = 120_000;
 

@@ -53,7 +53,7 @@ test('text that the user typed into a screen is kept when the screen’s file is
   expect(document.querySelector('input')!.value).toBe('half a word');
 });
 
-test('without a network, a screen waits for its file; with a network, a file that cannot be loaded is an error', async () => {
+test('offline, a screen whose code is not loaded yet keeps waiting; online, it shows an error if the code cannot be loaded', async () => {
   const onLine = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);
   const load = vi.fn<() => Promise<typeof Chat>>().mockRejectedValue(new Error('not found'));
   const Far = lazyScreen(load, () => 'Coming');

@@ -389,10 +389,10 @@ export function createAccountVault({
     },
 
     /**
-     * Replaces this device's password with the one that the user set on another device. The new password must decrypt
-     * the copy of the recovery phrase at the gateway; if it does not, this returns the reason. Contacts and chats do
-     * not change. `filedUnder` is the handle under which the gateway stores that copy. Without it, the account takes
-     * the handle that the directory has.
+     * Replaces this device's password with the one that the user set on another device. The new password must decrypt the copy of the
+     * recovery phrase at the gateway; if it does not, this returns the reason. Contacts and chats do not change. `filedUnder` is the handle
+     * under which the gateway stores that copy. Without it, the handle is looked up in the directory, and becomes this device's handle of
+     * the account.
      */
     async takeOverPassword(typed: string, filedUnder?: string): Promise<NoCloudCopy | null> {
       const hints = getVaultHints();

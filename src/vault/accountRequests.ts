@@ -59,8 +59,9 @@ export async function uploadPhraseCopy(
 }
 
 /**
- * Asks for the handle under which the gateway stores the recovery phrase with the newest password, and for the date of that password. Null
- * if there is none. Throws if the gateway does not say, for example without a login.
+ * The gateway may store the recovery phrase under several handles of the user, each copy encrypted with the password of its time. Asks for
+ * the handle of the copy with the newest password, and for the date of that password. Null if there is no copy. Throws if the gateway does
+ * not say, for example without a login.
  */
 export async function findPhraseCopy(
   gateway: Gateway,

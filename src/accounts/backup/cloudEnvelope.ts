@@ -14,6 +14,7 @@ import { type Opened, openObject } from './openObject';
 import { blobOf, decodeBase64, decodeUtf8, encodeBase64, encodeUtf8, type Pieces } from './pieces';
 import { BACKUP_ENCRYPTION_IV_BYTES, openPieces, sealPieces } from './sealPieces';
 
+/** The value of the field `magic`, by which the app recognises a cloud backup that it has decrypted. */
 export const CLOUD_BACKUP_MAGIC = 'HV_E2EE_BACKUP_V1';
 const BACKUP_PASSWORD_PBKDF2_ROUNDS = 100_000;
 

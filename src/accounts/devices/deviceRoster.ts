@@ -13,6 +13,7 @@ import type { RevocationRegistry } from './revocationRegistry';
 import { signRecord } from './signRecord';
 
 export const CURRENT_DEVICE_KEY: LocalKey = 'halvex_current_device_v1';
+/** The list of an account's devices is stored in local storage under this prefix and the account's DID. */
 export const DEVICE_ROSTER_KEY_PREFIX = 'halvex_device_roster_v1' satisfies LocalKey;
 const DEVICE_ROSTER_RECORD_TYPE = 'device_roster_v1';
 const DEVICE_PAIRING_TICKET_LIFETIME_MS = 300_000;

@@ -37,8 +37,8 @@ type Deps = App & { now(): number };
 
 export function createInboundSelfSync({ store, services, now }: Deps) {
   /**
-   * Adds a message that the user has sent on another device. Receipts, reactions and replies refer to the message by the id inside its
-   * text.
+   * Adds a message that the user has sent on another device. Its encoded text contains an id, by which receipts, reactions and replies
+   * refer to it.
    */
   function addMirrored({ peerDid: threadDid, plaintext, sentAt }: SelfSyncPayload, { relayedAt }: Arrival) {
     const { myIdentity: me } = store.get();

@@ -11,6 +11,7 @@ import { historyFile } from '../backup/historyPieces';
 import { readHistory } from '../backup/readHistory';
 import { describeAccount } from '../transfer/movingAccount';
 
+/** When an account moves to a new device, its data is sent in chunks of this size. */
 export const SYNC_BUNDLE_CHUNK_BYTES = 48 * 1_024;
 const ACCOUNT_TRANSFER_FORMAT_VERSION = 'v1';
 

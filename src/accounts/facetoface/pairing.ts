@@ -5,6 +5,7 @@
 import { type Bytes, fromBase64, fromHex, randomBytes, toBase64, utf8 } from '../../foundation/bytes';
 import { ACCOUNT_TRANSFER_QR_CODE_PREFIX, isPairingUri } from '../isPairingUri';
 
+/** The version of the link in the QR code by which an account moves to a new device. */
 export const PAIRING_URI_VERSION = 'v1';
 const MIN_PAIRING_SECRET_LENGTH = 32;
 const ACCOUNT_TRANSFER_ENCRYPTION_IV_BYTES = 12;

@@ -8,6 +8,7 @@ export type QualitySample = {
   videoBitrateTargetKbps: number;
 };
 
+/** The video quality of a call: the highest bit rate, and those for moderate and poor connections. */
 export const VIDEO_BITRATE_DEFAULTS = {
   sampleIntervalMs: 2_500,
   maxVideoKbps: 650,

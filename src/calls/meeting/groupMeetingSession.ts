@@ -10,6 +10,7 @@ import { createLocalMedia } from '../link/localMedia';
 import { createPeerLink, type LinkState, type PeerLink } from '../link/PeerLink';
 import type { WhiteboardSyncMessage } from './whiteboard/whiteboardMessage';
 
+/** How many people a meeting can have besides the user. */
 export const MAX_MEETING_REMOTE_PEERS = 4;
 const WHITEBOARD_DATA_CHANNEL = 'halvex-whiteboard';
 /** The video quality is lower than in a call, because the video is sent to each participant separately. */

@@ -25,7 +25,7 @@ test.each([
   ['each message can be read once, in whatever order messages and keys arrive', false],
   ['after a member was restored from an older state, their messages can be read again with new keys', true],
 ])(
-  'group members can read all messages, although messages and keys are repeated, reordered and changed at random: %s',
+  "in random schedules, group members can read each other's messages, and refuse those that were manipulated: %s",
   { timeout: 3_600_000 },
   (_, isHarmful) => {
     runSchedules(4, (chance) => {

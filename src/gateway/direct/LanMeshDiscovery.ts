@@ -7,9 +7,12 @@ import { didFromIdentityKey, normalizeDid, sameDid } from '../../foundation/did'
 import { type Fields, readDid, readFields, readFilledText, readText, readTime } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 
+/** The name of the broadcast channel on which nearby devices announce themselves. */
 export const LAN_MESH_CHANNEL = 'quor_lan_mesh_beacon_v1';
 export const LAN_BEACON_INTERVAL_MS = 5_000;
+/** A device that has sent no beacon for this long is removed from the list of nearby devices. */
 export const LAN_PEER_TTL_MS = 15_000;
+/** A message from a nearby device is ignored if its time differs from this device's clock by more than this. */
 export const LAN_PACKET_MAX_SKEW_MS = 120_000;
 const LAN_PEER_CLEANUP_INTERVAL_MS = 5_000;
 const LAN_TRANSPORT_NAME = 'lan_broadcast';

@@ -14,6 +14,7 @@ import { createDirectSession, type DirectSession } from './directSession';
 import type { LanMeshDiscovery } from './LanMeshDiscovery';
 
 export const P2P_HEARTBEAT_INTERVAL_MS = 15_000;
+/** A direct connection to a friend's device is closed if nothing was heard from that device for this long. */
 export const P2P_SESSION_IDLE_MS = 45_000;
 /** A direct connection that carries nothing for this long is closed, because each one costs the gateway two signals per heartbeat. */
 const CLOSE_UNUSED_DIRECT_CONNECTION_AFTER_MS = 60_000;

@@ -5,6 +5,7 @@ import type { DirectSignal } from '../../protocol/controlMessage';
 import { createRemoteEnd } from '../peerConnection';
 
 export const P2P_MESH_CHANNEL_LABEL = 'quor_p2p_mesh_v1';
+/** While more bytes than this wait to be sent over a direct connection, it accepts no more. */
 export const P2P_MAX_BUFFERED_BYTES = 1_048_576;
 /**
  * When the send buffer holds less than this, waiting texts are sent, so that the buffer does not run empty while there

@@ -16,6 +16,7 @@ export const GROUP_RETRY_MAX_PER_SENDER = 200;
 /** Limits the messages of one group that wait for their key. All of them are in one record, which is written again with each change. */
 const MAX_CHARACTERS_OF_MESSAGES_AWAITING_KEY_PER_GROUP = 8_000_000;
 const MAX_MESSAGES_AWAITING_KEY_PER_GROUP = 10_000;
+/** How long a group message waits for the key that decrypts it, before it is marked as expired. */
 export const GROUP_RETRY_TTL_MS = 14 * 86_400_000;
 /** How long gateways keep the envelopes in a mailbox. */
 export const GATEWAY_DELETES_UNDELIVERED_ENVELOPES_AFTER_MS = 30 * 86_400_000;

@@ -1,6 +1,6 @@
 /**
- * How the stored group changes with each commit that the gateway sends, when the group's log was read to its end, and when the gateway
- * has another log than before.
+ * Changes the stored group in three cases: the gateway sends a commit, the group's log was read to its end, or the gateway has another log
+ * than before.
  */
 import { normalizeDid } from '../../foundation/did';
 import type { Did } from '../../foundation/records';

@@ -61,7 +61,7 @@ export type GroupEntry = {
   id: GroupId;
   user: Standing;
   log: LoggedGroup;
-  /** How much of the group's log this device has read, in hex digits. */
+  /** The length, in hex digits, of the part of the group's log that this device has read. */
   digits: number;
   /**
    * Identifies the last commit that was read. If the gateway has another commit with the same number, its log is not the same as before.

@@ -680,7 +680,7 @@ test('the leading tab sends the receipt for a message that was read in another t
 describe('a message that cannot be decrypted', () => {
   const broken = { fails: 'unreadable' };
 
-  test('an undecryptable message begins a new session, at most once a minute, and is then confirmed', async () => {
+  test('an undecryptable message begins a new session, at most once a minute, and the gateway is then told to delete it', async () => {
     const { store, receive, delivery, settle, relayed, confirmed, saveToDisk } = open({
       verifiedPeers: { [BEA]: { digits: '1234567890', verifiedAt: T } },
     });
@@ -792,7 +792,7 @@ describe('a message that cannot be decrypted', () => {
     expect(await resets()).toBe(0);
   });
 
-  test('an undecryptable message begins a new session immediately if the user touched the app while it was connecting', async () => {
+  test('an undecryptable message begins a new session immediately if the user touched the app while it was connecting, because this device is then in use', async () => {
     const { services, receive, delivery, settle, relayed } = open();
     const { otherDevice } = services;
     otherDevice.note();

@@ -24,6 +24,7 @@ import type { Receipts } from './receipts';
 import { MESSAGE_RECEIPTS_STORAGE_KEY_PREFIX } from './storedReceipts';
 import { type UnreadOptions, unreadOptions } from './unread';
 
+/** The broadcast channel by which tabs tell each other of new and changed messages. */
 export const INBOX_CHANNEL_NAME = 'halvex-inbox-v1';
 
 export type InboxBroadcast = {

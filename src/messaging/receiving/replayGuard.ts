@@ -1,7 +1,9 @@
 /** Refuses envelopes that arrive a second time within minutes, and call signals that are too old to ring. */
 import { readFields, readText, readTime } from '../../foundation/readers';
 
+/** A call signal is refused if it was sent longer ago than this. Received envelope ids are remembered for the same time. */
 export const MAX_PAST_SKEW_MS = 420_000;
+/** A call signal is refused if its time is further in the future than this, compared to this device's clock. */
 export const MAX_FUTURE_SKEW_MS = 120_000;
 const MAX_ENVELOPE_IDS_REMEMBERED_TO_REFUSE_DUPLICATES = 10_000;
 

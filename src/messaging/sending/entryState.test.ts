@@ -70,7 +70,7 @@ test('an outbox entry changes its state when it is encrypted, accepted or refuse
   expect(outcome(text(states.sealed, { attempts: 4 }), events.failed())).toBe('gone');
 });
 
-test('an encrypted message is not sent if it was edited or its reader began a new session meanwhile', () => {
+test('if a message is edited, or its reader begins a new session, while the message is being encrypted, that encrypted form is not sent', () => {
   const from = text(states.written);
   const sealed: EntryEvent = { name: 'encrypted', from, text: 'hi', envelope, at: T };
   const changes: EntryEvent[] = [{ name: 'edited', body: 'hello', at: T }, { name: 'new session' }];

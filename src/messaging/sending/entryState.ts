@@ -1,12 +1,13 @@
 /**
- * An outbox entry is a message or signal that has yet to reach the gateway. Only `next` changes its state:
+ * An outbox entry is a message or signal that has yet to reach the gateway. A new one is `written`. It becomes `owed` if it may have been
+ * sent, but its reader has begun a new session and cannot decrypt it. Only `next` changes the state:
  *
- *   written ── encrypted ──> sealed ── accepted ──> removed from the outbox
- *   owed ───── encrypted ──> sealed ── accepted, but the disk is full ──> taken ── stored ──> removed
+ *   written ── encrypted ──> sealed ── accepted by the gateway ──> removed from the outbox
+ *   owed ───── encrypted ──> sealed ── accepted, but this device's disk is full ──> taken ── stored ──> removed
  *                            sealed, taken ── the reader begins a new session ──> owed
  *
- * An unsending or edit can come too late for its readers. Then it becomes `late`, is undone on this device, and removed.
- * If nobody knows whether the gateway ever got the message that it unsends, it becomes `asking` first.
+ * An unsending or edit can come too late for its readers. Then it becomes `late`, is undone on this device, and removed. Before an
+ * unsending becomes `late`, it is `asking` for a while if this app does not know whether the gateway has the message that was unsent.
  */
 import { readFilledText } from '../../foundation/readers';
 import type { ChatMessage, Time } from '../../foundation/records';

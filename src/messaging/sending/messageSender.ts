@@ -86,8 +86,8 @@ export function createMessageSender(deps: Deps) {
   const { store, services, now, nextMessageId } = deps;
 
   /**
-   * Shows an error in the line below the open conversation, or removes it. If the error belongs to another conversation, the message
-   * there is marked as failed, and that is enough.
+   * Shows an error in the line below the open conversation, or removes it. Does nothing if the error belongs to another conversation,
+   * because the message there is already marked as failed.
    */
   function showError(did: Did, text: string | null) {
     if (store.get().activeContactDid === did) store.set('sendError', text);

@@ -50,8 +50,8 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
   const waitingForDisk = new Map<MessageId, string | undefined>();
 
   /**
-   * Returns when the gateway accepted an entry. If the gateway names a time in the future, the latest possible time is used, because the
-   * message would otherwise stay below all later ones.
+   * Returns when the gateway accepted a message or signal. If the gateway names a time too far in the future, the latest time that this app
+   * allows is used instead. Otherwise the message would stay below all later ones.
    */
   const timeOf = (entry: MessageOutboxEntry, accepted: Exclude<Accepted, false>): Time =>
     // `accepted` is true if the gateway named no time, because it doubts its own clock. Readers then accept every unsending and edit.

@@ -13,6 +13,7 @@ import { byNormalDid, storedMap } from './storedMap';
 import { storedRecords } from './storedRecords';
 
 export const CONTACTS_KEY = 'halvex_contacts_v1';
+/** The storage key of the list of people whose safety number the user has compared. */
 export const VERIFIED_KEY = 'halvex_verified_v1';
 
 export type VerifiedPeers = Readonly<Record<Did, VerifiedPeer>>;

@@ -3,6 +3,7 @@ import { MAX_PERSON_NAME_LENGTH_IN_MESSAGES } from '../../foundation/nickname';
 import { type Fields, readOneOf, readText, readTrimmed, readWhole } from '../../foundation/readers';
 import { encodeControl } from './encodeControl';
 
+/** How a call can have ended. The chat shows this after the call. */
 export const CALL_LOG_REASONS = [
   'ended',
   'ended_dur',

@@ -36,8 +36,8 @@ export async function loadStoredState(
   // Until all messages are loaded, the chat list shows the last ones of each conversation. If the session was only interrupted, the state
   // still has all messages, so these are not needed.
   const shown = store.get().storedStateLoaded ? {} : { ...withoutExpired(ends, sharedNow()) };
-  // If loading is cancelled, remove the messages in `shown` from the state. Otherwise the next start would treat them as new messages, even
-  // if they were deleted since.
+  // If loading is cancelled, remove the messages in `shown` from the state. Otherwise the next attempt to load would treat them as new
+  // messages, even if they were deleted since.
   const takeBack = () => store.set('conversations', (now) => joinConversations(shown, {}, now));
   signal.addEventListener('abort', takeBack);
   store.together(() => {

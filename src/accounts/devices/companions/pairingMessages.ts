@@ -2,6 +2,7 @@
 import { randomHex } from '../../../foundation/bytes';
 import { readFields, readFilledText, readOneOf, readText, readTime } from '../../../foundation/readers';
 
+/** How long the code is valid by which another device is added to the account. */
 export const PAIRING_INVITE_TTL_MS = 300_000;
 const DEVICE_PAIRING_INVITE_VERSION = 'hv_pair_v1';
 const DEVICE_PAIRING_INVITE_URL_SCHEME = 'halvex://';

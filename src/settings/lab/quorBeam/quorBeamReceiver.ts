@@ -2,6 +2,7 @@
 import { randomIntBelow } from '../../../foundation/bytes';
 import type { Did } from '../../../foundation/records';
 
+/** QuorBeam simulates sending a file to a nearby device, in chunks of this many bytes. */
 export const QUORBEAM_CHUNK_SIZE = 64 * 1_024;
 /** The speed of a file transfer is measured at this interval. */
 const FILE_TRANSFER_SPEED_MEASURING_INTERVAL_SECONDS = 0.5;

@@ -9,6 +9,7 @@ import {
 } from './quorBeamReceiver';
 import { createQuorBeamScanner, type QuorBeamInvitation, type QuorBeamPeer } from './quorBeamScanner';
 
+/** How long a chunk takes in the simulated file transfer. */
 export const QUORBEAM_TICK_MS = 120;
 
 /** Invented devices for the demonstration. No real ones are searched for. */

@@ -1,6 +1,7 @@
 /** What two devices that are close together send each other, and the digits that both show, so that people can compare them. */
 import { randomHex, sha256Hex } from '../../../foundation/bytes';
 
+/** A device introduces itself to nearby devices by a beacon, which is valid for this long. */
 export const BEACON_TTL_MS = 60_000;
 
 export type ProximityBeacon = {
