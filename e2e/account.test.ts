@@ -152,7 +152,7 @@ test.concurrent('a new user can sign up offline; if the handle turns out to be t
 test.concurrent('a fingerprint unlocks the app; if the fingerprint is refused, the PIN still works', async ({
   expect,
 }) => {
-  // On hosts without a certificate, browsers allow unlocking by fingerprint only if the host is `localhost`.
+  // Browsers allow unlocking by fingerprint only on sites with a certificate, and on `localhost`.
   const { page, context } = await app.newDevice('ike_o', `http://localhost:${app.gateway.port}/`);
   const devtools = await context.newCDPSession(page);
   await devtools.send('WebAuthn.enable');

@@ -21,7 +21,7 @@ type DeviceOptions = BrowserContextOptions & { address?: string; browser?: Brows
 
 /** `given`: a browser to use instead of the one that all tests share. */
 export async function startTestApp(options: GatewayOptions = {}, given?: Browser) {
-  // Browsers treat this address as secure, like a real host with https.
+  // Browsers treat this address as secure, like that of a real website with https.
   const gateway = await startGateway({ host: '::1', recordFrames: true, copyOf: peopleGatewayFolder, ...options });
   const browser = given ?? (await sharedBrowser());
   const contexts: BrowserContext[] = [];

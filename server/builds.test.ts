@@ -60,7 +60,7 @@ test.runIf(inject('postgresUrl'))('several gateways serve the newest build that 
   for (const i of [0, 1, 2]) await update(i, 0);
 
   await update(0, 1);
-  // The host installs a corrected build on the first gateway before the other gateways got the faulty one.
+  // The gateway's operator installs a corrected build on the first gateway before the other gateways got the faulty one.
   await update(0, 2);
   await update(1, 2);
   expect(await shown()).toEqual(all(0));
@@ -68,7 +68,7 @@ test.runIf(inject('postgresUrl'))('several gateways serve the newest build that 
   await update(2, 2);
   await expect.poll(shown).toEqual(all(2));
 
-  // The host installs an older build on this gateway, which the other gateways never had.
+  // The gateway's operator installs an older build on this gateway, which the other gateways never had.
   await update(0, 1);
   expect(await shown()).toEqual(all(2));
   await update(0, 2);

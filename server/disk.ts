@@ -39,8 +39,8 @@ export type Disk = {
 };
 
 /**
- * Used for the disk of a remote database if the host has not set its size: every kind of data is accepted. If the disk is full, the
- * database refuses new data, and apps send it again later.
+ * Used for the disk of a remote database if the gateway's operator has not set its size: every kind of data is accepted. If the disk is
+ * full, the database refuses new data, and apps send it again later.
  */
 export const unmeasuredDisk: Disk = { hasRoomFor: () => true, freeBytes: () => undefined };
 
@@ -138,8 +138,8 @@ export function createDisk({
 }
 
 /**
- * Watches the disk of a remote database. The gateway cannot measure it, so the host has set its size. `usedBytes` returns how much of it
- * the database uses.
+ * Watches the disk of a remote database. The gateway cannot measure it, so the gateway's operator has set its size. `usedBytes` returns how
+ * much of it the database uses.
  */
 export function createRemoteDisk({
   diskBytes,

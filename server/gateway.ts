@@ -1,6 +1,6 @@
 /**
  * The gateway: one process that delivers messages between people who need not be online at the same time, stores what they publish, and
- * serves the page. `main.ts` runs it for a host. Tests, the development server and the benchmarks start it with `startGateway`.
+ * serves the page. `main.ts` runs it for real users. Tests, the development server and the benchmarks start it with `startGateway`.
  */
 import { accessSync, constants, cpSync, existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import type { IncomingMessage, Server, ServerResponse } from 'node:http';
@@ -98,8 +98,8 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   // Limits how often the same error is logged. Otherwise log lines about a full disk would fill the disk even more.
   const reports = createQuota(1, SAME_ERROR_LOG_INTERVAL_MS, clock.now);
   /**
-   * Writes a line to the log, with shortened DIDs. The first digits are enough for the host to find a person in the database, but people
-   * who read the log do not learn whole DIDs.
+   * Writes a line to the log, with shortened DIDs. The first digits are enough for the gateway's operator to find a person in the database,
+   * but people who read the log do not learn whole DIDs.
    */
   const say = (line: string) => log(`[gateway] ${line.replace(/([0-9a-f]{8})[0-9a-f]{24,}/g, '$1…')}`);
   let isOver = false;

@@ -690,8 +690,8 @@ test('settings come from the environment, and an invalid one prevents the start'
 test('the gateway tells clients about its health, its relay server for calls, the host’s notice and other gateways', async () => {
   const [own, other] = ['https://one.example.org', 'https://two.example.org'];
   const turn = { turnUrls: ['turn:turn.example.org'], turnSecret: 'secret' };
-  // The host may give all gateways the same list of addresses. So the gateway has to leave out its own address when it tells clients about
-  // other gateways.
+  // The operator may give all gateways the same list of addresses. So the gateway has to leave out its own address when it tells clients
+  // about other gateways.
   const gateway = await runGateway({ ...turn, publicOrigin: own, peers: [own, other] });
   const ask = (path: string) => fetch(gateway.origin + path);
   const get = async (path: string) => (await ask(path)).json();

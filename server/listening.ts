@@ -35,7 +35,7 @@ type Deps = Services & {
   packBest: boolean;
 };
 
-/** Reads the notice that all users see from the file "notice.txt". The host can change it without restarting the gateway. */
+/** Reads the notice that all users see from the file "notice.txt". The gateway's operator can change it without restarting the gateway. */
 function watchNotice({ settings, chores, report }: Pick<Deps, 'settings' | 'chores' | 'report'>): () => string {
   let notice = '';
   const read = () => {

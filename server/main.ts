@@ -1,6 +1,6 @@
 /**
- * Starts the gateway for a host: reads the settings from the environment, prints the address at which the app can be opened, and stops the
- * gateway in order.
+ * Starts the gateway for real users: reads the settings from the environment, prints the address at which the app can be opened, and stops
+ * the gateway in order.
  */
 import cluster from 'node:cluster';
 import { uptime } from 'node:os';
@@ -12,7 +12,7 @@ import { type Started, startProcesses, tellFirstProcess, whenFirstProcessEnds } 
 import { type Settings, settingsFromEnvironment } from './settings';
 import { sqliteProblem } from './store/sqlite/sqlite';
 
-/** Turns an error at the start into a message that tells the host what to do. */
+/** Turns an error at the start into a message that tells the gateway's operator what to do. */
 function explain(error: unknown, dataDir: string): string {
   const { code, message } = error as { code?: string; message?: string };
   const fullDisk = explainFullDisk(error, dataDir);

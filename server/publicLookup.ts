@@ -1,12 +1,12 @@
-/** Looks up the addresses of hosts that users have named, such as those of push services. */
+/** Looks up the IP addresses of servers that users have named, such as those of push services. */
 import { Resolver } from 'node:dns/promises';
 import type { LookupFunction } from 'node:net';
 import { isPrivateAddress } from './networks';
 
 /**
- * Looks up the address of a host, and refuses addresses of this machine and its local network. Otherwise users could make the gateway send
- * requests there. The system's own lookup is not used, because it may take half a minute if a name server does not answer. Meanwhile it
- * blocks one of only four threads, which Node also needs for files.
+ * Looks up the IP address of a server by its name, and refuses addresses of this machine and its local network. Otherwise users could make
+ * the gateway send requests there. The system's own lookup is not used, because it may take half a minute if a name server does not answer.
+ * Meanwhile it blocks one of only four threads, which Node also needs for files.
  */
 export function createPublicLookup(servers?: readonly string[]): LookupFunction {
   const resolver = new Resolver({ timeout: 2_000, tries: 2 });

@@ -54,7 +54,7 @@ type Deps = {
   sources: Pick<Sources, 'breadthOf'>;
   vaultCopies: VaultCopies;
   now(): number;
-  /** The notice that the host has written for all users. Empty if there is none. */
+  /** The notice that the gateway's operator has written for all users. Empty if there is none. */
   notice(): string;
   /** The port at which devices can ask this gateway for their public address. Undefined if it does not answer such questions. */
   stunPort(): number | undefined;

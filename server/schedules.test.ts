@@ -1,7 +1,7 @@
 /**
- * Simulates four people who use a gateway while its host has all kinds of trouble, in random schedules. Afterwards the stored data has to
- * be right: each confirmed message is there once or was read, the used space of each person is what they have stored, and nothing is left
- * over. `SCHEDULES=100` runs 100 new schedules, `SEED=123` repeats one. Without these, the schedules are always the same.
+ * Simulates four people who use a gateway while the gateway has all kinds of trouble, in random schedules. Afterwards the stored data has
+ * to be right: each confirmed message is there once or was read, the used space of each person is what they have stored, and nothing is
+ * left over. `SCHEDULES=100` runs 100 new schedules, `SEED=123` repeats one. Without these, the schedules are always the same.
  */
 import { randomBytes } from 'node:crypto';
 import { onTestFailed, onTestFinished, test } from 'vitest';
@@ -335,7 +335,7 @@ const steps = {
     if (await receiptOf(client)) by.bundle = numbers.at(-1);
   },
 };
-/** What people may do at each random step of this test. `hostSteps` has the accidents that may happen to the host, such as a crash. */
+/** What people may do at each random step of this test. `hostSteps` has the accidents that may happen to the gateway, such as a crash. */
 const userSteps = [
   'write',
   'write',

@@ -20,7 +20,9 @@ export type Settings = {
   dataDir: string;
   /** The address of a PostgreSQL database ("postgres://…"). Several gateways that use the same database serve the same people. */
   databaseUrl?: string;
-  /** The size of the disk on which the PostgreSQL database is. The host has to set it, because the gateway cannot measure it. */
+  /**
+   * The size of the disk on which the PostgreSQL database is. The gateway's operator has to set it, because the gateway cannot measure it.
+   */
   databaseDiskBytes?: number;
   /** The public addresses of all gateways with the same database. Only needed if each gateway has an address of its own. */
   peers: string[];

@@ -80,7 +80,7 @@ export function createSources(deps: Deps) {
     return free === undefined ? ofOne : Math.max(free / 10, Math.min(free / 2, ofOne));
   }
 
-  // The gateways only add up what each address has stored if the host has set the size of the database's disk. Otherwise each gateway
+  // The gateways only add up what each address has stored if the operator has set the size of the database's disk. Otherwise each gateway
   // counts only for itself.
   if (siblings && settings.databaseDiskBytes) {
     siblings.hear('files kept', (text) => {

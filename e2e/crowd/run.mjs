@@ -1,11 +1,10 @@
 // `node e2e/crowd/run.mjs` has 300 people write to each other for a minute, on three gateways of which one is killed every ten seconds.
-// `--runs 5 --seconds 120` runs longer. `--kill database` restarts PostgreSQL instead, and `crowd.ts` lists other failures.
-// `--sqlite` uses a single gateway, as small hosts do.
-// `--town 10000` checks that as many people find their data again after it has moved from SQLite to PostgreSQL.
-// `--house 2000` puts as many people behind one IP address, on a gateway with the default rate limits and `--gateways` processes.
-// `--siege pushes` lets an attacker disturb 200 people by push notifications, `--siege files` by uploads, and `--siege marks` by envelopes
-// whose ids the gateway has to remember. `marks` needs `--seconds 480` to reach the gateway's limit. With `--sqlite`, a siege needs TMPDIR
-// on a disk of about 1.5 GB, because the gateway's limits depend on the size of the disk.
+// `--runs 5 --seconds 120` runs longer. `--kill database` restarts PostgreSQL instead, and `crowd.ts` lists other failures. `--sqlite` uses
+// a single gateway, as small installations do. `--town 10000` checks that as many people find their data again after it has moved from
+// SQLite to PostgreSQL. `--house 2000` puts as many people behind one IP address, on a gateway with the default rate limits and
+// `--gateways` processes. `--siege pushes` lets an attacker disturb 200 people by push notifications, `--siege files` by uploads, and
+// `--siege marks` by envelopes whose ids the gateway has to remember. `marks` needs `--seconds 480` to reach the gateway's limit. With
+// `--sqlite`, a siege needs TMPDIR on a disk of about 1.5 GB, because the gateway's limits depend on the size of the disk.
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';

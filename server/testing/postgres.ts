@@ -55,8 +55,8 @@ export async function createDatabase(url: string): Promise<string> {
 }
 
 /**
- * Starts a PostgreSQL server. Returns undefined if PostgreSQL is not installed. `durable`: the server waits for the disk, as it does for
- * real hosts.
+ * Starts a PostgreSQL server. Returns undefined if PostgreSQL is not installed. `durable`: the server waits for the disk, as it does
+ * outside of tests.
  */
 export async function startPostgres({ durable = false, settings = {} as Record<string, string | number> } = {}) {
   const programs = findPrograms();

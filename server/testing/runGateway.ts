@@ -33,7 +33,7 @@ export async function runGateway(options: GatewayOptions = {}) {
   return gateway;
 }
 
-/** Starts several gateways with a common database, as on several machines of a host. */
+/** Starts several gateways with a common database, as if on several machines. */
 export async function runSiblings(count: number, options: GatewayOptions = {}) {
   const databaseUrl = await createDatabase(inject('postgresUrl')!);
   return Promise.all(Array.from({ length: count }, () => runGateway({ databaseUrl, ...options })));

@@ -51,7 +51,7 @@ export function closeIdbConnections(name?: DatabaseName): void {
 
 /**
  * Opens a database, even if a newer build of the app has already upgraded it. This works because upgrades only add object stores. So a tab
- * that still runs the older build can save its data, and the host of a gateway can go back to an older build.
+ * that still runs the older build can save its data, and the operator of a gateway can go back to an older build.
  */
 export function openIdb(
   name: DatabaseName,

@@ -22,7 +22,7 @@ export type GatewayRequests = {
   'GET /ice': {
     answer: {
       iceServers: { urls: readonly string[]; username?: string; credential?: string }[];
-      /** The port of this gateway's STUN server, which tells devices their own public address. It has the same host as the gateway. */
+      /** The port of this gateway's STUN server, which tells devices their own public address. Its host name is that of the gateway. */
       stunPort?: number;
     };
   };

@@ -52,7 +52,7 @@ export type NotificationsDeps = {
   contacts: Contacts;
   inbox: Pick<Inbox, 'add'>;
   /**
-   * Makes the texts of a notification. The function comes from a separate script, which people who host a gateway can replace. Missing if
+   * Makes the texts of a notification. The function comes from a separate script, which the operator of a gateway can replace. Missing if
    * that script could not be loaded.
    */
   buildCopy?(input: CopyInput): Partial<NotificationCopy> | undefined;

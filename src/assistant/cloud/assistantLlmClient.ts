@@ -37,7 +37,7 @@ export function createAssistantLlmClient({ kv: store, fetch }: Deps = { kv, fetc
         method: 'POST',
         headers: { 'Content-Type': 'application/json', ...headers(key) },
         body: JSON.stringify(body),
-        // Redirects are refused, because they would send the API key to another host.
+        // Redirects are refused, because they would send the API key to another server.
         redirect: 'error',
         credentials: 'omit',
         referrerPolicy: 'no-referrer',

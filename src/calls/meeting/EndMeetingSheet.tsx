@@ -3,7 +3,7 @@ import { useT } from '../../foundation/LocaleProvider';
 import { Button, Dialog, useCloseLayer } from '../../ui';
 import styles from './EndMeetingSheet.module.css';
 
-/** Asks the host whether to leave the meeting or to end it for everybody. */
+/** Asks the meeting's host whether to leave the meeting or to end it for everybody. */
 export function EndMeetingSheet({ onClose }: { onClose(): void }) {
   const t = useT();
   return (

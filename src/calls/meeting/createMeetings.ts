@@ -178,7 +178,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     if (callUi?.localStream && !callUi.muted) services.calls.toggleMute();
   }
 
-  /** Tells the group who takes part in the meeting. Only the host does this. */
+  /** Tells the group who takes part in the meeting. Only the member who started the meeting, its host, does this. */
   function announce(meeting: Meeting) {
     const { participants = [], isHost } = ui() ?? {};
     if (meeting !== current || !isHost) return;

@@ -49,7 +49,7 @@ test.each([
       for (const one of [ada, ben, cal]) say(one, eve, action, { meetingId: id, ts: startedAt - earlier });
       for (const one of [ada, ben, cal]) if (action === 'end') say(one, eve, action, { meetingId: id });
     };
-    // Eve tries to take over the meeting while the host is alone in it, and again after the others have joined.
+    // Eve tries to take over the meeting while its host is alone in it, and again after the others have joined.
     attack('start', 'first');
     for (const one of [ben, cal]) await one.meetings.joinMeeting(banner(one)!);
     attack('end', 'first');

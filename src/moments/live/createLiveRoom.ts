@@ -111,7 +111,7 @@ export function createLiveRoom({ store }: { store: Store }) {
       return { success: true };
     },
 
-    /** Mutes or unmutes the host of the live broadcast. Listeners have no microphone there. */
+    /** Mutes or unmutes the speaker of the live broadcast. Listeners have no microphone there. */
     toggleMute(): void {
       const room = getState();
       if (!room?.isHost || !room.localStream) return;

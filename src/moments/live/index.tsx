@@ -19,7 +19,7 @@ function LiveRoom() {
   return room && <LiveRoomPanel room={room} onDispatchStrategy={(text) => void messageSender.handleSend(text)} />;
 }
 
-/** Live broadcasts, in which a host speaks to a group. No screen starts one yet. */
+/** Live broadcasts, in which one person speaks to a group. No screen starts one yet. */
 export const live = {
   state: () => ({ liveRoom: null }),
   sessionServices: async () => {
