@@ -237,7 +237,7 @@ test('if the phone refuses to start the background service, the app tries again 
   expect(await wizard.getAttribute('aria-expanded')).toBe('true');
 });
 
-/** Opens the network radar from the list of chats. */
+/** Opens the picture of all known gateways and devices ("radar") from the list of chats. */
 async function openRadar(page: Page): Promise<Locator> {
   await page.getByRole('button', { name: 'Me', exact: true }).click();
   await page.getByRole('button', { name: /GeekLab/ }).click();
@@ -248,7 +248,9 @@ async function openRadar(page: Page): Promise<Locator> {
   return page.getByRole('dialog', { name: 'Network radar' });
 }
 
-/** Counts animation frames and three-second timers from now on, to find out whether the network radar still runs. */
+/**
+ * Counts animation frames and three-second timers from now on, to find out whether the animated picture of gateways and devices still runs.
+ */
 async function countRunning(page: Page): Promise<() => Promise<{ frames: number; timers: number }>> {
   await page.evaluate(() => {
     const running = { frames: 0, timers: new Set<number>() };
@@ -277,7 +279,7 @@ async function countRunning(page: Page): Promise<() => Promise<{ frames: number;
     });
 }
 
-test('developers can add only gateways that work, and closing the network radar stops its timers and animations', async () => {
+test('developers can add only gateways that work, and closing the picture of known gateways and devices stops its timers and animations', async () => {
   const { page } = await app.newUser('eve_p', { reducedMotion: 'no-preference' });
   const second = await startGateway({ host: '127.0.0.1' });
   const silent = createServer(() => {}).listen(0, '127.0.0.1');

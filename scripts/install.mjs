@@ -99,8 +99,8 @@ export function install() {
 }
 
 /**
- * Compiles SQLite if necessary. Then writes the marker file, which says that the installation is complete. Without this file, the next
- * start installs everything again.
+ * Compiles SQLite if necessary. Then writes the marker file, which says that the installation is complete. Without this file, everything is
+ * installed again the next time.
  */
 async function finish(wanted) {
   const why = hasSqlite() ? '' : await compileSqlite();

@@ -140,8 +140,8 @@ for (const top of ['src', 'server', 'dev', 'e2e', 'bench']) {
       for (const [name] of source.replace(/^import type .*?;$|typeof \w+/gms, '').matchAll(/\w+Texts\b/g))
         asked.add(name);
     if (source.includes('satisfies Feature;')) features.set(file.replace(/(\/index)?\.tsx?$/, ''), file);
-    // Times from other devices have to be read by `readTime`. Report those that are read as ordinary numbers. They can be recognised by
-    // their default value, the current time.
+    // Times from other devices have to be read by `readTime`. So this reports files that read them as ordinary numbers. Such code can be
+    // recognised by its default value, the current time.
     if (/\bread(Number|Whole)\([^;]*?\) \?\? [\w.]*\b(now|sharedNow)\b/.test(source))
       problems.push(`${file}: a time from elsewhere is read by readTime`);
     const { module } = parseSync(file, source);

@@ -116,8 +116,8 @@ export function createClock(machineNow: () => number, machineUpMs = MAX_CLOCK_SY
       correctionMs = byMs;
     },
     /**
-     * The state of this clock as text, which is stored for the next start: the trusted time, and, if the machine's clock is in doubt, by
-     * how much it differs, and for how long this has been so.
+     * The state of this clock as text, which is stored for the gateway's next start: the trusted time, and, if the machine's clock is in
+     * doubt, by how much it differs, and for how long this has been so.
      */
     save() {
       const time = Math.round(look().counted);

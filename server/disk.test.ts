@@ -17,7 +17,7 @@ test('the free space on a disk is limited by its bytes and by its inodes', () =>
     ).toBe(bytes);
 });
 
-test('the host is told that the disk is full, even if the data folder could not be created', () => {
+test("the gateway's operator is told that the disk is full, even if the data folder could not be created", () => {
   const folder = `${temporaryFolder()}/not/there`;
   const explain = (code: string) => explainFullDisk(Object.assign(new Error(), { code }), folder);
   expect(explain('ENOSPC')).toMatch(/ is full: \d+ kB are left/);

@@ -56,7 +56,7 @@ const MAX_CACHED_GROUPS = 2_000;
  * All others get this commit when their app asks for the group's log.
  */
 const MAX_FORMER_MEMBERS_REMEMBERED_PER_GROUP = 1_000;
-/** How long it takes at most from the date of a commit until other gateways can read this commit in the database. */
+/** How long it takes at most from the date of a group change until other gateways can read it in the database. */
 const MAX_TIME_TO_STORE_GROUP_COMMIT_MS = 10_000;
 /**
  * The field `term` in frames with commits. It says to which numbering a commit belongs. There is only one, because a single database

@@ -1,6 +1,6 @@
 /**
- * Keeps the gateway's clock right: sets it by the clock of a shared database, stores the time for the next start, and logs when the
- * machine's clock has jumped.
+ * Keeps the gateway's clock right: sets it by the clock of a shared database, stores the time for the gateway's next start, and logs when
+ * the machine's clock has jumped.
  */
 import type { Chores } from './chores';
 import { type Clock, MIN_SUSPICIOUS_CLOCK_JUMP_MS } from './clock';

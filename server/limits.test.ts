@@ -687,7 +687,7 @@ test('settings come from the environment, and an invalid one prevents the start'
   expect(said).toEqual(['[gateway] there is no setting HALVEX_MAILBOXDAYS']);
 });
 
-test('the gateway tells clients about its health, its relay server for calls, the host’s notice and other gateways', async () => {
+test('the gateway tells clients about its health, its relay server for calls, the operator’s notice and other gateways', async () => {
   const [own, other] = ['https://one.example.org', 'https://two.example.org'];
   const turn = { turnUrls: ['turn:turn.example.org'], turnSecret: 'secret' };
   // The operator may give all gateways the same list of addresses. So the gateway has to leave out its own address when it tells clients

@@ -67,7 +67,7 @@ test('push services that never answer delay nobody, and are tried less and less 
     for (const post of posts.splice(0)) post.fallSilent();
     await settle();
   }
-  // Every push notification has got a result, even those that were never sent.
+  // The queue has reported for each push notification how it ended, even if it was never sent.
   expect(ended()).toBe(1 + 1_990 + 50 + 1 + 60);
 });
 

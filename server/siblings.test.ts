@@ -437,7 +437,7 @@ testWithPostgres(
   },
 );
 
-testWithPostgres('the disk of a database is never filled completely if the host has set its size', async () => {
+testWithPostgres("the disk of a database is never filled completely if the gateway's operator has set its size", async () => {
   const said: string[] = [];
   const MB = 1024 * 1024;
   const [gateway] = (await runSiblings(1, { databaseDiskBytes: 150 * MB, log: (line) => void said.push(line) })) as [

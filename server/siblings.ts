@@ -33,7 +33,10 @@ export type Siblings = {
   builds(): Promise<string[]>;
 };
 
-/** Used if there is only one gateway. `tell` does nothing, and `announce` only reaches this gateway itself. */
+/**
+ * Takes the place of the messages between gateways if there is only one gateway. `tell` does nothing, and `announce` only calls this
+ * gateway's own listeners.
+ */
 export function noSiblings({ committed }: Pick<Store, 'committed'>): Siblings {
   const heard = new Map<string, (text: string, from: string) => void>();
   return {

@@ -76,8 +76,8 @@ type Held = {
   size: number;
   quiet: boolean;
   /**
-   * The recipients who have not confirmed the envelope. This is an array, because there is mostly only one, and a map would take more
-   * memory than the rest of the entry.
+   * The recipients who have not confirmed the envelope. This is an array, because there is mostly only one recipient, and a map would take
+   * more memory than everything else that is kept for the envelope.
    */
   readers: Reader[];
 };

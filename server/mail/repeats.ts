@@ -28,8 +28,8 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
    */
   let recent: number[] = [];
   /**
-   * Fingerprints of accepted envelopes that have not been written to the database yet, by the number that their network has in the column
-   * `source`.
+   * Fingerprints of accepted envelopes that have not been written to the database yet. The keys are the numbers of the networks from which
+   * the envelopes came.
    */
   let unwritten = new Map<number, string[]>();
 

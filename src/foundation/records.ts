@@ -182,9 +182,9 @@ export type GroupNotice = { text: string; updatedAt: Time; updatedBy: Did; updat
 export type InviteLink = { token: string; createdAt: Time; expiresAt: Time; createdBy: Did; revoked?: boolean };
 
 /**
- * The gateway's log of a group differs from the one that this device has read up to the change `seq`. The other fields are numbers of
- * changes. `missing` changes are only in this device's log, and `strange` ones only in the gateway's. Of the missing ones, `held` are still
- * valid on this device, and `lost` could not be restored.
+ * The gateway's log of a group differs from the one that this device has read. Both are the same up to the change `seq`. The other fields
+ * are numbers of changes. `missing` changes are only in this device's log, and `strange` ones only in the gateway's. Of the missing ones,
+ * `held` are still valid on this device, and `lost` could not be restored.
  */
 export type GroupSplit = { at: Time; seq: number; missing: number; strange: number; lost: number; held?: number };
 export type GroupTimer = { seconds: number; setAt: Time };

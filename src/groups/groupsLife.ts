@@ -1,4 +1,4 @@
-/** What the code for groups does while an account is open: at the start, after each login, and regularly. */
+/** What the code for groups does while an account is open: when it is opened, after each login, and regularly. */
 import type { App } from '../foundation/app';
 import { every } from '../foundation/every';
 import type { Life } from '../foundation/features';

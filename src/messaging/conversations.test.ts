@@ -297,7 +297,7 @@ test('a message whose sending was interrupted by a reload shows as failed, unles
   expect(result[CAL]).toBe(loaded[CAL]);
 });
 
-test('ids of own messages increase, even if the clock stands still or goes back', () => {
+test('each message that the user writes gets a higher id than the one before, even if the clock stands still or goes back', () => {
   const times = [100, 100, 100, 101, 50, 200];
   const next = createMessageClock(() => times.shift()!);
   expect(Array.from({ length: 6 }, next)).toEqual([100, 101, 102, 103, 104, 200]);

@@ -175,8 +175,8 @@ export function removeDidEntry<T>(map: Readonly<Record<Did, T>>, did: Did): Read
 }
 
 /**
- * Updates the status of an own message. `msgId` is its id on this device or the id by which other people know it. The status only moves
- * forward, so an old report that arrives late changes nothing.
+ * Updates the status of a message that the user has sent. `msgId` is its id on this device or the id by which other people know it. The
+ * status only moves forward, so an old report that arrives late changes nothing.
  */
 export const setOutgoingStatus = (
   conversations: Conversations,

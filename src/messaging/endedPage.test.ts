@@ -1,4 +1,7 @@
-/** A page closes while its user changes a message. Another tab or the next start has to continue from what was stored until then. */
+/**
+ * A page closes while its user changes a message. Another tab, or the next start of the app, has to continue from what was stored until
+ * then.
+ */
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { Kv } from '../device/kv';
 import { createMemoryKv } from '../device/testing/memoryKv';

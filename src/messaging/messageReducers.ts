@@ -171,7 +171,7 @@ export function withoutStaleOfflineNotices(messages: Messages): Messages {
   return messages.filter((message) => !isOfflineNotice(message));
 }
 
-/** Unsends a message. The text of an own message is kept until the app closes, so that the user can write it again. */
+/** Unsends a message. If the user wrote it, its text is kept until the app closes, so that the user can write it again. */
 export const applyRecall = (messages: Messages, msgId: MessageId, recallerDid: Did): Messages =>
   changeMessage(messages, findOwn(messages, msgId, recallerDid), (message) => ({
     ...message,

@@ -43,7 +43,7 @@ test('a preloaded screen is drawn immediately, and other screens show a placehol
   await expect.poll(seen).toBe('Chat with Ben');
 });
 
-test('text that the user typed into a screen is kept when the screen’s file is loaded again', async () => {
+test('text that the user typed into a screen is kept when the screen’s code is loaded again', async () => {
   const Form = lazyScreen(async () => () => <input />);
   await Form.preload();
   flushSync(() => root.render(<Form />));
@@ -77,7 +77,7 @@ test('offline, a screen whose code is not loaded yet keeps waiting; online, it s
   await expect.poll(seen).toBe('not found');
 });
 
-test('if the connection breaks while a screen’s file is loading, the file is loaded again', async () => {
+test('if the connection breaks while a screen’s code is loading, it is loaded again', async () => {
   const load = vi.fn(async () => Chat).mockRejectedValueOnce(new Error('not found'));
   const Late = lazyScreen(load);
   root.render(

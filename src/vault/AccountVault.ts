@@ -90,7 +90,7 @@ export type Arrival = {
   clear?(): Promise<unknown>;
   /**
    * Stores the rest of the account, such as its chats, and returns further changes to the vault. If the page closes before this is done,
-   * the next start continues the sign-in.
+   * the next start of the app continues the sign-in.
    */
   fill?(): Promise<VaultExtras>;
   /** True if chats are installed together with the account. */
@@ -270,7 +270,10 @@ export function createAccountVault({
      * a recovery phrase, which have no copy at the gateway.
      */
     lacksOwnPassword: (): boolean => hasVault() && !isOwnPassword() && Boolean(getVaultHints()?.evmAddress),
-    /** Marks the chats as missing before they are stored. If the page closes too early, the next start tells the user. */
+    /**
+     * Notes that the chats are missing, before they are stored. If the page closes too early, the app finds this note at its next start,
+     * and tells the user.
+     */
     awaitHistory: (): boolean => changeVault({ lacksHistory: true }),
     /** Removes the mark that chats are missing. Call it when they are stored, or when the user knows that they are missing. */
     settleHistory: (isStored = false): boolean =>
@@ -280,8 +283,9 @@ export function createAccountVault({
     getSessionData: getUnlockedData,
 
     /**
-     * Replaces the account on this device and opens the new one. `secret` is the new account's recovery phrase, or its private key if it has no
-     * phrase. Only `installAccount` calls this. If the page closes after the vault was written, the next start continues the sign-in.
+     * Replaces the account on this device and opens the new one. `secret` is the new account's recovery phrase, or its private key if it
+     * has no phrase. Only `installAccount` calls this. If the page closes after the vault was written, the next start of the app continues
+     * the sign-in.
      */
     async createAndLockVault(
       secret: string,
@@ -460,8 +464,8 @@ export function createAccountVault({
     lock: (): void => lock(),
 
     /**
-     * Marks everything on this device as garbage. Call this before deleting anything else: if the page closes too
-     * early, the next start continues to delete.
+     * Marks everything on this device as garbage. Call this before deleting anything else: if the page closes too early, the app continues
+     * to delete at its next start.
      */
     eraseVault(): void {
       lock();

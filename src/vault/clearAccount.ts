@@ -79,8 +79,8 @@ function clearLocalStorage(): void {
 }
 
 /**
- * Deletes everything that is left, including the vault. This must come last: the vault has a mark that makes the next start continue if the
- * page closes too early.
+ * Deletes everything that is left, including the vault. This must come last: the vault has a mark by which the app continues at its next
+ * start if the page closes too early.
  */
 async function clearEverythingElse(fetch: typeof fetchWithTimeout): Promise<void> {
   // The caches contain the app's own files. Delete them only if the server can be reached, because the app could not start otherwise.

@@ -144,7 +144,7 @@ test('if the device has no space for the list of blocked people, signing in fail
   await expectAll(page, 'with room again');
 });
 
-test('if the page is closed while everything is being erased, the next start erases the rest', async () => {
+test('if the page is closed while everything is being erased, the next start of the app erases the rest', async () => {
   for (let writes = 1; ; writes++) {
     const { device } = await createAnn();
     const page = await device.start(writes);

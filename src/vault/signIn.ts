@@ -1,6 +1,6 @@
 /**
  * Signs in the account whose vault is on this device. The `sealed` mark is removed from the vault at the very end: if the page closes
- * earlier, the next start deletes the incomplete data and asks for the password again.
+ * earlier, the next start of the app deletes the incomplete data and asks for the password again.
  */
 import { CryptoWorkerClient } from '../crypto/CryptoWorkerClient';
 import { writeLocal } from '../device/localStore';

@@ -65,7 +65,7 @@ function readNote(path: string): number | undefined {
 
 export type DatabaseFile = {
   db: Database;
-  /** Closes the database after a run without errors. Then the next start need not check the whole file for damage. */
+  /** Closes the database after a run without errors. Then the gateway's next start need not check the whole file for damage. */
   closeInOrder(): void;
 };
 
@@ -97,7 +97,8 @@ export function openDatabaseFile(path: string, say: (line: string) => void = () 
         try {
           writeFileSync(noteFor(path), `${checkedAt} ${describe(path)}`);
         } catch {
-          // The disk has no space for the note that the database was closed in order. So the next start will check the whole file.
+          // The disk has no space for the note that the database was closed in order. So the gateway will check the whole file at its next
+          // start.
         }
       },
     };

@@ -69,7 +69,7 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
   let isClosed = false;
   let waiting: { done(): void; lost?(error: unknown): void }[] = [];
   let lastLoss: unknown;
-  /** False after an error that may mean that the file is damaged. Then the next start checks the whole file. */
+  /** False after an error that may mean that the file is damaged. Then the gateway checks the whole file at its next start. */
   let isSound = true;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let pauseMs = MIN_DATABASE_COMMIT_INTERVAL_MS;

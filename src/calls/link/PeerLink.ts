@@ -18,7 +18,7 @@ export type PeerLinkOptions = {
    * If both sides send an offer at the same moment, the side with this flag withdraws its offer. The flag must be set on exactly one side.
    */
   withdrawsCrossingOffer: boolean;
-  /** Adds a video track to the first offer, so that the user can show a picture later without a new offer. */
+  /** Adds a video track to the first offer, so that the user can turn on the camera later without a new offer. */
   sendsVideo?: boolean;
   videoLimits?: VideoLimits;
   onCandidate(candidate: RTCIceCandidateInit): void;

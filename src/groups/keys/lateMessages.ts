@@ -296,7 +296,8 @@ export function createLateMessages(
       const settled: GroupRetryEntry[] = [];
       const find = (takenAt: Time | undefined) => {
         const entry = asked.find((one) => one.receivedAt === takenAt && !settling.has(one.msgLocalId));
-        // There may be two entries for the same message, because one tab stored it just before another tab took over the connection.
+        // The list of messages that wait for their key may contain a message twice, because one tab stored it just before another tab took
+        // over the connection.
         for (const copy of asked.filter(({ sk }) => sk.id === entry?.sk.id)) {
           // Mark the message as handled now, because the writer may send it several times at the same moment.
           settling.add(copy.msgLocalId);

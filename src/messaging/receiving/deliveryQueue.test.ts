@@ -52,8 +52,8 @@ test('deliveries from friends come first, then those from group members, strange
   const many = Array.from({ length: 51 }, (_, i) => `bea${i}`);
   come(BEA, ...many);
   expect(begun()).toBe(many.slice(0, 50).join(' '));
-  // While a friend's messages still wait, only one delivery is processed at a time for members, one for strangers and one for blocked
-  // people.
+  // While a friend's messages still wait, only one delivery from members of groups, one from strangers and one from blocked people are
+  // processed at the same time.
   come(MAX, 'max1', 'max2');
   come(DAN, 'dan1');
   come(EVE, 'eve1', 'eve2');

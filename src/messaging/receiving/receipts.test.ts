@@ -159,7 +159,7 @@ test('a person who sends a message again gets another receipt for it', async () 
 });
 
 test.each(['never comes again', 'fails again', 'waits for its turn'])(
-  'messages after a failed one get no receipt until the app gives up the failed one (after the next login, the failed one %s)',
+  'if an arriving message cannot be processed, later ones get no receipt until the app gives it up (after the next login, that message %s)',
   async (what) => {
     const receipts = start();
     receipts.arrived(BEA, T);

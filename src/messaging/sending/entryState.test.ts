@@ -20,7 +20,7 @@ const unsending = (state: EntryState, envelopeId?: string): MessageOutboxEntry =
   ...{ ...common, text: '', notify: false, state, changes: { former: message(T), envelopeId } },
 });
 
-/** Returns "gone" if the entry leaves the outbox, "same" if the event changes nothing, otherwise the new state. */
+/** Returns "gone" if the outbox entry is removed, "same" if the event changes nothing, otherwise the new state. */
 function outcome(entry: MessageOutboxEntry, event: EntryEvent): string {
   const after = next(entry, event);
   return after === null ? 'gone' : after === entry ? 'same' : after.state.name;

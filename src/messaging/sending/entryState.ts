@@ -46,8 +46,8 @@ type Common = QueueJob & {
   /** Set if this message or signal was also sent in an earlier session, so that its reader may already have it. */
   isAgain?: true;
   /**
-   * How many new sessions the reader has begun while this entry waited. If the number changes while the entry is being encrypted, it was
-   * encrypted for an old session.
+   * How many new sessions the reader has begun while this outbox entry waited. If the number changes while the message is being encrypted,
+   * it was encrypted for an old session.
    */
   sessions?: number;
 };
@@ -98,7 +98,7 @@ export const newEntry = ({
   notify === false ? { ...job, state, notify, ...(former && { changes: { former } }) } : { ...job, state };
 
 export type EntryEvent =
-  /** The entry was encrypted and is about to be sent. `from`: the entry when the encryption began. */
+  /** The message or signal was encrypted and is about to be sent. `from`: its outbox entry when the encryption began. */
   | { name: 'encrypted'; from: MessageOutboxEntry; text: string; envelope?: RelayEnvelope; at: Time }
   /** The gateway accepted the message, but the full disk has no room for its new status. */
   | { name: 'accepted, disk full'; envelopeId?: string; at: Time }
@@ -107,8 +107,8 @@ export type EntryEvent =
   /** The gateway accepted the message, and its new status is stored. */
   | { name: 'accepted'; envelopeId?: string }
   /**
-   * An attempt to send the entry has failed: the gateway has no room for it, or it could not be encrypted. With `retriesForever`, the entry
-   * is never given up.
+   * An attempt to send the message or signal has failed: the gateway has no room for it, or it could not be encrypted. With
+   * `retriesForever`, it is never given up.
    */
   | { name: 'attempt failed'; retriesForever: boolean; at: Time }
   | { name: 'new session' }
@@ -123,7 +123,7 @@ export const MESSAGE_OUTBOX_MAX_ATTEMPTS = 5;
 
 export const changesOf = (entry: MessageOutboxEntry) => (entry.notify === false ? entry.changes : undefined);
 
-/** The envelope id under which the gateway has this entry, or may have it. */
+/** The id of the envelope in which the gateway has this message or signal, or may have it. */
 export function envelopeIdOf({ state }: Pick<MessageOutboxEntry, 'state'>): string | undefined {
   if (state.name === 'sealed') return readFilledText(state.envelope.id);
   return state.name === 'asking' || state.name === 'taken' ? state.envelopeId : undefined;
@@ -133,7 +133,7 @@ export function envelopeIdOf({ state }: Pick<MessageOutboxEntry, 'state'>): stri
 export const firstLeftAt = ({ state, leftAt = 0 }: MessageOutboxEntry, now: Time): Time =>
   (state.name !== 'written' && leftAt) || now;
 
-/** Whether the entry did not change while it was being encrypted: no edit, no new session, no encryption by another tab. */
+/** Whether the outbox entry did not change while it was being encrypted: no edit, no new session, no encryption by another tab. */
 const isUnchanged = (entry: MessageOutboxEntry, from: MessageOutboxEntry) =>
   entry.text === from.text &&
   entry.sessions === from.sessions &&

@@ -84,7 +84,7 @@ export function createLateChanges({ store, services, now, update, resending }: D
     return !isOpen(sentAt, Math.max(state.name === 'asking' ? state.takenLateAt : takenAt, sentAt));
   }
 
-  /** Finds the edits and unsendings in the outbox that change the same message as this entry, but were made later. */
+  /** Finds the edits and unsendings in the outbox that change the same message as this one, but were made later. */
   const changesAfter = ({ createdAt }: MessageOutboxEntry, former: ChatMessage, entries: Entries) =>
     Object.values(entries).flatMap((later) => {
       const changes = changesOf(later);
@@ -93,7 +93,7 @@ export function createLateChanges({ store, services, now, update, resending }: D
     });
 
   /**
-   * Whether the message that this entry edits was edited or unsent later, and that change is still in the outbox. Always false for an
+   * Whether the message that is edited here was edited or unsent again later, and that change is still in the outbox. Always false for an
    * unsending, because changes after it have no effect.
    */
   async function isChangedAgain(entry: MessageOutboxEntry): Promise<boolean> {
@@ -169,7 +169,7 @@ export function createLateChanges({ store, services, now, update, resending }: D
   async function undo(entry: MessageOutboxEntry): Promise<void> {
     // Read the conversation again, because another tab may have stored the unsending or edit just before it was closed.
     await services.stateSaver.reread([entry.conversationId]);
-    // Read the entry again: an earlier edit of the message may also have come too late, which changes the version that has to be
+    // Read the outbox entry again: an earlier edit of the message may also have come too late, which changes the version that has to be
     // restored.
     showUndone((await update((entries) => entries[entry.id])) ?? entry);
     // Remove the mark that says that the unsending or edit is pending, because other tabs may still show it.

@@ -70,9 +70,9 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
     lastAttemptAt === undefined || lastAttemptAt > now() ? 0 : lastAttemptAt + outboxBackoffMs(attempts);
 
   /**
-   * Encrypts one entry and gives it to the gateway. Resolves before the gateway answers, so that the next entry can follow. Resolves with
-   * null if the entry was removed meanwhile. Resolves with "not yet" if its reader has begun a new session, because the messages that the
-   * reader lacks have to be sent first.
+   * Encrypts one message or signal from the outbox, and gives it to the gateway. Resolves before the gateway answers, so that the next one
+   * can follow. Resolves with null if it was removed from the outbox meanwhile. Resolves with "not yet" if its reader has begun a new
+   * session, because the messages that the reader lacks have to be sent first.
    */
   async function handOver(entry: MessageOutboxEntry): Promise<HandedOver | 'not yet' | null> {
     const { state } = entry;
@@ -87,7 +87,7 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
       if (sealed) entries[entry.id] = sealed;
       return sealed;
     });
-    // Send nothing if the entry was removed from the outbox meanwhile, or if it is an unsending or edit that came too late.
+    // Send nothing if the message was removed from the outbox meanwhile, or if it is an unsending or edit that came too late.
     if (!current || current.state.name === 'late') return null;
     if (current.sessions !== entry.sessions || preparingResends.has(normalizeDid(entry.conversationId)))
       return 'not yet';
@@ -134,8 +134,8 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
     for (const entry of entries) {
       if (entry.conversationId !== did || !canBeSent(entry) || isEarly(entry)) continue;
       if (inFlight.has(entry.id)) {
-        // This entry is on its way, but its reader has begun a new session since. After the gateway's answer it is sent again, and all
-        // later entries have to wait for that.
+        // This message or signal was sent, but its reader has begun a new session since. After the gateway's answer it is sent again, and
+        // everything after it in the outbox has to wait for that.
         if (entry.state.name === 'owed') break;
         continue;
       }
@@ -158,7 +158,7 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
       const settled = couldNotEncrypt ? settleEncryptionError(entry, sent.error) : settle(entry, sent);
       const delivery = settled
         .catch((error): SendResult => {
-          // The gateway's answer could not be stored. So the entry stays in the outbox and is sent again, and the gateway recognises the
+          // The gateway's answer could not be stored. So the message stays in the outbox and is sent again, and the gateway recognises the
           // duplicate.
           console.warn('[MessageOutbox] not noted yet', error);
           return { outcome: 'parked' };

@@ -820,7 +820,7 @@ test('the user is told that a message could not be unsent in time, even if the c
   expect([world.toasts, await outbox.getPendingCount()]).toEqual([[translate('toast.recallTooLate')], 0]);
 });
 
-test('a receipt for later messages covers an earlier one that was sent, and none that had yet to be sent', async () => {
+test('if a receipt says that the reader has read later messages, an earlier message counts as read only if it had been sent by then', async () => {
   const { outbox, store, world, text, statuses } = outboxHarness();
   const reportAll = () =>
     store.set('conversations', (all) => ({ [BEA]: all[BEA]!.map((row) => ({ ...row, reported: 'read' as const })) }));

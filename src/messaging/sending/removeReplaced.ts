@@ -1,6 +1,6 @@
 /**
- * When a new signal is added to the outbox, removes the entries that it replaces, in the same transaction. Otherwise both would be sent
- * if the page was closed in between.
+ * When a new signal is added to the outbox, removes the older signals that it replaces, in the same transaction. Otherwise both would be
+ * sent if the page was closed in between.
  */
 import type { ChatMessage } from '../../foundation/records';
 import { changesOf, envelopeIdOf, type MessageOutboxEntry } from './entryState';
@@ -9,7 +9,7 @@ import { signalOf } from './waitingSignals';
 
 type Entries = Jobs<MessageOutboxEntry>;
 
-/** If the entry is a reaction, returns a key that identifies the message to which it belongs. Otherwise returns null. */
+/** If the outbox entry is a reaction, returns a key that identifies the message to which it belongs. Otherwise returns null. */
 function reactionTarget(entry: NewJob<MessageOutboxEntry>): string | null {
   const reaction = signalOf(entry);
   return reaction?.kind === 'react' ? `${entry.conversationId} ${reaction.author} ${reaction.msgId}` : null;

@@ -88,7 +88,7 @@ export function createResending({ store, services, now, update }: Deps) {
       const { sessions, leftAt, isAgain } = entries[id] ?? {};
       return { sessions, leftAt, isAgain };
     });
-    // A message still has an outbox entry if the gateway has only just accepted it. Replace that entry.
+    // If the gateway has only just accepted a message, the outbox still has an entry for it. Replace that entry by the new one.
     for (const row of rows) delete entries[sharedIdOf(row)];
     const first = Math.min(now(), ...Object.values(entries).map(({ createdAt }) => createdAt));
     for (const [i, row] of rows.entries()) {

@@ -68,8 +68,8 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
   }
 
   /**
-   * Removes an entry that the gateway has accepted, so that it is not sent again. Returns "parked" if it has to be sent again, and
-   * "failed" for an unsending or edit that came too late and was undone.
+   * Removes a message or signal from the outbox that the gateway has accepted, so that it is not sent again. Returns "parked" if it has to
+   * be sent again, and "failed" for an unsending or edit that came too late and was undone.
    */
   async function removeAccepted(entry: MessageOutboxEntry, takenAt: Time, envelopeId?: string): Promise<Outcome> {
     // Read the conversation again: another tab may have just sent the message that this unsending or edit changes, and stored when the
@@ -127,8 +127,8 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
   }
 
   /**
-   * Handles an entry that the gateway has accepted. Returns "parked" if it has to be sent again, because its reader has begun a new
-   * session meanwhile and cannot decrypt this envelope.
+   * Handles the gateway's answer that it has accepted a message or signal. Returns "parked" if this has to be sent again, because its
+   * reader has begun a new session meanwhile and cannot decrypt the envelope.
    */
   async function settleTaken(
     entry: MessageOutboxEntry,
@@ -165,8 +165,8 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
   }
 
   /**
-   * Handles a failed attempt to send an entry. Returns true if there will be no other attempt. If the connection was lost meanwhile, the
-   * attempt does not count.
+   * Handles a failed attempt to send a message or signal. Returns true if there will be no other attempt. If the connection was lost
+   * meanwhile, the attempt does not count.
    */
   async function settleFailedAttempt(entry: MessageOutboxEntry): Promise<boolean> {
     if (!isReady()) return false;
@@ -189,8 +189,8 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
     removeOnceStored,
 
     /**
-     * Whether the gateway has the message or signal, and its entry only stays in the outbox because the disk is full. False if the entry
-     * was encrypted again for a new session since, because it then has to be sent once more.
+     * Whether the gateway has the message or signal, and it only stays in the outbox because this device's disk is full. False if it was
+     * encrypted again for a new session since, because it then has to be sent once more.
      */
     isWaitingForDisk: (entry: MessageOutboxEntry): boolean =>
       waitingForDisk.has(entry.id) && waitingForDisk.get(entry.id) === envelopeIdOf(entry),

@@ -89,8 +89,8 @@ export function createUserChanges({ store, services, queue, scheduled, inFlight,
     },
 
     /**
-     * Called when messages were removed from their conversation. If the gateway has such a message, but its entry is still in the outbox
-     * because the disk was full, removes the entry. Otherwise the next page would show the message again.
+     * Called when messages were removed from their conversation. If such a message is still in the outbox, although the gateway has it,
+     * because the disk was full, removes it there. Otherwise the app would show the message again after a reload.
      */
     async forget(gone: readonly ChatMessage[]): Promise<void> {
       const idsOf = (row: ChatMessage) => (row.isSelf ? [row.id, sharedIdOf(row)] : []);

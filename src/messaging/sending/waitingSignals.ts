@@ -15,8 +15,8 @@ type Entry = Pick<NewEntry, 'conversationId' | 'text' | 'notify'>;
 export const signalOf = ({ notify, text }: Entry) => (notify === false ? parsePeerControl(text) : null);
 
 /**
- * Whether an entry is a signal that is retried until it arrives, such as an unsending, without which readers would see the message for
- * ever.
+ * Whether the outbox entry is a signal that is retried until it arrives, such as an unsending, without which readers would see the message
+ * for ever.
  */
 export function mustArrive(entry: Entry): boolean {
   const control = signalOf(entry);

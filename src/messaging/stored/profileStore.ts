@@ -50,7 +50,7 @@ export const ProfileStore = {
   save: (profile: ProfileRecord): boolean => writeLocalJson(PROFILE_KEY, profile),
   /**
    * Stores a new name or photo with its date, which is always later than the former one, even if the clock was ahead. Throws if the device
-   * has no space for it, because the old name or photo would come back at the next start.
+   * has no space for it, because the old name or photo would come back at the next start of the app.
    */
   choose(changes: Pick<OwnProfile, 'nickname' | 'avatarRef'>): void {
     const known = ProfileStore.load();

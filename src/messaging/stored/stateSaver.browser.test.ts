@@ -149,7 +149,7 @@ test('a message deleted in one tab does not come back from another that has just
   expect(await stored()).toEqual([T, T + 2]);
 });
 
-test('when the gateway has accepted an own message, all tabs move it to the same place', async () => {
+test('when the gateway has accepted a message of the user, all tabs move it to the same place', async () => {
   const [a, b] = await Promise.all([openTab(), openTab()]);
   await Promise.all([a.load(), b.load()]);
   // Both tabs have received the message, and neither has stored it yet.

@@ -236,8 +236,8 @@ export function createStateSaver({ store, historyStore }: Deps) {
     },
 
     /**
-     * Immediately changes own messages in all tabs. If the other tabs only found the changes in the stored copy, they could not tell that
-     * these are newer than their own version.
+     * Immediately changes messages of the user in all tabs. If the other tabs only found the changes in the stored copy, they could not
+     * tell that these are newer than their own version.
      */
     changeMessages(changes: readonly RowChange[]): void {
       tell({ changed: changes });

@@ -63,7 +63,7 @@ test('the latest edit or unsending wins, even if another tab stored the message 
     expect(said(joinThread(before, theirs, mine)), what).toEqual(said(expected));
 });
 
-test('an own message counts as read, although the tab that got the receipt did not know yet that the message was sent', () => {
+test('a message of the user counts as read, although the tab that got the receipt did not know yet that the message was sent', () => {
   const own = (status: MessageStatus, reported?: 'delivered' | 'read') => [
     message(T, 'mine', { isSelf: true, senderDid: ME, status, reported }),
   ];
@@ -95,7 +95,7 @@ test('a photo that one tab has sent shows once and as sent, although another tab
       expect(joinThread(before, theirs, mine)).toEqual(sent);
 });
 
-test('an own message to which two tabs gave different ids is kept once, and a received message with the same id is not lost', () => {
+test('a message of the user to which two tabs gave different ids is kept once, and a received message with the same id is not lost', () => {
   const text = (id: number, body: string, more: Partial<ChatMessage> = {}) =>
     message(id, encodeRichMessage({ body, id: T }), { ...(id !== T && { claimedId: T }), ...more });
   const own = (id: number, status: MessageStatus) => text(id, 'mine', { isSelf: true, senderDid: ME, status });

@@ -7,7 +7,10 @@ import type { MeshMetricsSnapshot } from './useMeshMetrics';
 
 const NETWORK_RADAR_SWEEP_RADIANS_PER_MS = 1.2 / 1_000;
 
-/** The animated radar. It keeps turning when the data changes, and stops while it is hidden or the user prefers reduced motion. */
+/**
+ * The animated picture of gateways and devices, which looks like a radar. It keeps turning when the data changes, and stops while it is
+ * hidden or the user prefers reduced motion.
+ */
 export function MeshRadar({ snapshot }: { snapshot: MeshMetricsSnapshot }) {
   const t = useT();
   const { layers } = useServices().overlays;

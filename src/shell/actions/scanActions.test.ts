@@ -99,7 +99,7 @@ test('after scanning a QR code, the user is told if the disk is full or if the t
   expect(full).toEqual([translate('common.storageFull')]);
   const [, ...half] = await scan(TEST_ACCOUNT_PRIVATE_KEY, { typed, refuses: 'the disk, half way' });
   // The disk was full after a part of the new account had been stored. The former account is gone already, so the page reloads, and the
-  // next start stores the rest of the new account.
+  // next start of the app stores the rest of the new account.
   expect(half).toEqual(['reload']);
   expect(await scan('hello', { refuses: 'the clipboard' })).toEqual([['This could not be copied', 'hello']]);
 });

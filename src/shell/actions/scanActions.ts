@@ -73,7 +73,7 @@ export function createScanActions({ store, services, copy = copyText, reload = (
       setTimeout(reload, RELOAD_PAGE_AFTER_ACCOUNT_IMPORT_MS);
     } catch (error) {
       console.error('Face-to-face migration failed:', error);
-      // If a part of the new account is stored already, reload the page: the next start stores the rest.
+      // If a part of the new account is stored already, reload the page: the next start of the app stores the rest.
       if (accountVault.hasRemnants()) reload();
       else toast(errorMessageFor(error, 'account.importFail'));
     }

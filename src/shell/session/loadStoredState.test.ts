@@ -131,7 +131,7 @@ test('the chat list appears before the conversations are loaded, and messages th
   expect(await openHistory(disk).loadConversations()).toEqual(store.get().conversations);
 });
 
-test('messages that were read just before the page closed do not appear as unread at the next start', async () => {
+test('messages that were read just before the page closed do not appear as unread when the app is opened again', async () => {
   const disk = await fillDisk();
   seenRows.add(CAL, [T + 4, T + 5]);
   const { list, isListed, readAll } = start(disk);
@@ -196,7 +196,7 @@ test('a chat that the user taps while messages are loading is loaded first, but 
   });
 });
 
-test('if loading the stored messages is cancelled, the next start keeps new messages, but does not bring back deleted ones', async () => {
+test('if loading the stored messages is cancelled, the next attempt keeps new messages, but does not bring back deleted ones', async () => {
   const disk = await fillDisk();
   const first = start(disk);
   await first.isListed();
