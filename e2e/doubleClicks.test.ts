@@ -92,7 +92,7 @@ const TOGGLING_CONTROLS =
 type Control = { key: string; name: string; counts: boolean; x: number; y: number };
 
 /**
- * Finds all controls that a mouse can reach, in the top dialog if one is open. With `only`, returns only the control with that key, and
+ * Finds all controls that a mouse can reach, in the top dialog if one is open. With `only`, returns only the control with this `key`, and
  * scrolls to it. If a list has several such controls, returns the middle one: when its row disappears, another row moves under the mouse.
  */
 const controls = (only?: string) =>

@@ -254,8 +254,8 @@ export function createAlerts(deps: Deps) {
   let unwoken = 0;
 
   /**
-   * Returns a function that collects envelopes while `work` runs, and then passes all of them to the next call of `work`, because that is
-   * faster than one call for each. If more than `most` envelopes wait, the senders take turns.
+   * Returns a function to which envelopes are passed one by one. While `work` is running, it collects them, and then passes all of them to
+   * the next call of `work`, which is faster than one call for each. If more than `most` envelopes wait, the senders take turns.
    */
   function inBatches<T extends MissedEnvelope>(most: number, work: (absences: T[]) => Promise<void>) {
     let news: T[] = [];

@@ -21,7 +21,7 @@ export type Written = {
   isPhoto: boolean;
   by: string;
   /**
-   * Whether the message must arrive. It need not if the writer's page ended at that moment, or if the app told the writer that the message
+   * Whether the message must arrive. False if the writer's page ended at that moment, or if the app told the writer that sending had
    * failed.
    */
   isSure: boolean;

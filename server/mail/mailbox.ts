@@ -187,9 +187,9 @@ export const fingerprintOf = (item: { key: string }, recipient: Did): string =>
   fingerprint([item.key, recipient.slice(-2 * DID_CHARACTERS_IN_DELIVERY_ID)].join(''));
 
 /**
- * A short key for an envelope, made from its sender and its id. Ids of our own apps are random, and are used as they are, because hashing
- * them would take a tenth of the gateway's work. All other ids are hashed. Keys with and without a hash have different lengths, so they are
- * never equal.
+ * A short text by which the gateway recognises an envelope, made from its sender and its id. Ids of our own apps are random, and are used
+ * as they are, because hashing them would take a tenth of the gateway's work. All other ids are hashed. Texts with and without a hash have
+ * different lengths, so they are never equal.
  */
 export function envelopeKey(sender: Did, id: unknown, envelope: string): string {
   if (typeof id === 'string' && /^[\w-]{22}$/.test(id)) return [sender.slice(-16), id].join('');

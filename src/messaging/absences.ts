@@ -17,8 +17,8 @@ export function noticeIdOf(messages: readonly ChatMessage[], takenAt: Time): Mes
 
 /**
  * For each member of a group, the periods in which they were not a member, taken from the notices in its conversation. Messages of these
- * periods are not sent to them again. The app deletes old notices of a busy group. It is then unknown who was a member before the oldest
- * notice that is left, so messages from before it are sent to nobody again.
+ * periods are not sent to them again. The app deletes the old notices of a busy group, and then no longer knows who was a member at that
+ * time. So messages that are older than the oldest notice are not sent again to anybody.
  */
 export function absencesFrom(messages: readonly ChatMessage[]): (did: Did) => readonly Gap[] {
   const absences = new Map<Did, Gap[]>();

@@ -134,8 +134,8 @@ export function createMomentsActions(deps: Deps) {
   ) {
     const { momentsStore } = services;
     const show = momentsStore.hide(post, word);
-    // The author of the post is told that the comment or like was deleted, even if they are not a friend any more, because their device
-    // tells everybody else who has the post.
+    // Also tell the author of the post that the comment or like was deleted, even if they are not a friend any more. Their device tells
+    // everybody else who has the post.
     const people = isMine(post) ? friends() : [...toDidSet([...friends(), post.authorDid])];
     const to = interactionRecipients(post, me().did, people, comment);
     if (await tell(post, word, event, () => ({ to, isLast: true }))) momentsStore.deleteCommentOrLike(post, word);

@@ -105,8 +105,8 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
 const focusBeforeLayer = new WeakMap<Element, Element | null>();
 
 /**
- * Returns the focus to `before`, the element that had it before a layer opened. If `before` is in another layer that has also closed, the
- * focus goes to the element that had it before that other layer opened, and so on.
+ * Returns the focus to `before`, the element that had it before a layer opened. That element may be in another layer that was closed, too.
+ * Then the focus goes to the element that had it before that other layer opened, and so on.
  */
 function returnFocus(before: Element | null, popup: Element | null) {
   // Do nothing if another element has got the focus meanwhile, for example in a chat that the user opened from this layer.

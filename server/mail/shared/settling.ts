@@ -35,8 +35,8 @@ type Deps = {
   readingDone(): Promise<unknown>;
 };
 /**
- * The number of an envelope and its key. The number alone is not enough: after a failover, the database may have given it to another
- * envelope.
+ * The number of an envelope in the mailbox, and the text that `envelopeKey` makes from its sender and id. The number alone is not enough:
+ * after a failover, the database may have given it to another envelope.
  */
 type Settled = readonly [n: number, key: string];
 

@@ -69,9 +69,9 @@ export const envelopeCodec = record({
 export type Envelope = Value<typeof envelopeCodec>;
 
 /**
- * The session that encrypts new messages: the last open one in the list. A session moves to the end of the list when it
- * begins and when it decrypts a message, so the last one is a session that the peer has, if there is any. Both sides
- * agree on one session as soon as a message does not cross another one.
+ * The session that encrypts new messages: the last open one in the list. A session moves to the end of the list when it begins, and each
+ * time it decrypts a message. So the last session is one that the other device still has. If both devices use different sessions, they
+ * agree on one as soon as one of them answers the other's message.
  */
 const sessionToSendOn = (peer: Peer): Session | undefined => peer.sessions.findLast((entry) => entry.closedAt === null);
 export const hasSession = (peer: Peer): boolean => sessionToSendOn(peer) !== undefined;

@@ -3,9 +3,9 @@ import type { Did } from '../../foundation/records';
 
 export type DirectLinks = {
   /**
-   * Starts a direct connection to this person's device. Does nothing if there already is one, if it would not be useful (see
-   * `IsLinkWanted`), or if the last attempt failed a moment ago, so it can be called before every send. Resolves when the offer was sent.
-   * `onLinkChange` reports when the connection can be used.
+   * Starts a direct connection to this person's device. It can be called before every send: it does nothing if there already is a
+   * connection, if it would not be useful (see `IsLinkWanted`), or if the last attempt failed a moment ago. Resolves when the offer was
+   * sent. `onLinkChange` reports when the connection can be used.
    */
   ensureDirectConnection(did: Did): Promise<void>;
   isDirectConnected(did: Did): boolean;

@@ -182,8 +182,8 @@ export function completeEntry(entry: GroupEntry, me: Did, now: number): GroupEnt
       ...sorted,
       isWhole: true,
       numbersBefore: undefined,
-      // The user is told that the gateway has another log than before only if commits were missing or new in it, and not if only their
-      // order has changed.
+      // The user is told that the gateway has another log than before, but only if commits were missing or new in it. A different order is
+      // not reported.
       split: found?.missing || found?.strange ? found : undefined,
       // If the gateway has no log of this group, no member has let the user in yet, or the gateway has lost everything. The group is then
       // shown without members, and nothing can be sent to it until its log is back.

@@ -85,8 +85,8 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
           (one) => one.isDeleted && one.direction === 'in' && one.did === did && (one.updatedAt ?? 0) > ts,
         );
         const friend = contacts.find((one) => one.did === did && !one.isDeleted);
-        // If a person accepts the user's friend request, all devices of the user get the acceptance. A device that did not send the request
-        // shows the acceptance as a new friend request, so remove that if the person became a friend on the other device.
+        // If a person accepts the user's friend request, all devices of the user get the acceptance. On devices that did not send the
+        // request, the acceptance looks like a new friend request. So remove it if the person has become a friend on another device.
         const isAnswer = friend && sinceOf(friend) > ts - IGNORE_FRIEND_REQUEST_AFTER_BECOMING_FRIENDS_FOR_MS;
         if (!isAnswered && !isAnswer) continue;
         if (friend) {

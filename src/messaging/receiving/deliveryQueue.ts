@@ -1,8 +1,8 @@
 /**
- * Decides in which order deliveries are processed. Friends come first, then members of shared groups, strangers, and blocked people.
- * Within each of these four groups, the senders take turns, and the deliveries of one sender begin in the order in which they arrived.
- * Anybody can send envelopes that take long to decrypt. So after a slow one, its sender's next deliveries wait for as long as all slow
- * ones of that sender have taken together. Deliveries that keep failing come last, one at a time.
+ * Decides in which order deliveries are processed. Friends come first, then members of shared groups, strangers, and blocked people. Within
+ * each of these four groups, the senders take turns, and the deliveries of one sender begin in the order in which they arrived. Anybody can
+ * send envelopes that take long to decrypt. So after a slow delivery, the sender's next ones have to wait, for as long as all slow
+ * deliveries of this sender have taken together. Deliveries that keep failing come last, one at a time.
  */
 import type { Store } from '../../foundation/app';
 import { normalizeDid, sameDid } from '../../foundation/did';

@@ -191,8 +191,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     const { delivery, senderDid, fromMe, relayedAt } = arrival;
     if (isDuplicateCryptoError(error)) return settle.add(arrival);
     warn('decrypt message failed', error);
-    // Count the envelope among the undecrypted ones before waiting for a new session, because that may take until the user touches this
-    // device.
+    // Count the envelope as undecryptable now, and not only when a new session has begun: that may take until the user touches this device.
     const standing = standingOf(store.get(), senderDid);
     services.undecryptedEnvelopes.add(standing === 'friend' ? senderDid : standing, delivery);
     // If another device of the user is connected, that device receives the envelope, too. So receipts for later messages do not wait until

@@ -22,13 +22,13 @@ const TELL_OTHER_TABS_OF_USER_INPUT_EVERY_MS = 1_000;
  */
 const FORGET_UNSEEN_OTHER_DEVICE_OF_USER_AFTER_MS = 30 * 86_400_000;
 /**
- * While this device waits to begin new sessions, it counts as in use if the user touched it at most this long before the gateway reported
- * that their other device had disconnected. Such reports come late.
+ * Used if this device is waiting to begin new sessions. When the gateway reports that the user's other device has disconnected, this device
+ * counts as in use if the user has touched it within this time. The limit is that high because such reports come late.
  */
 const USER_CHANGED_TO_THIS_DEVICE_IF_SESSIONS_WAIT_AND_INPUT_WITHIN_MS = 3_000;
 /**
- * If this device has no sessions to begin, it counts as in use if the user touched it at most this long before the gateway reported that
- * their other device had disconnected. Such reports come late.
+ * Used if this device has no sessions to begin. When the gateway reports that the user's other device has disconnected, this device counts
+ * as in use if the user has touched it within this time.
  */
 const USER_CHANGED_TO_THIS_DEVICE_IF_INPUT_WITHIN_MS = 500;
 /** If the user has not touched this device for this long, they may have changed something on their other device meanwhile. */

@@ -1,6 +1,6 @@
 /**
  * After a person begins a new session, they can no longer decrypt what was encrypted for the old one. So waiting messages are encrypted
- * again. Messages that were sent, but that the person's app has never confirmed, are put into the outbox again, before all others for
+ * again. Some messages were sent, but the person's app has never confirmed them. They are put into the outbox again, before all others for
  * that person.
  */
 import type { Store } from '../../foundation/app';

@@ -38,8 +38,8 @@ function saidLast(mine: ChatMessage, theirs: ChatMessage, before?: ChatMessage):
 }
 
 /**
- * If one tab has uploaded the file of a message, uses that tab's text, which has the file's address, and its `expireAt`, because the time
- * of a disappearing message begins after the upload.
+ * The text and `expireAt` of a message with a file. If one tab has already uploaded the file, that tab's version is used: its text contains
+ * the file's address, and the time of a disappearing message begins after the upload.
  */
 function textOf(joined: ChatMessage, copies: readonly ChatMessage[]): Pick<ChatMessage, 'text' | 'expireAt'> {
   const { text, expireAt } = (isFilePending(joined) && copies.find((copy) => !isFilePending(copy))) || joined;

@@ -153,8 +153,8 @@ export function useDrawnMessages(
       rows.toReversed(),
       ({ top }) => top > view.bottom + SCREENFULS_KEPT_WHEN_UNRENDERING_MESSAGES * screen,
     );
-    // Remove the rows that are far from the reader in the same step in which new ones are added, because the browser has to lay out the
-    // whole list after each step.
+    // The browser has to lay out the whole list after each change. So remove the rows that are far from the reader in the same step in
+    // which new ones are added.
     if (!needsMore && !farAbove && !farBelow) return;
 
     for (let i = rows.length - farBelow; i < rows.length; i++) {
