@@ -40,7 +40,7 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
   const changedInDatabase = new Set<Did>();
 
   /**
-   * Adds to the database by how many bytes the stored data of each person has changed. Uses one SQL statement for all people, because a
+   * Writes to the database how many bytes of data each person has added or deleted. Uses one SQL statement for all people, because a
    * statement for each person would take as long as storing an envelope.
    */
   const noteAll = (ask: Query, changes: readonly (readonly [did: Did, bytes: number])[]) =>

@@ -437,18 +437,15 @@ testWithPostgres(
   },
 );
 
-testWithPostgres(
-  "the disk of a database is never filled completely if the gateway's operator has set its size",
-  async () => {
-    const said: string[] = [];
-    const MB = 1024 * 1024;
-    const [gateway] = (await runSiblings(1, { databaseDiskBytes: 150 * MB, log: (line) => void said.push(line) })) as [
-      Gateway,
-    ];
-    const ann = await connectTestClient(gateway.origin);
-    await expect.poll(() => uploadBackup(gateway.origin, ann, 1_000, '127.0.0.1')).toBe(507);
-    expect(said.join()).toMatch(/disk of the database.*HALVEX_RESERVED_MB.*new files are refused/);
-    ann.relay(testEnvelope(ann.did, createTestIdentity().did));
-    expect(await ann.receipt()).toBeUndefined();
-  },
-);
+testWithPostgres('the disk of a database is never filled completely if the operator has set its size', async () => {
+  const said: string[] = [];
+  const MB = 1024 * 1024;
+  const [gateway] = (await runSiblings(1, { databaseDiskBytes: 150 * MB, log: (line) => void said.push(line) })) as [
+    Gateway,
+  ];
+  const ann = await connectTestClient(gateway.origin);
+  await expect.poll(() => uploadBackup(gateway.origin, ann, 1_000, '127.0.0.1')).toBe(507);
+  expect(said.join()).toMatch(/disk of the database.*HALVEX_RESERVED_MB.*new files are refused/);
+  ann.relay(testEnvelope(ann.did, createTestIdentity().did));
+  expect(await ann.receipt()).toBeUndefined();
+});

@@ -34,8 +34,8 @@ export type Siblings = {
 };
 
 /**
- * Takes the place of the messages between gateways if there is only one gateway. `tell` does nothing, and `announce` only calls this
- * gateway's own listeners.
+ * Replaces the connection between gateways if there is only one gateway. `tell` does nothing, and `announce` only calls this gateway's own
+ * listeners.
  */
 export function noSiblings({ committed }: Pick<Store, 'committed'>): Siblings {
   const heard = new Map<string, (text: string, from: string) => void>();

@@ -104,7 +104,7 @@ export async function startGateways({
     origins,
     start,
     end,
-    /** Pauses a gateway's process, as when a virtual machine moves to another machine. */
+    /** Pauses a gateway's process, as when a virtual machine moves to another server. */
     async freeze(i: number, ms: number) {
       running.get(i)?.kill('SIGSTOP');
       await new Promise((resolve) => setTimeout(resolve, ms));

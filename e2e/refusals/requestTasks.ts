@@ -8,7 +8,7 @@ const USER_NAME_OF_TEST_STRANGER = 'cal_m';
 const requestsIn = async (page: Page) =>
   (await appIn(page)).evaluate(({ store }) => store.get().friendReqs.map(({ direction }) => direction));
 
-/** Prepares what a stranger is to the user: still a stranger, somebody with an open friend request in either direction, or a friend. */
+/** Prepares how the user and another person are related: as strangers, with an open friend request in either direction, or as friends. */
 const beginWith = (what: 'nothing' | 'in' | 'out' | 'friendship') =>
   async function prepare(page: Page): Promise<void> {
     await (await appIn(page)).evaluate(

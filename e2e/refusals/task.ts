@@ -7,7 +7,10 @@ import type { Person } from '../testApp';
 export type About = { friend: Person; group: string };
 
 export type Task = {
-  /** Prepares the app for the user action that is tested next. The list of chats is open, and nothing is refused to the app yet. */
+  /**
+   * Prepares the app for the user action that is tested next. The list of chats is open, and the device and the gateway still work
+   * normally.
+   */
   prepare?(page: Page, about: About): Promise<unknown>;
   act(page: Page, about: About): Promise<unknown>;
   /** Ends the call or meeting that the tested user action has started. */

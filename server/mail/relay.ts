@@ -278,9 +278,9 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
     RelayFanout: (from, data) =>
       accept(from, data, () => (Array.isArray(data.recipients) ? data.recipients : []), false),
     /**
-     * Returns which envelopes of this client were accepted or refused since its last heartbeat. The gateway's answer to the present
-     * heartbeat contains this. It waits until all these envelopes are stored, and their results are added to the returned object until
-     * then.
+     * Returns which envelopes of this client were accepted or refused since its last heartbeat, for the gateway's answer to the present
+     * one. The gateway sends that answer only when it has stored all these envelopes. Until then, their results are added to the returned
+     * object.
      */
     takeNotes(connection: Connection): Notes {
       const current = notesFor(connection);

@@ -1,6 +1,6 @@
 /**
- * Starts gateways for tests of their accidents: crashes, wrong clocks, a full or read-only database, or a return to an older copy of the
- * data. There is one gateway with its own files. If the tests run with PostgreSQL, there are two gateways with a common database.
+ * Starts gateways for tests in which things go wrong: crashes, wrong clocks, a full or read-only database, or a return to an older copy of
+ * the data. There is one gateway with its own files. If the tests run with PostgreSQL, there are two gateways with a common database.
  */
 import { once } from 'node:events';
 import { createServer, connect as openSocket, type Socket } from 'node:net';

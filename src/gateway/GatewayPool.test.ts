@@ -63,7 +63,7 @@ describe('the list of known gateways', () => {
     expect(setUp().pool.addCandidate(text)).toBe(added);
   });
 
-  test("the app learns of other gateways only from the user's own one, not from one to which it has switched, and remembers them for the next start", async () => {
+  test('only the gateway that the user has chosen can name other gateways, and not one to which the app has switched; the named ones are remembered', async () => {
     const { pool, asked, named, origins } = setUp({
       siblings: ['https://a.example'],
       answer: () => Response.json({ peer_gateways: ['https://b.example/', null, 'http://c.example'] }),

@@ -109,7 +109,10 @@ function observe(user: TestUser, world: World) {
     gone.set(out, (gone.get(out) ?? 0) + 1);
   });
 }
-/** Group changes by which people left or were removed. Only those that the app of at least one person has already reported to this test. */
+/**
+ * Group changes by which people left or were removed. Contains only those that the app of at least one person has already reported to this
+ * test.
+ */
 const heard = new Set<string>();
 
 const RANDOMLY_CHOSEN_GROUP_CHANGES = [

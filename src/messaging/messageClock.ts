@@ -37,7 +37,10 @@ export function createMessageClock(now: () => number, tab?: () => number): () =>
   };
 }
 
-/** If a tab adds this number to one of its message ids, the result also belongs to this tab. */
+/**
+ * Each tab creates ids that no other tab creates. If a tab adds this number to one of its ids, the result is again an id that only this tab
+ * creates.
+ */
 const MESSAGE_ID_INCREMENT_WITHIN_SAME_BROWSER_TAB = 4_096;
 
 /**

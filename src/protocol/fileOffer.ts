@@ -31,7 +31,7 @@ export type FileManifest = {
   createdAt: Time;
 };
 
-/** Files for one person are sent in chunks of this many bytes, without storing the file at the gateway. */
+/** Large files are sent from device to device in chunks of this many bytes. */
 export const P2P_CHUNK_SIZE = 65_536;
 const [MIN_CHUNK_BYTES, MAX_CHUNK_BYTES] = [4_096, 1_048_576];
 const MAX_CHUNKS_PER_FILE = 1_000_000;

@@ -61,7 +61,7 @@ export type GroupEntry = {
   id: GroupId;
   user: Standing;
   log: LoggedGroup;
-  /** The length, in hex digits, of the part of the group's log that this device has read. */
+  /** The part of the group's log that this device has read has this many hexadecimal digits. */
   digits: number;
   /**
    * Identifies the last commit that was read. If the gateway has another commit with the same number, its log is not the same as before.

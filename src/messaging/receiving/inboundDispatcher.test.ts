@@ -299,8 +299,8 @@ describe('ids of arriving messages', () => {
 describe('changing messages that are already in a conversation', () => {
   test('nobody can unsend or edit an old message by first sending a new one with the same id', async () => {
     const old = [T - 86_400_000, T - 86_300_000] as const;
-    // The second message has another id here than the one that its author gave it (`claimedId`). So its author has not used the id that it
-    // has here, and can send a new message with it.
+    // This device stores Bea's second message under another id than the one that she gave it (`claimedId`). So she has not used the stored
+    // id yet, and can send a new message with it.
     const thread = [message(old[0], 'I pay you 1000'), message(old[1], 'tomorrow', { claimedId: old[1] - 5 })];
     const { store, receive, delivery, settle, follower } = open({ conversations: { [BEA]: thread } });
     for (const id of old) {

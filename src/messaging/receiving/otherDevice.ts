@@ -61,8 +61,8 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
   let touchedAt = Number.NEGATIVE_INFINITY;
   let wasLoggedIn = false;
   /**
-   * People with whom this device will begin a session as soon as it may: when the user touches it, and no other device of the user is
-   * connected. `since`: when this began to wait. `settle` ends the wait, and says whether the session is still needed.
+   * People with whom this device has yet to begin a session. It may do so when the user touches it, and no other device of the user is
+   * connected. `since`: when the wait began. `settle` ends the wait, and says whether the session is still needed.
    */
   const waiting = new Map<Did, { since: number; settle(isNeeded: boolean): void }>();
   const followers = new Set<() => void>();
