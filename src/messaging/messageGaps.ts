@@ -112,13 +112,14 @@ function readReceived(from: string): ReceivedMessages {
 
 /**
  * The id of the message that was sent before this one. It is sent with the message, so that the reader notices a gap. Skips messages that
- * have disappeared, or were deleted or unsent. `own`: the user's messages in this conversation.
+ * have disappeared, were deleted, or were unsent before the gateway had them. An unsending of others may come too late and be undone.
+ * `own`: the user's messages in this conversation.
  */
 export function previousMessageId(did: Did, id: MessageId, own: readonly ChatMessage[]): MessageId | undefined {
   const left = readSentIds(did);
   const place = left.indexOf(id);
   const before = place < 0 ? left : left.slice(0, place);
-  const there = own.filter(({ recalled }) => !recalled);
+  const there = own.filter(({ recalled, takenAt }) => !recalled || takenAt);
   const sent = there.filter(({ status }) => status !== 'sending' && status !== 'failed').map(sharedIdOf);
   if (sent.includes(id)) {
     // This message is sent again, because the reader lacks it. So the reader may also wait for earlier messages. If this app has none, it
