@@ -152,25 +152,27 @@ export function noteArrived(
 ): boolean {
   const came = readReceived(from);
   const { known, maybeLost, gaps } = came;
-  if (known.includes(id)) return false;
   const isThere = (one: MessageId) => known.includes(one) && !maybeLost.includes(one);
+  if (isThere(id)) return false;
   const isNoted = !former || isThere(former) || isInGap(gaps, former) || isInGap(gaps, id);
   const newest = Math.max(0, ...known.filter((one) => one < (former ?? 0) && isThere(one)));
   const found = isNoted ? [] : findGaps(former).filter(([, last]) => last > newest);
-  writeRecord('came', from, {
-    ...came,
-    known: [...known, id].slice(
+  const withId = (ids: readonly MessageId[]) =>
+    [...ids.filter((one) => one !== id), id].slice(
       isGroupDid(from)
         ? -REMEMBERED_RECEIVED_MESSAGE_IDS_PER_GROUP_MEMBER
         : -REMEMBERED_RECEIVED_MESSAGE_IDS_PER_FRIEND,
-    ),
-    maybeLost: [...maybeLost, id].slice(-REMEMBERED_RECEIVED_MESSAGE_IDS_PER_GROUP_MEMBER),
+    );
+  writeRecord('came', from, {
+    ...came,
+    known: withId(known),
+    maybeLost: withId(maybeLost),
     gaps: found.reduce<ReceivedMessages['gaps']>(
       (all, [after, last]) => withGap(all, [Math.max(after, newest), last]),
       gaps,
     ),
   });
-  return true;
+  return !known.includes(id);
 }
 
 /** Adds a gap of missing messages, and joins gaps that touch each other. */
