@@ -34,7 +34,7 @@ export async function withOfflineReader<T>(
   await buildAll();
   const gateway = await startGateway({ host: '127.0.0.1', strangersPerAddress: 100 });
   const origin = `http://localhost:${gateway.port}`;
-  // The friends run the app's code in this Node process, and it expects these globals of a page.
+  // The friends run the app's code in this Node process. That code expects these global variables of a browser page.
   Object.assign(globalThis, { location: new URL(origin), document: new EventTarget() });
   const browser = await chromium.launch(launchOptions());
   const context = await browser.newContext({ viewport: { width: 400, height: 800 }, locale: 'en-US' });

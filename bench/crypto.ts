@@ -17,7 +17,7 @@ function person(): Person {
   return { engine, did };
 }
 
-/** Milliseconds that one run takes. Uses the lower quartile of all runs, to ignore delays by other programs. */
+/** Milliseconds that one call of `run` takes. Uses the lower quartile of all calls, to ignore delays by other programs. */
 function timeOf(runs: number, run: (round: number) => void, prepare?: () => void): number {
   const times = Array.from({ length: runs }, (_, round) => {
     prepare?.();

@@ -6,8 +6,8 @@ type Report = (name: string, value: number, unit: string, target?: string) => vo
 declare const cryptoWorkerBench: CryptoWorkerBenchPage;
 
 const PEOPLE_WHO_SENT_WAITING_MESSAGES = 20;
-const UNUSED_ENCRYPTION_SESSION_COUNT = 200;
-const MESSAGES_WAITING_FOR_DECRYPTION = 1_000;
+const PEOPLE_WITHOUT_NEW_MESSAGES = 200;
+const MEASURED_DECRYPTED_MESSAGES = 1_000;
 
 export default async function bench(report: Report): Promise<void> {
   const { page, open, close } = await openBenchPage('/bench/page/cryptoWorker.ts', 'cryptoWorkerBench');
@@ -15,14 +15,14 @@ export default async function bench(report: Report): Promise<void> {
     await open();
     await page.evaluate(
       (count) => cryptoWorkerBench.fill(count),
-      PEOPLE_WHO_SENT_WAITING_MESSAGES + UNUSED_ENCRYPTION_SESSION_COUNT,
+      PEOPLE_WHO_SENT_WAITING_MESSAGES + PEOPLE_WITHOUT_NEW_MESSAGES,
     );
     const { allMs, writtenMs } = await page.evaluate(([writers, mail]) => cryptoWorkerBench.morning(writers, mail), [
       PEOPLE_WHO_SENT_WAITING_MESSAGES,
-      MESSAGES_WAITING_FOR_DECRYPTION,
+      MEASURED_DECRYPTED_MESSAGES,
     ] as const);
     report(
-      `decrypt and store ${MESSAGES_WAITING_FOR_DECRYPTION} messages from ${PEOPLE_WHO_SENT_WAITING_MESSAGES} people`,
+      `decrypt and store ${MEASURED_DECRYPTED_MESSAGES} messages from ${PEOPLE_WHO_SENT_WAITING_MESSAGES} people`,
       allMs,
       'ms',
       '< 5,000',

@@ -8,7 +8,10 @@ import { buildAll } from '../scripts/build.mjs';
 import { busyMs } from './busyMs';
 
 const TEST_FILE_PIECE_BYTES = 65_536;
-/** The length of the sent file. The speed is measured after the first 10,000 pieces, because late pieces must be as fast as early ones. */
+/**
+ * The number of pieces in the test file. The processor time for a piece is measured at the beginning and after 10,000 pieces, because long
+ * transfers must not become slower.
+ */
 const PIECES_IN_TEST_FILE = 10_250;
 const MEASURED_FILE_PIECES = 200;
 const MESSAGES_PER_DATA_CHANNEL_SPEED_TEST = 2_000;

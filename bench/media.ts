@@ -68,7 +68,7 @@ export default async function bench(report: Report): Promise<void> {
   try {
     const [ada, ben] = await app.twoUsers();
     await openThread(ada.page, ben.name);
-    // Create the file beforehand, because that blocks the page. A user's file would already be on the disk.
+    // Create the file before the measurement, because creating it blocks the page. A user's file would already be on the disk.
     const film = await ada.page.evaluateHandle(
       (size) => new File([new Uint8Array(size)], 'film.mp4', { type: 'video/mp4' }),
       TEST_FILE_BYTES,

@@ -12,7 +12,7 @@ const MESSAGES_WAITING_AT_APP_START = 1_000;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;
 
-/** Milliseconds to check for each message whether it is a signal from another device of the same account. */
+/** Returns how many milliseconds it takes to check all waiting messages for signals from the user's other devices. */
 function askOwnDevices(): number {
   const ask = createInboundSelfSync({ store: {}, services: {}, now: Date.now } as never);
   const texts = Array.from({ length: MESSAGES_WAITING_AT_APP_START }, (_, id) =>

@@ -18,5 +18,5 @@ export const watchTasks = (page: Page, { sinceStart = false } = {}) =>
     }).observe({ type: 'longtask', buffered: sinceStart });
   }, sinceStart);
 
-/** Milliseconds of the longest task since `watchTasks` was called. */
+/** Returns the milliseconds of the longest task that `watchTasks` has recorded. */
 export const longestHalt = (page: Page): Promise<number> => page.evaluate(() => longest.ms);

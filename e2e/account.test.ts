@@ -39,7 +39,7 @@ const LOCAL_STORAGE_KEYS_LEFT_AFTER_SIGNING_OUT = [
   'halvex_published_keys_v1',
 ];
 
-/** Runs in the page, and returns everything that is stored there. */
+/** Runs in the page, and returns everything that the browser stores for the app. */
 async function readStorage() {
   const done = <T>(request: IDBRequest<T>) =>
     new Promise<T>((resolve, reject) => {
@@ -107,7 +107,7 @@ test.concurrent('signing out reaches every tab and deletes all data but the lock
   const isKept = (key: string) =>
     LOCAL_STORAGE_KEYS_LEFT_AFTER_SIGNING_OUT.includes(key) || key.startsWith('halvex_device_roster_v1_');
   expect(local.filter((key) => !isKept(key))).toEqual([]);
-  // The app's own files stay in the cache, so that it still starts without a network.
+  // The app's own files stay in the cache, so that the app still starts without a network.
   expect(rest).toEqual({ session: [], caches: ['halvex-cache-v59'] });
   // The sign-in screen has created some databases again, but without any personal data.
   for (const secret of [did, ada.name, ben.name, 'blue heron']) expect(databases).not.toContain(secret);
@@ -133,7 +133,7 @@ test.concurrent('a new user can sign up offline; if the handle turns out to be t
   await app.newUser('fay_s');
   await context.setOffline(false);
   const question = page.getByRole('alertdialog', { name: '@fay_s belongs to somebody else' });
-  // The handle that the user typed is already taken. If they don't choose another one yet, they have no handle.
+  // The handle that the user typed is already taken. After "Cancel", they have no handle until they choose another one.
   await question.getByRole('button', { name: 'Cancel' }).click();
   await page.getByRole('button', { name: 'Me', exact: true }).click();
   await page.getByRole('button', { name: 'Sign out' }).waitFor();

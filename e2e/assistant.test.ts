@@ -24,7 +24,7 @@ test('the assistant answers on this device without network requests, and the fri
     .getByText(/时间：后天上午9:30[\s\S]*不会响铃/)
     .waitFor();
   expect(await ada.page.locator('details[open] li').count()).toBe(4);
-  // The Tab key skips the whole list of messages in one step, even though this answer contains controls.
+  // The Tab key skips the whole list of messages in one step, even though the assistant's answer in it contains controls.
   await ada.page.getByLabel('Message…').focus();
   for (let i = 0; i < 2; i++) await ada.page.keyboard.press('Shift+Tab');
   await ada.page.getByRole('log').and(ada.page.locator(':focus')).waitFor();

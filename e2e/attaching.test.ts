@@ -171,7 +171,7 @@ test('a voice note reaches the friend for whom it was recorded, even if another 
   await expect.poll(() => play.count()).toBe(2);
 });
 
-test('a screen reader can record and cancel a voice note, though it presses and releases the button at once', async () => {
+test('a screen reader can record and cancel a voice note, although it presses and releases the button in the same moment', async () => {
   const play = ben.page.getByRole('button', { name: 'Play', exact: true });
   const before = await play.count();
   const press = (name: string) => ada.page.getByRole('button', { name, exact: true }).click();
@@ -180,7 +180,7 @@ test('a screen reader can record and cancel a voice note, though it presses and 
   await recording.waitFor();
   await press('Cancel');
   await recording.waitFor({ state: 'detached' });
-  // Enter starts the next recording, because the focus has returned to the microphone.
+  // Pressing Enter starts the next recording, because the focus has returned to the microphone button.
   await ada.page.keyboard.press('Enter');
   await recording.waitFor();
   await press('Stop and send');
@@ -205,7 +205,7 @@ test('the gallery counts all shared files, and downloads a video only when it is
   await gallery.getByRole('tab', { name: /Photos & Videos\s*43/ }).waitFor();
   await gallery.getByRole('tab', { name: /Files\s*7/ }).waitFor();
   await expect.poll(() => gallery.locator('img').count()).toBeGreaterThan(25);
-  // The hashes of the video's pieces, by which the test tells their downloads from those of photos.
+  // The hashes of the video's pieces, by which the test recognises downloads of the video.
   const pieces = await (await appIn(page)).evaluate(({ store }) => {
     const messages = Object.values(store.get().conversations).flat();
     return messages.find(({ text }) => text.includes('film.mp4'))!.text.match(/[0-9a-f]{64}/g)!;

@@ -25,7 +25,7 @@ export const brokenText = (page: Page): Promise<string[]> =>
       return false;
     }
 
-    /** Finds broken words. Web addresses and ids may break anywhere. */
+    /** Finds words that are broken across two lines, although they would fit on one. Web addresses and ids may break anywhere. */
     function brokenWords(text: Text): string[] {
       const words = [...text.data.matchAll(/\S+/g)].filter(([word]) =>
         /^\p{P}*\p{Script=Latin}{2,}\p{P}*$/u.test(word),
@@ -46,7 +46,7 @@ export const brokenText = (page: Page): Promise<string[]> =>
       const text = texts.currentNode as Text;
       if (!text.data.trim() || !isSeen(text.parentElement!)) continue;
       found.push(...brokenWords(text).map((word) => `“${word}” is broken`));
-      // A row or button begins with its title, so only its first text is checked.
+      // Only titles are checked for being cut off. The title of a row or button is its first text.
       const owner = text.parentElement!.closest('h1, h2, h3, button, a, li');
       if (!owner || titled.has(owner)) continue;
       titled.add(owner);

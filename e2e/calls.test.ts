@@ -37,7 +37,7 @@ const networkPathOf = (page: Page) =>
     return [nameIn(localDescription?.sdp), nameIn(remoteDescription?.sdp)];
   });
 
-/** How much sound of the other person has arrived. */
+/** The energy of all sound that has arrived from the other person. It grows while this person can be heard. */
 const heardBy = (page: Page) =>
   page.evaluate(async () => {
     let energy = 0;
@@ -156,8 +156,8 @@ test('if the caller reloads the page while the call rings or later, the call end
   const call = () => ada.page.getByRole('button', { name: 'Voice call' }).click();
   const accept = ben.page.getByRole('button', { name: 'Accept' });
   /**
-   * Wait for less than the time after which an app ends a call by itself if the other person is gone. So the test fails if the call only
-   * ends that way.
+   * If the other person disappears, the app ends a call by itself after some time. The test waits for a shorter time, so that it fails if
+   * the call only ends that way.
    */
   const isOver = { state: 'detached', timeout: 15_000 } as const;
   const rows = ben.page.getByRole('log').getByText(/ call/);
@@ -177,7 +177,7 @@ test('if the caller reloads the page while the call rings or later, the call end
     .toEqual([expect.stringMatching(/^Voice call ended/), 'Missed Voice call']);
 });
 
-test('a call stays open in a small window while the user opens other chats, and ends when the user blocks that friend in another tab', async () => {
+test('a call stays open in a small window while the user opens other chats, and ends when the user blocks the friend in another tab', async () => {
   const [ada, ben] = await app.twoUsers();
   await openThread(ada.page, ben.name);
   await openThread(ben.page, ada.name);

@@ -132,8 +132,7 @@ test('every way to sign in, such as a recovery phrase, brings all friends to an 
   const last = await returnTo('last', (page) => restoreByHandle(page, ada.name, 'another one'));
   await expectFriends(last.page, 'found on both devices', ben.name, cal!.name, dee!.name, eve!.name);
 
-  // On the first device, the former password still opens the vault. The app asks for the new password when the sheet with the recovery
-  // phrase is closed.
+  // The first device still opens with the former password. It asks for the new one when the sheet with the recovery phrase is closed.
   await openSettings(ada.page, 'Transfer & restore');
   await revealWords(ada.page);
   await ada.page.keyboard.press('Escape');
@@ -180,7 +179,7 @@ test('if the gateway has no copy of the account, the app asks for the password a
   await expect.poll(() => change([])).toBe(`${app.origin} ${name}`);
 });
 
-test('after signing out and in, blocked friends are still blocked, and chats are still muted or pinned, and keep their timers', async () => {
+test('after signing out and in, blocked friends are still blocked, and chats are still muted or pinned, and keep their timers for disappearing messages', async () => {
   const [[ada, ben], cal, dee] = await Promise.all([app.twoUsers(), app.newUser('cal_m'), app.newUser('dee_o')]);
   await befriend(ada, cal);
   await befriend(ada, dee);
@@ -232,7 +231,7 @@ test('friends who were added, blocked or muted on the phone are also added, bloc
   await inMenuOf(phone.page, ben.name, 'Block');
   await phone.page.getByRole('alertdialog').getByRole('button', { name: 'Block' }).click();
   await befriend(phone, dee!);
-  // When the gateway's copy of the account contains the newest friend, it also contains all earlier changes.
+  // The newest friend was added last, so a copy that contains this friend also contains all earlier changes.
   await waitForCopy(phone.page, words, dee!.name);
 
   // After a key press, the app treats the laptop as the device that the user is using.

@@ -54,8 +54,8 @@ const untilRows = (page: Page, count: number) =>
   until(`${count} texts`, async () => (await rows(page)).length >= count, ELEMENT_TIMEOUT_MS);
 
 /**
- * Waits until `holds` returns true, but for less than the ten seconds after which another tab replaces a leading tab that does not answer.
- * Time by which a busy machine delays the checks does not count.
+ * Waits until `holds` returns true. The limit is below ten seconds, because after ten seconds another tab replaces a leading tab that does
+ * not answer. Time by which a busy machine delays the checks does not count.
  */
 async function until(what: string, holds: () => boolean | Promise<boolean>, limitMs = 9_000): Promise<void> {
   for (let [waitedMs, last] = [0, Date.now()]; !(await holds()); ) {
@@ -117,7 +117,7 @@ function countSockets(context: BrowserContext): () => number {
   return () => open.size;
 }
 
-test.concurrent('when the leading tab is closed, another one takes over at once', async () => {
+test.concurrent('when the leading tab is closed, another tab takes over immediately', async () => {
   const b = await openPerson();
   const didB = await didOf(b);
   const context = await browser.newContext();
@@ -149,7 +149,7 @@ test.concurrent('when the leading tab is closed, another one takes over at once'
   await expectAllReadable(b);
 });
 
-test.concurrent('when the leading tab is frozen, another one takes over as soon as it needs the connection', async () => {
+test.concurrent('when the leading tab is frozen, another tab takes over as soon as a message is sent from that tab', async () => {
   const b = await openPerson();
   const didB = await didOf(b);
   const context = await browser.newContext();

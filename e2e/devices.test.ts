@@ -54,7 +54,7 @@ test('messages go only to the device that the user has used last', async () => {
     await write(device.page, `from the ${device.name}`);
     await message(ben.page, `from the ${device.name}`).waitFor();
     const answers = Array.from({ length: 10 }, (_, i) => `${device.name} ${i}`);
-    // Send these messages directly, because the composer refuses so many messages at once.
+    // Send these messages directly, because the composer refuses so many messages in such a short time.
     await (await appIn(ben.page)).evaluate(
       async ({ services }, { did, answers }) => {
         for (const body of answers) await services.messageSender.send(did, { body });
@@ -93,7 +93,7 @@ test('messages go only to the device that the user has used last', async () => {
   await openThread(laptop.page, cal.name);
 });
 
-test('an unused device marks the chats that continue on the other device, and shows no unread messages for them', async () => {
+test('an unused device marks the chats whose new messages go to the other device, and shows no unread messages for them', async () => {
   const eli = await app.newUser('eli_s');
   const fin = await app.newUser('fin_s');
   await befriend(eli, fin);
@@ -130,7 +130,7 @@ test('an unused device marks the chats that continue on the other device, and sh
   await goesOn('Weekly');
   expect(await unread()).toBe(0);
 
-  // A friend's next message goes to the device that has answered last.
+  // A friend's next message goes to the device from which the user has answered last.
   await leaveThread(fin.page);
   await openThread(fin.page, eli.name);
   for (const { name, page } of [eli, phone]) {
@@ -151,7 +151,7 @@ test('a user whose online status is hidden stays hidden on a new device, and no 
   await befriend(eve, fay);
   await openSettings(eve.page, 'Online status');
   await eve.page.getByRole('radio', { name: /^Hidden/ }).click();
-  // Wait until the setting is in the gateway's copy of the account.
+  // Wait until the gateway's copy of the account contains the new setting "Hidden".
   await (await appIn(eve.page)).evaluate(({ services }) => services.accountCopy.followPeople());
   const friend = await appIn(fay.page);
   await fay.page.waitForFunction(({ store }) => !Object.keys(store.get().presenceByDid).length, friend);

@@ -91,8 +91,8 @@ const TOGGLING_CONTROLS =
 type Control = { key: string; name: string; counts: boolean; x: number; y: number };
 
 /**
- * Finds all controls on the top layer that a mouse can reach. With `only`, it returns only the control with that key, and scrolls to it. If
- * a list has several such controls, it takes the middle one: when that row disappears, another one moves under the mouse.
+ * Finds all controls that a mouse can reach, in the top dialog if one is open. With `only`, returns only the control with that key, and
+ * scrolls to it. If a list has several such controls, returns the middle one: when its row disappears, another row moves under the mouse.
  */
 const controls = (only?: string) =>
   page.evaluate(
@@ -117,7 +117,7 @@ const controls = (only?: string) =>
     [TOGGLING_CONTROLS, only] as const,
   );
 
-/** Clicks a control, and returns how many of the clicks reached an element. */
+/** Clicks a control `clickCount` times, and returns how many of these clicks reached an element. */
 async function press(open: () => Promise<void>, key: string, clickCount: number): Promise<number> {
   await show(open);
   const [control] = await controls(key);

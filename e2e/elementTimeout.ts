@@ -1,2 +1,2 @@
-/** How long tests wait for an element. Elements usually appear at once, but a busy machine may need much longer. */
+/** How long tests wait for an element. Elements usually appear immediately, but a busy machine may need much longer. */
 export const ELEMENT_TIMEOUT_MS = 180_000;

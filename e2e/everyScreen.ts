@@ -163,7 +163,7 @@ export async function everyScreen(page: Page, locale: Locale): Promise<Screen[]>
     ...{ id, senderDid: people.me, text, isSelf: true, sender: 'me', status, time: '09:00' },
   });
 
-  /** Opens a chat with an unfinished message, or with an edit of an earlier message. */
+  /** Opens a chat with an unfinished message or, if `isEdit` is true, with an unfinished edit of an earlier message. */
   async function compose(isEdit: boolean) {
     await openThread(about.friend);
     await app.evaluate(
@@ -179,8 +179,8 @@ export async function everyScreen(page: Page, locale: Locale): Promise<Screen[]>
   }
 
   /**
-   * Adds three entries to each list from which entries can be removed. When the second one is gone, another one takes its place, from above
-   * or below.
+   * Puts three entries into each list from which the user can remove entries. When a test removes the middle one, another one takes its
+   * place, from above or below.
    */
   const fillLists = () =>
     app.evaluate(
@@ -248,7 +248,10 @@ export async function everyScreen(page: Page, locale: Locale): Promise<Screen[]>
   ];
 }
 
-/** All screens before an account is open, on a device whose user has signed out. New forms have to be added here. */
+/**
+ * Lists all screens that a user sees before an account is open, on a device where somebody has signed out. If the sign-in screen gets a new
+ * form, add it here.
+ */
 export async function everySignInScreen(page: Page, locale: Locale): Promise<Screen[]> {
   const app = await appIn(page);
   const kept = await page.evaluate(() => Object.entries(localStorage));

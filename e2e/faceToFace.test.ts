@@ -68,7 +68,7 @@ test.concurrent('an account moves only to the device that its user confirms, and
   await cal.page.getByText('The connection ended before everything was stored').waitFor();
   expect(await accountOn(cal)).toEqual(stranger);
 
-  // The app asks for the password before it shows each code, because somebody else may have picked up the unlocked phone.
+  // The app asks for the password before it shows each QR code, because somebody else may have picked up the unlocked phone.
   await ada.page.getByRole('button', { name: 'Make a new code' }).click();
   code = await confirmTransfer(ada.page);
   await scanTransferCode(cal.page, code);
@@ -224,8 +224,8 @@ test.concurrent('a transfer that breaks off or finds no gateway shows an error, 
 });
 
 /**
- * Writes a message every second, and returns a function that stops this and returns the texts. Not faster, because the new device fetches
- * missing messages in portions of 30, up to a minute apart.
+ * Writes a message every second. Returns a function that stops this, and returns the written texts. More messages would take too long to
+ * arrive: the new device fetches missing ones in portions of 30, up to a minute apart.
  */
 async function keepWriting({ page }: Person): Promise<() => Promise<string[]>> {
   const writing = await (await appIn(page)).evaluateHandle(({ store, services }) => {
@@ -256,7 +256,7 @@ test.concurrent('messages that a friend writes while an account moves arrive onc
   const app = await startApp(context);
   const [ada, ben] = await app.twoUsers();
   const [gone, fresh] = await Promise.all([app.newUser('cal_m'), app.newUser('dee_o')]);
-  // Start the transfer from a new tab, which holds the connection.
+  // Begin the move in a new tab, because the tab that was opened last is the one that is connected to the gateway.
   const tab = { ...ada, page: await ada.context.newPage() };
   await tab.page.goto(app.origin);
   await tab.page.getByRole('heading', { name: /^Chats/ }).waitFor();
@@ -268,7 +268,7 @@ test.concurrent('messages that a friend writes while an account moves arrive onc
   const before = (await textsOn(ada)).length;
   await gone.page.close();
   // The new device was closed before it confirmed that it has received the account. It may have stored everything, so the old device asks
-  // the user.
+  // the user whether the new device shows the chats.
   const question = tab.page.getByRole('alertdialog', { name: 'Does the new device show your chats?' });
   await question.waitFor();
   expect((await textsOn(ada)).length).toBe(before);
@@ -315,7 +315,7 @@ test.concurrent('messages that the user writes in another tab while the account 
   const writing = await (await appIn(tab.page)).evaluateHandle(async ({ store, services }) => {
     const written: Written = [];
     const did = store.get().contacts[0]!.did;
-    // Schedule a message that is due while the account moves.
+    // Schedule a message that becomes due while the account is moving to the new device.
     await services.scheduledMessages.schedule(did, 'later', Date.now() + 20_000);
     const timer = setInterval(async () => {
       const one = { body: `text ${written.length + 1}`, outcome: '' };
@@ -346,7 +346,7 @@ test.concurrent('messages that the user writes in another tab while the account 
   await eventually(async () =>
     expect((await bodiesOn(fresh, true)).toSorted()).toEqual([...taken, 'later'].toSorted()),
   );
-  // Messages that were not sent before the move show as failed, and the user sends them again.
+  // Messages that the old device had not sent before the move show as failed on the new one. The user sends them again.
   await (await appIn(fresh.page)).evaluate(async ({ store, services }) => {
     const { did } = store.get().contacts[0]!;
     services.threads.openThread(did);

@@ -195,9 +195,9 @@ test('if the user chooses two profile photos offline, friends and other tabs see
     }, whose);
   const blue = { width: 256, isBlue: true };
   await expect.poll(() => photoAt(second, 'mine')).toEqual(blue);
-  // This call resolves when the new photo was announced to friends, or when the app has planned to do so later.
+  // Resolves when the app has told friends about the new profile photo, or has planned to do so later.
   await (await appIn(ada.page)).evaluate(({ services }) => services.peerSignals.broadcastProfile());
-  // Skip ten minutes, the shortest interval between two announcements, so that a planned one is sent now.
+  // The app tells friends about a new photo at most every ten minutes. Skip this time, so that they learn of it now.
   await ada.page.clock.fastForward(600_000);
   await expect.poll(() => photoAt(ben.page, 'adas')).toEqual(blue);
   await second.close();

@@ -1,5 +1,6 @@
 /**
- * Tests the app on a full phone: the browser stores nothing more, not even a smaller record in place of a larger one, but it still deletes.
+ * Tests the app on a full phone: the browser stores nothing more, not even a smaller record in place of a larger one. Deleting data still
+ * works.
  */
 import { expect, test } from 'vitest';
 import { decodeEnvelope } from '../src/protocol/messageEnvelope';
@@ -25,7 +26,7 @@ const rowsOf = async ({ page }: Person, did: string) => {
 const textsOf = async (person: Person, did: string) => (await rowsOf(person, did)).map(({ text }) => text);
 const numbered = (word: string, count: number) => Array.from({ length: count }, (_, i) => `${word} ${i + 1}`);
 
-/** Stores records of `bytes` each. Resolves to true when the browser refuses one, or to false after `most` records. */
+/** Stores records of `bytes` each. Resolves to true as soon as the browser refuses one, or to false after `most` records. */
 const storeUntilRefused = ({ bytes, most }: { bytes: number; most: number }) =>
   new Promise<boolean>((resolve) => {
     const opening = indexedDB.open('halvex-app-v1', 1);
@@ -81,7 +82,7 @@ test('on a full device the app still works and says so; messages that could not 
   // These messages could be stored, because the app keeps some space in reserve for a full disk.
   await expect.poll(() => statuses(early.length)).toEqual(new Set(['delivered']));
 
-  // Now use up the reserved space, too.
+  // Now also fill the space that the app keeps in reserve.
   await fillDisk(3 * BYTES_PER_MB);
   expect(await ben.page.evaluate(storeUntilRefused, { bytes: 50_000, most: 100 })).toBe(true);
   await reopen(ben);

@@ -54,7 +54,7 @@ test("disappearing messages disappear on time, though the gateway's clock jumps 
       written.push(body);
       await write(body, seconds);
     }
-    // By now, the gateway has told Ada's app that its clock has changed.
+    // By now, Ada's app has learned from the gateway that the gateway's clock has jumped.
     const heard = `${phase}, heard`;
     written.push(heard);
     await write(heard, timers.week);

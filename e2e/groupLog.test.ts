@@ -31,7 +31,7 @@ const write = async (page: Page, groupId: string, body: string) =>
 const group = async (page: Page, groupId: string) =>
   (await appIn(page)).evaluate(({ store }, id) => store.get().groups.find((one) => one.id === id) ?? null, groupId);
 
-/** The texts of a group without notices, and the number of unread ones. */
+/** The texts in a group without the app's notices, and how many messages are unread. */
 async function thread(page: Page, groupId: string) {
   const rows = await (await appIn(page)).evaluate(({ store }, id) => store.get().conversations[id] ?? [], groupId);
   const texts = rows.flatMap(({ text, isSystem }) => (isSystem ? [] : [decodeEnvelope(text).body]));
@@ -50,7 +50,7 @@ async function openTab(person: Person): Promise<Page> {
   return page;
 }
 
-test('a message reaches the members of a new group at once, and the gateway never has it unencrypted', async () => {
+test('a message reaches the members of a new group immediately, and the gateway never has it unencrypted', async () => {
   const { frames, settings } = app.gateway;
   const before = frames.length;
   const lab = await found(ada.page, 'Lab', ben, cal);

@@ -38,7 +38,7 @@ test('a user creates a group of friends, in which members who are no friends can
   await openThread(ben.page, 'Lab 组');
 });
 
-test("a new admin can use the admin's buttons at once, and a member whom they mute cannot write", async () => {
+test("a new admin can use the admin's buttons immediately, and a member whom they mute cannot write", async () => {
   await openInfo(ben);
   await openInfo(ada);
   await button(ada, 'More: ben_k').click();
@@ -65,11 +65,11 @@ test('a person without an account who opens an invite link is in the group after
   await agreeToLink(dan.page);
   await write(dan.page, 'hello from dan');
   await message(cal.page, 'hello from dan').waitFor();
-  // The invite's secret is no longer in the address, and a reload does not ask again.
+  // The invite's secret is no longer in the address, so a reload does not ask again whether to join the group.
   expect(dan.page.url()).toBe(`${app.origin}/`);
 });
 
-test('a member who is removed while typing keeps the text as a draft, and an owner who leaves hands the group over', async () => {
+test('a member who is removed while typing keeps the text as a draft, and an owner who leaves hands the group over to another member', async () => {
   await cal.page.getByLabel('Message…').fill('I was about to say');
   await button(ada, 'More: cal_m').click();
   await button(ada, 'Remove cal_m').click();

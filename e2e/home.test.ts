@@ -1,4 +1,4 @@
-/** Tests the list of chats: invite links, marks, drafts, search, and the app lock. */
+/** Tests the list of chats: invite links, pinned and muted chats, drafts, search, and the app lock. */
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
 import { accessFaults, lookForFaults } from './accessFaults';
@@ -72,7 +72,8 @@ test.concurrent('an invite link makes two people friends; the chat can be pinned
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
   await page.getByText('No chats yet').waitFor();
 
-  // The former friend still has the chat. Signals of her app don't bring the chat back on this device, but a new message does.
+  // The former friend still has the chat. Receipts and other signals of her app don't bring the chat back on this device, but a new message
+  // does.
   const { frames } = app.gateway;
   const before = frames.length;
   await openThread(ada.page, 'bob_k');
@@ -104,7 +105,9 @@ test.concurrent('a link to a friend opens the chat, and a link to a stranger sho
   expect(contacts.map(({ name }) => name)).toEqual(['Old friend']);
 });
 
-test.concurrent('a draft and a remark show only in the row of their own chat', async ({ expect }) => {
+test.concurrent('a draft, or a nickname that the user gives a friend, shows only in the row of its own chat', async ({
+  expect,
+}) => {
   const { page } = await app.newUser('dee_o');
   await remember(page, ['Ann', 'Bob', 'Cem']);
   await openThread(page, 'Ann');
@@ -239,7 +242,7 @@ test.concurrent('a new display name stays in the directory when another tab take
 
   const nameThere = async () => (await appIn(connected)).evaluate(({ store }) => store.get().myIdentity?.nickname);
   await expect.poll(nameThere).toBe('Eve Peters');
-  // When the user returns to the other tab, that tab takes the lead, and connects again.
+  // When the user returns to the other tab, that tab becomes the leading one, and connects again.
   await page.waitForFunction(({ store }) => store.get().isCryptoLeader, await appIn(page));
   const registered = connected.waitForResponse('**/quorid/register');
   await connected.keyboard.press('Shift');

@@ -146,7 +146,7 @@ test('an uploaded HTML page is only downloaded, and its script never runs', asyn
   const opened = page.waitForEvent('download');
   await page.goto(address).catch(() => {});
   expect((await opened).url()).toBe(address);
-  // The uploaded page's script does not run in an iframe of the app, either.
+  // Even in an iframe on one of the gateway's own pages, the uploaded page is only downloaded.
   await page.goto(`${gateway.origin}/security.html`);
   const framed = page.waitForEvent('download');
   await page.evaluate((src) => {

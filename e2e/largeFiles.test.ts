@@ -29,7 +29,10 @@ function fileOf(name: string, size: number): string {
   return join(folder, name);
 }
 
-/** Offers a file to the friend, as if the user had confirmed the dialog. Allows small files, too, to save time. */
+/**
+ * Offers a file to the friend for a direct transfer, as if the user had confirmed the dialog about it. Allows small files, too, to save
+ * time.
+ */
 const offer = async (page: Page, name: string, size: number) =>
   (await appIn(page)).evaluate(
     async ({ store, services }, { name, size }) => {
@@ -123,7 +126,7 @@ test('a large file can be sent and received in any tab, and the transfer continu
     return page;
   };
   const [adas, bens] = await Promise.all([secondOf(ada, ben.name), secondOf(ben, ada.name)]);
-  // Make the first tabs the leading ones again, because new tabs take the lead.
+  // Make the first tabs the leading ones again, because a new tab becomes the leading one.
   for (const page of [adas, bens]) await page.waitForFunction(leads, await appIn(page));
   for (const { page } of [ada, ben]) {
     await (await appIn(page)).evaluate(({ services }) => services.session!.crypto.stealLeadership());
@@ -140,8 +143,8 @@ test('a large file can be sent and received in any tab, and the transfer continu
 });
 
 /**
- * Resolves with the number of received pieces as soon as there are more than `pieces`. With `pauses`, it also pauses the transfer at that
- * moment, because a click on the button would be too late.
+ * Waits until the page has received more than `pieces` pieces of a file, and returns their number. With `pauses`, also pauses the transfer
+ * at that moment, because a click on the button would come too late.
  */
 async function watchTransfer(page: Page, pieces: number, { pauses = false } = {}) {
   const watch = await (await appIn(page)).evaluateHandle(

@@ -1,4 +1,4 @@
-/** Tests scheduled messages, messages that wait for a connection, and what is left of messages that have disappeared. */
+/** Tests scheduled messages, messages that wait for a connection, and that no trace is left of messages that have disappeared. */
 import { expect, test } from 'vitest';
 import { type AppInPage, appIn } from './appInPage';
 import { findStoredText } from './findStoredText';
@@ -131,7 +131,7 @@ test('the file of a photo is deleted when the photo disappears, is unsent, or it
     });
     await ben.page.getByRole('img', { name: `${name}.jpg` }).waitFor();
   };
-  // One photo is left from the previous test.
+  // One photo of the previous test is still stored.
   await expect.poll(async () => (await keptFiles(ben)).length).toBe(1);
 
   await sendPhoto('unsent');
@@ -239,7 +239,7 @@ test('after messages were unsent or have disappeared, neither device has their t
     word,
   );
   await expect.poll(() => a.evaluate(({ store }) => store.get().moments.posts[0]?.comments.length)).toBe(1);
-  // The gateway has seen none of these texts. The next one is a group notice, which it can read.
+  // The gateway has seen this word in no message, post or comment. It can only read group notices, which are tested next.
   expect(app.seenByGateway()).not.toContain(word);
   const group = await a.evaluate(async ({ store, services }, word) => {
     const { groupLogs, groupActions } = services;

@@ -34,7 +34,7 @@ test('an incoming call rings in the tab that was opened last', async () => {
   await hangUp(second, ben.page);
 });
 
-test('a call can be started at once in a tab that is not leading; that tab then leads until the call ends', async () => {
+test('a call can be started immediately in a tab that is not leading; that tab then leads until the call ends', async () => {
   await openThread(first, ben.name);
   await call(first);
   await callOn(ben.page).getByRole('button', { name: 'Accept' }).click();
@@ -85,7 +85,7 @@ test('a meeting takes place in the tab in which the user starts it', async () =>
   await makeGroup(second, 'Weekly', [ben.name]);
   await openThread(ben.page, 'Weekly');
   await openThread(first, 'Weekly');
-  // Simulate that another tab has just taken the lead.
+  // Simulate that another tab has just become the leading one.
   await (await appIn(second)).evaluate(({ services }) => services.session!.crypto.stealLeadership());
   await first.getByRole('button', { name: 'Group video meeting' }).click();
   await ben.page.getByText('1 joined').waitFor();

@@ -49,7 +49,7 @@ const give = (page: Page, how: 'drop' | 'paste', type = 'image/png') =>
     [how, type],
   );
 
-test('in the Me tab only one section is open at a time, and all sections are accessible in both widths, languages and themes', async () => {
+test('in the Me tab only one section is open at a time, and all sections are accessible on phones and desktops, in both languages and themes', async () => {
   const { page } = await app.newUser('cal_m', { serviceWorkers: 'block' });
   await lookForFaults(page);
   const looks = [
@@ -229,9 +229,9 @@ test('a profile photo can be dropped or pasted, but not while a dialog or the ap
     );
   const waits = async () => (await appIn(page)).evaluate(({ store }) => store.get().myWaitingPhoto !== null);
   await expect.poll(waits).toBe(false);
-  // This call resolves when the new photo was announced to friends, or when the app has planned to do so later.
+  // Resolves when the app has told friends about the new profile photo, or has planned to do so later.
   await (await appIn(page)).evaluate(({ services }) => services.peerSignals.broadcastProfile());
-  // Skip ten minutes, the shortest interval between two announcements, so that a planned one is sent now.
+  // The app tells friends about a new photo at most every ten minutes. Skip this time, so that they learn of it now.
   await page.clock.fastForward(600_000);
   await expect.poll(async () => (await seen()) === (await mine()) && Boolean(await mine())).toBe(true);
 });

@@ -23,7 +23,7 @@ const texts = async (page: Page) => (await rows(page)).map(({ text }) => text);
 const lastTexts = (page: Page, count: number) => async () => (await texts(page)).slice(-count);
 const numbered = (name: string, count: number) => Array.from({ length: count }, (_, i) => `${name} ${i}`);
 
-/** Sends messages, and returns the outcome of each. */
+/** Sends messages. Returns for each whether it was sent, or why not. */
 const send = async (page: Page, ...bodies: string[]) =>
   (await appIn(page)).evaluate(({ store, services }, bodies) => {
     const { did } = store.get().contacts[0]!;
@@ -58,7 +58,7 @@ test('a message written offline survives a reload, and is sent once', async () =
   await expect.poll(() => texts(ben.page)).toEqual(['first', 'Hi there']);
   await expect.poll(async () => (await rows(ada.page)).at(-1)?.status).toBe('delivered');
   expect(frames.slice(before).filter(({ action, data }) => action === 'Relay' && data.notify)).toHaveLength(1);
-  // Retry, because the reader's receipt may arrive before the gateway's confirmation, and until then the message counts as pending.
+  // Retry, because a message counts as pending until the gateway has confirmed it. The reader's receipt may arrive earlier than that.
   const pending = async () =>
     (await appIn(ada.page)).evaluate(({ services }) => services.messageOutbox.getPendingCount());
   await expect.poll(pending).toBe(0);
@@ -241,8 +241,8 @@ test('on a full disk messages arrive late, and the sender does not see them as r
   let read: string[];
   do {
     read = (await rows(ada.page)).slice(-3).flatMap(({ text, status }) => (status === 'read' ? [text] : []));
-    // Read the reader's page after the writer's. If a message that its writer sees as read is still missing there, the read receipt came
-    // too early.
+    // Read the reader's page after the writer's. If a message shows as read to its writer but is missing on the reader's page, its read
+    // receipt was sent too early.
     expect(await texts(ben.page)).toEqual(expect.arrayContaining(read));
   } while (read.length < all.length);
   expect(await texts(ben.page)).toEqual([...before, ...all]);
@@ -263,7 +263,8 @@ test('if a message is read offline just before the page closes, its writer still
   app.gateway.advance(3_600_000);
   await ada.context.setOffline(false);
   await reopen(ada, 3_600_000);
-  // Keep another chat open, so that only the stored receipt can report the message as read.
+  // Keep another chat open. If the chat with the friend were open, the app would report the friend's message as read once more, and a lost
+  // read receipt would not be noticed.
   await (await appIn(ada.page)).evaluate(({ store, services }) => {
     const did = `did:quor:${'7'.repeat(32)}`;
     store.set('contacts', (all) => [...all, { did, name: 'Cal' }]);
@@ -278,7 +279,7 @@ test('if a message is read offline just before the page closes, its writer still
 
 test('messages that are sent too fast, or twice in a row, are refused with a notice', async () => {
   await openThread(ada.page, ben.name);
-  // Call the service directly, because typing by the test is too slow on a busy machine.
+  // Call the app's service directly, because typing by the test is too slow on a busy machine.
   const type = async (...bodies: string[]) =>
     (await appIn(ada.page)).evaluate(({ services }, bodies) => {
       for (const body of bodies) void services.messageSender.handleSend(body);

@@ -123,7 +123,7 @@ test('a post for one friend reaches only that friend; if the gateway refuses a p
   expect(app.seenByGateway()).not.toContain('Lake day');
 });
 
-test('a deletion and a comment made offline reach friends after the next start', async () => {
+test('if a user deletes a post and writes a comment offline, friends see both changes after the next start of the app', async () => {
   await (await appIn(ben.page)).evaluate(({ services }) =>
     services.momentsActions.publish({
       ...{ text: 'Dinner?', images: [], visibility: 'all', selectedDids: [], reminderDids: [] },
@@ -198,7 +198,7 @@ test("a channel holds the user's own notes in all tabs, is never sent to the gat
     .getByRole('main')
     .getByText(/Broadcast channel · subscribers: 1/)
     .waitFor();
-  // A channel shows this hint instead of the greeting of an empty chat.
+  // An empty channel shows where its notes are stored, instead of the greeting of other empty chats.
   await page
     .getByRole('main')
     .getByText(/^For now a channel stays on this device/)

@@ -1,4 +1,4 @@
-/** Replaces the built app by an artificial newer version: the same code, ten minutes younger, with new file names. */
+/** Replaces the built app by an artificial newer version: the same code with new file names, and with a build time ten minutes later. */
 import { createHash } from 'node:crypto';
 import { cpSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -7,7 +7,7 @@ import { replaceBuild } from '../scripts/build.mjs';
 /** Derives a new hash of the same length, for the name of a changed file. */
 const nextName = (name: string) => createHash('sha256').update(name).digest('hex').slice(0, name.length);
 
-/** `appDir` must be a copy of the built app. A gateway may already be serving it. */
+/** `appDir` must be a copy of the built app, because this function replaces it. A gateway may already be serving the copy. */
 export function nextBuild(appDir: string): void {
   const next = `${appDir}.next`;
   cpSync(appDir, next, { recursive: true, filter: (path) => !path.endsWith('.former') });

@@ -10,10 +10,10 @@ const root = resolve(import.meta.dirname, '..');
 const folder = join(root, 'build', 'nextRelease');
 
 /** For each source file, the texts to replace, with their replacements. */
-const SOURCE_CHANGES: Record<string, readonly [former: string, next: string][]> = {
+const SOURCE_CHANGES_OF_NEXT_RELEASE: Record<string, readonly [former: string, next: string][]> = {
   'src/protocol/protocolVersion.ts': [['PROTOCOL_VERSION = 1', 'PROTOCOL_VERSION = 2']],
 
-  // Adds the signal "wave", which the friend's app counts.
+  // Defines a new signal, "wave". The friend's app counts how many of them it has received.
   'src/protocol/controlMessage.ts': [
     ['  typing: parseTyping,', "  typing: parseTyping, wave: () => ({ kind: 'wave' }),"],
   ],
@@ -32,7 +32,7 @@ const SOURCE_CHANGES: Record<string, readonly [former: string, next: string][]> 
     ['  did: {', "  waves: { kept: 'account', tidy: asIs, meet: greater },\n  did: {"],
   ],
 
-  // Adds a group change that sets a topic.
+  // Defines a new kind of group change, which sets the group's topic.
   'src/protocol/groups/groupChange.ts': [['  dissolve: 1,', '  dissolve: 1, topic: 2,']],
   'src/protocol/groups/readGroupChange.ts': [
     ['  dissolve: () =>', "  topic: ({ text }) => ({ kind: 'topic', text: readText(text, 100) }),\n  dissolve: () =>"],
@@ -59,7 +59,7 @@ const nextRelease = (): Plugin => ({
   enforce: 'pre',
   transform(code, id) {
     let next = code;
-    for (const [former, changed] of SOURCE_CHANGES[relative(root, id)] ?? []) {
+    for (const [former, changed] of SOURCE_CHANGES_OF_NEXT_RELEASE[relative(root, id)] ?? []) {
       if (!next.includes(former)) throw new Error(`${id} has no "${former}" any more`);
       next = next.replace(former, () => changed);
     }
@@ -67,7 +67,7 @@ const nextRelease = (): Plugin => ({
   },
 });
 
-/** Returns the folder with the page, and the gateway of the next release. */
+/** Builds the page and the gateway of the next release. Returns the page's folder, and the function that starts the gateway. */
 export async function buildNextRelease() {
   const before = process.env.NODE_ENV;
   // Set this variable, because otherwise React would be built in its slow development form.

@@ -59,7 +59,10 @@ for (const name of Object.keys(REGEX_FEATURES_MISSING_IN_OLD_BROWSERS))
 
 type Use = { name: string; path: string; at: number };
 
-/** Lists the functions that a script calls without checking that they exist. Collects the names of the script's own methods in `own`. */
+/**
+ * Lists the functions that a script calls without checking that they exist. Adds the names of the methods that the script itself defines to
+ * `own`.
+ */
 function usesIn(code: string, own: Set<string>): Use[] {
   const [relied, named, asked] = [new Set<object>(), new Set<object>(), new Set<string>()];
   const uses: Use[] = [];
@@ -71,7 +74,7 @@ function usesIn(code: string, own: Set<string>): Use[] {
     named.add(key);
     if (key.type === 'Identifier') own.add(key.name);
   };
-  // Outer expressions are visited first, so a called function is in `relied` before it is visited itself.
+  // A call is visited before the name of the function that it calls. So `relied` already contains the function when its name is visited.
   new Visitor({
     CallExpression: ({ callee, optional }) => void (optional || relied.add(callee)),
     NewExpression: ({ callee }) => void relied.add(callee),
@@ -83,7 +86,7 @@ function usesIn(code: string, own: Set<string>): Use[] {
       const whole = object.type === 'Identifier' ? `${object.name}.${property.name}` : '';
       note(node, property.name, known.has(whole) ? whole : `.${property.name}`);
     },
-    // Skip short names, which the bundler has invented.
+    // Skip short names: they belong to variables that the bundler has renamed.
     Identifier: (node) => void (named.has(node) || node.name.length < 4 || note(node, node.name, node.name)),
     Literal(node) {
       if (typeof node.value === 'string') asked.add(node.value);

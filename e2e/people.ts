@@ -13,10 +13,10 @@ export const GATEWAY_ADDRESS_PLACEHOLDER = 'http://people.invalid';
 
 export const peopleGatewayFolder = join(peopleFolder, 'gateway');
 
-/** The result of signing up the test users, and the build with which they signed up. */
+/** The build with which the test users signed up, and when. `problem` is the error if they could not sign up. */
 export type SignUpResult = { build?: string; at: number; problem?: string };
 export const TEST_USERS_SIGN_UP_RESULT_FILE = 'made.json';
-/** Reads how signing up the test users has ended. Undefined while it still runs. */
+/** Reads the result of signing up the test users. Undefined while they are still signing up. */
 export function readSignUpResult(): SignUpResult | undefined {
   const file = join(peopleFolder, TEST_USERS_SIGN_UP_RESULT_FILE);
   return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : undefined;
@@ -31,12 +31,12 @@ export const hasDevice = (name: string): boolean => existsSync(deviceOf(name));
  */
 export async function copyDevice(page: Page, name: string, origin: string): Promise<void> {
   const { origins } = JSON.parse(readFileSync(deviceOf(name), 'utf8').replaceAll(GATEWAY_ADDRESS_PLACEHOLDER, origin));
-  // A page with the app's address that does not start the app.
+  // This file comes from the app's address, but does not start the app.
   await page.goto(`${origin}/version.json`);
   await page.evaluate(restoreStoredData, origins[0] as Kept);
 }
 
-/** Stored data in Playwright's format. Bytes are left out, so such records have no `value`. */
+/** Stored data in Playwright's format. A record with binary data has no `value`, because such data is not copied. */
 type Kept = {
   localStorage: { name: string; value: string }[];
   indexedDB: { name: string; version: number; stores: KeptStore[] }[];

@@ -2,7 +2,10 @@
 import { buildAll } from '../scripts/build.mjs';
 import { reportSignUpFailure, signUpPeople } from './signUpPeople';
 
-/** The users sign up while the first tests run. Tests that need them wait, and a failure here must not stop the others. */
+/**
+ * The test users sign up while the first tests run. Tests that need these users wait for them. If signing up fails, the other tests still
+ * run.
+ */
 export default async function prepare() {
   try {
     await buildAll();

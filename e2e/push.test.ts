@@ -11,7 +11,7 @@ import { type Person, startTestApp, type TestApp } from './testApp';
 let browser: Browser;
 let app: TestApp;
 let service: Awaited<ReturnType<typeof runPushService>>;
-/** For each endpoint, a function that delivers a push to its browser. */
+/** For each push endpoint, a function that delivers a push to the browser with this endpoint. */
 const deliver = new Map<string, (text: string) => Promise<unknown>>();
 
 beforeAll(async () => {

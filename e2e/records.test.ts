@@ -133,7 +133,7 @@ test('both tabs show the same security log; it survives signing out, but another
   for (const sheet of [log, otherLog]) await sheet.getByText('99 messages', { exact: true }).waitFor();
   expect(await log.getByRole('listitem').count()).toBe(100);
   expect(await log.innerText()).not.toMatch(/\p{Script=Han}/u);
-  // The log can also be scrolled with the keyboard.
+  // The security log can also be scrolled with the keyboard.
   const rows = log.getByRole('list');
   await rows.press('ArrowDown');
   await expect.poll(() => rows.evaluate((list) => list.parentElement!.scrollTop)).toBeGreaterThan(0);
@@ -248,7 +248,7 @@ async function openRadar(page: Page): Promise<Locator> {
   return page.getByRole('dialog', { name: 'Network radar' });
 }
 
-/** Counts animation frames and three-second timers from now on, to find out whether the radar still runs. */
+/** Counts animation frames and three-second timers from now on, to find out whether the network radar still runs. */
 async function countRunning(page: Page): Promise<() => Promise<{ frames: number; timers: number }>> {
   await page.evaluate(() => {
     const running = { frames: 0, timers: new Set<number>() };
@@ -337,7 +337,8 @@ test('developers can add only gateways that work, and closing the network radar 
   const { frames } = await running();
   await expect.poll(async () => (await running()).frames).toBeGreaterThan(frames + 5);
   expect((await running()).timers).toBe(1);
-  // A gateway that was only tried is not kept after a reload. Otherwise the app might move there when its own one fails.
+  // After a reload, the app has forgotten the gateway that the user only tested. Otherwise it might connect there when its own gateway
+  // fails.
   await radar.getByRole('tab', { name: 'Gateways (1)' }).click();
   await radar.getByText(new URL(before).host, { exact: true }).waitFor();
   expect(await radar.getByText(origin, { exact: true }).count()).toBe(0);

@@ -27,7 +27,7 @@ const about = { friend, group: 'Weekend hikes' };
 
 const UNREADABLE_FILE_ERROR_TEXT = 'This file cannot be read. Please choose it again';
 
-/** Opens the app in a new page. Closes the old one first: unlike a reload, this does not ask about unfinished work. */
+/** Opens the app in a new page, and closes the old one. A reload instead could ask about unfinished work. */
 async function open(): Promise<Page> {
   await (await appIn(page)).evaluate(({ services }) => services.stateSaver.save());
   await page.close();
@@ -51,7 +51,7 @@ const goHome = async () =>
   });
 
 await open();
-// Wait until the example photo has reached the friend. Otherwise the first refusal would stop the photo, too.
+// Wait until the example photo has reached the friend. Otherwise the first thing that the test refuses could also stop the photo.
 if (isLong) await vi.waitUntil(async () => (await findWrongStatuses(page, friend.page)).length === 0, 60_000);
 
 test.each(Object.entries(everydayTasks))(
@@ -91,9 +91,9 @@ test.each(Object.entries(everydayTasks))(
       }
       const asked = new Set(await actWithout(without, refusal));
       if (!isLong) continue;
-      // Say in the error what was refused, because the task may fail before its last click.
+      // If the task fails halfway, the error does not say what was refused, so add that.
       const note = (one: string) => (error: Error) => void faults.push(`${name}, without ${one}: ${error.message}`);
-      // `asked` grows during this loop, because a task that gets further may use more requests, frames or files.
+      // This loop also adds to `asked`: when something else is refused, the task may get further and use more requests, frames or files.
       for (const one of asked) for (const more of (await actWithout(one).catch(note(one))) ?? []) asked.add(more);
     }
     expect(faults).toEqual([]);

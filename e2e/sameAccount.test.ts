@@ -48,7 +48,7 @@ test('a phone and a laptop with the same account show the same friends, and lose
   const phone = { ...(await app.newDevice('phone')), name: laptop.name };
   const said: string[] = [];
   const heard: string[] = [];
-  /** Sends a message from this device. The friend's answer must arrive on the same one. */
+  /** Sends a message from this device. The friend's answer must arrive on this device, too. */
   async function talk(device: Person, day: string) {
     await openThread(device.page, ben.name);
     await write(device.page, `${day}: hello`);

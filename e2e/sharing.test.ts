@@ -13,7 +13,7 @@ await befriend(ben, cal);
 
 const bubbles = (page: Page) => page.locator('[data-bubble]').allInnerTexts();
 
-test('a location is sent to the chat in which the user shared it, even if another chat is open when it is found', async () => {
+test('a location is sent to the chat in which the user shared it, even if another chat is open when the location is found', async () => {
   const { context, page } = ben;
   await context.grantPermissions(['geolocation'], { origin: app.origin });
   await context.setGeolocation({ latitude: 31.2304, longitude: 121.4737, accuracy: 12.6 });

@@ -9,7 +9,7 @@ const openTransfer = async (page: Page, side: RegExp) => {
   await page.getByRole('button', { name: side }).click();
 };
 
-/** Enters the password, which each new code requires. Returns a picture of the code. */
+/** Enters the password, which the app asks for before it shows a QR code. Returns a picture of the code. */
 export async function confirmTransfer(page: Page): Promise<Buffer> {
   await page.getByRole('alertdialog').getByRole('textbox').fill(TEST_ACCOUNT_PASSWORD);
   await page.keyboard.press('Enter');
@@ -23,7 +23,7 @@ export async function showTransferCode(page: Page): Promise<Buffer> {
   return confirmTransfer(page);
 }
 
-/** Scans the code on the new device. Can be repeated after a failed attempt. */
+/** Scans the old device's QR code on the new device. Can be repeated after a failed attempt. */
 export async function scanTransferCode(page: Page, picture: Buffer, password = TEST_ACCOUNT_PASSWORD): Promise<void> {
   const field = page.getByLabel('Enter your password of the old device');
   if (!(await field.isVisible())) await openTransfer(page, /^This is the new device/);
@@ -32,7 +32,7 @@ export async function scanTransferCode(page: Page, picture: Buffer, password = T
   await chooseCode(page, picture);
 }
 
-/** Scans the code on the sign-in screen of a device without an account. */
+/** Scans the old device's QR code on the sign-in screen of a device without an account. */
 export async function scanAtGate(page: Page, picture: Buffer, password = TEST_ACCOUNT_PASSWORD): Promise<void> {
   await page.getByRole('button', { name: 'Scan Device Migration QR' }).click();
   await chooseCode(page, picture);
@@ -58,7 +58,7 @@ export async function digitsOn(page: Page): Promise<string> {
 export const answerCode = (page: Page, name: 'No' | 'Yes, send everything'): Promise<void> =>
   page.getByRole('button', { name, exact: true }).click();
 
-/** Adds this number of messages of 5 kB, in chats of at most 1,000 messages. */
+/** Adds `count` messages of 5 kB each, in chats of at most 1,000 messages. */
 export const fillWithHistory = async (page: Page, count: number, word = 'hello'): Promise<void> =>
   (await appIn(page)).evaluate(
     async ({ store, services }, { count, word }) => {

@@ -77,22 +77,22 @@ async function signUpAnew(): Promise<void> {
 }
 
 /**
- * Leave out binary values: only the app's reserve for a full disk has them. It is a hundred times larger than the rest, and the app creates
- * it again.
+ * Leave out binary values. The only ones are the space that the app reserves for a full disk. This space is a hundred times larger than all
+ * other data, and the app reserves it again.
  */
 const withoutBytes = (name: string, value: unknown) => (name === 'valueEncoded' ? undefined : value);
 
 async function keepDevice({ page, context }: Person, origin: string) {
   await (await appIn(page)).evaluate(({ services }) => services.sessionRunner.stop());
-  // A page with the same address that does not start the app.
+  // Leave the app, but stay at its address, where the stored data can be read.
   await page.goto(`${origin}/security.html`);
   await page.evaluate(storeKeysUnencrypted);
   return context.storageState({ indexedDB: true });
 }
 
 /**
- * Runs in the browser page, not in Node. Replaces encrypted records by plain ones, because their key cannot leave this browser. The app reads plain records,
- * too, and encrypts them at its next start.
+ * Runs in the browser page, not in Node. Replaces encrypted records by plain ones, because their key cannot leave this browser. The app
+ * reads plain records, too, and encrypts them at its next start.
  */
 async function storeKeysUnencrypted(): Promise<void> {
   const done = <T>(request: IDBRequest<T>) =>

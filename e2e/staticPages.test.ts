@@ -24,7 +24,7 @@ async function open(path: string, { locale = 'en-US', stored }: { locale?: strin
   return { page, refused, go: () => page.goto(gateway.origin + path, { waitUntil: 'domcontentloaded' }) };
 }
 
-describe('the splash', () => {
+describe('the splash screen', () => {
   const cases: [stored: string | undefined, title: string][] = [
     [undefined, '正在加载…'],
     ['zh', '正在加载…'],

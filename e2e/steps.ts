@@ -23,8 +23,8 @@ export async function passWelcome(page: Page): Promise<void> {
 }
 
 /**
- * Reloads the page, but only after the app has removed closed layers from the browser's history. Removing them is a step back in the
- * history, which would cancel a reload at the same moment.
+ * Reloads the page, but only after the app has removed the entries of closed sheets from the browser's history. To remove them, the app
+ * goes back in the history, which would cancel a reload at the same moment.
  */
 export async function reload(page: Page): Promise<void> {
   const hasSettled = ({ store, services }: AppInPage) => {
@@ -46,7 +46,7 @@ export async function passOnboarding(page: Page): Promise<void> {
   await card('You are ready to chat').getByRole('button', { name: 'Enter chat' }).click();
 }
 
-/** Creates an account. If the device already has another one, the app then asks whether to replace it, and this dialog is left open. */
+/** Creates an account. If the device already has another one, the app then asks whether to replace it. The caller has to answer that. */
 export async function makeAccount(page: Page, quorId: string, password = TEST_ACCOUNT_PASSWORD): Promise<void> {
   await page.getByLabel('QuorID Username').fill(quorId);
   await page.getByRole('button', { name: 'Next: name and password' }).click();
@@ -71,9 +71,9 @@ export async function register(page: Page, quorId: string, password = TEST_ACCOU
 
 export async function signUp(page: Page, quorId: string, password = TEST_ACCOUNT_PASSWORD): Promise<void> {
   await register(page, quorId, password);
-  // A sheet may cover the list of chats, if the user came by an invite link.
+  // Find the heading by its HTML element. After an invite link, a sheet may cover the list of chats and hide it from screen readers.
   await page.locator('h1', { hasText: /^Chats/ }).waitFor();
-  // Mark the offers as answered again, because a new account does not inherit the former answers.
+  // Mark the offer of notifications and the reminder to save a backup as answered again, because they appear once more for a new account.
   await settleOffers(page);
 }
 

@@ -16,10 +16,10 @@ import { befriend, signUp } from './steps';
 export type Person = { name: string; context: BrowserContext; page: Page };
 export type TestApp = Awaited<ReturnType<typeof startTestApp>>;
 
-/** `address` is the address at which this device opens the app, instead of the usual one. */
+/** `address`: where this device opens the app, if not at the usual address. */
 type DeviceOptions = BrowserContextOptions & { address?: string; browser?: Browser };
 
-/** `given` is a browser to use instead of the shared one. */
+/** `given`: a browser to use instead of the one that all tests share. */
 export async function startTestApp(options: GatewayOptions = {}, given?: Browser) {
   // Browsers treat this address as secure, like a real host with https.
   const gateway = await startGateway({ host: '::1', recordFrames: true, copyOf: peopleGatewayFolder, ...options });
@@ -66,7 +66,7 @@ export async function startTestApp(options: GatewayOptions = {}, given?: Browser
     return person;
   }
 
-  /** Two friends, who both see their list of chats. Under other names than the usual ones, they sign up first. */
+  /** Two friends, who both see their list of chats. If `people.ts` does not have users with these names, they sign up first. */
   async function twoUsers(names = TEST_USERS_WHO_ARE_FRIENDS): Promise<[Person, Person]> {
     const [ada, ben] = await Promise.all([newUser(names[0]), newUser(names[1])]);
     if (!isKnown(ada.name)) await befriend(ada, ben);

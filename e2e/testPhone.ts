@@ -3,9 +3,9 @@ import type { Page } from 'playwright';
 
 export type TestPhone = {
   health: Record<string, unknown>;
-  /** Operations of the phone that fail. */
+  /** Functions of the phone that fail when the page calls them. */
   refused: string[];
-  /** Operations of the phone that the page has called. */
+  /** Functions of the phone that the page has called. */
   calls: string[];
 };
 const ANDROID_FUNCTIONS_OF_SIMULATED_PHONE = [
@@ -27,8 +27,8 @@ const ANDROID_FUNCTIONS_OF_SIMULATED_PHONE = [
 ];
 
 /**
- * Adds a simulated phone to the page, beginning with its next load. Each load starts with this same phone. `changePhone` changes the phone
- * of a page that is already open.
+ * Simulates a phone around the page from its next load on. Every load begins with the phone as it is given here. `changePhone` changes the
+ * phone of a page that is already open.
  */
 export const putIntoPhone = (page: Page, phone: Partial<TestPhone>): Promise<unknown> =>
   page.addInitScript(

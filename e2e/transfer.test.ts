@@ -99,7 +99,7 @@ test('a transfer file brings the whole account to a new phone; after a wrong pas
   await expect.poll(async () => (await stateOf(ada.page)).photo).toBeTruthy();
   await openSettings(ada.page, 'Transfer & restore');
 
-  // Importing a file without history on the same device must not delete the history.
+  // Export a transfer file without chats, and import it on the same device. This must not delete the chats there.
   const small = await writeFile(ada.page);
   await arrives(ada.page, () => readFile(ada.page, small));
   await expect.poll(() => textsOf(ada.page, friend.did)).toEqual(lines);
@@ -244,7 +244,8 @@ test('all friends are informed of the new phone, even if the connection breaks a
       return envelope?.type === 'SESSION_RESET' ? envelope.recipient_did : [];
     });
   const before = told().length;
-  // Cut the connection as soon as the first friend is informed. Closing the page instead could take so long that all friends are informed.
+  // Cut the connection as soon as the first friend was told about the new phone. Closing the page instead could take so long that all
+  // friends are told.
   async function cutAfterTheFirst() {
     await expect.poll(() => told().length, { interval: 5 }).toBeGreaterThan(before);
     app.gateway.switches.refuseConnections = true;
@@ -261,7 +262,7 @@ test('all friends are informed of the new phone, even if the connection breaks a
   expect(told().length - before).toBeLessThan(friends.length);
   const next = await context.newPage();
   await next.goto(app.origin);
-  // Only the friend who was being informed when the connection broke may be informed twice.
+  // Only the friend who was being told about the new phone when the connection broke may be told twice.
   await expect.poll(() => new Set(told().slice(before))).toEqual(new Set(friends.map(({ did }) => did)));
   expect(told().length - before).toBeLessThanOrEqual(friends.length + 1);
 });

@@ -16,7 +16,7 @@ export async function typeAnswer(page: Page, question: string | RegExp, text: st
   await asked.getByRole('button', { name: 'OK' }).click();
 }
 
-/** Exports a file. The account section of the Me tab has to be open. */
+/** Exports a transfer file. The account section of the Me tab has to be open. */
 export async function exportFile(page: Page, { history = false } = {}): Promise<void> {
   await filePassword(page).fill(ACCOUNT_TRANSFER_FILE_PASSWORD);
   await page.getByRole('checkbox', { name: /Also migrate chat history/ }).setChecked(history);
@@ -44,7 +44,7 @@ export async function contentOf(file: Download): Promise<Buffer> {
   return Buffer.concat(chunks);
 }
 
-/** Imports a file on a device that already has an account. */
+/** Imports a transfer file on a device that already has an account. */
 export async function readFile(page: Page, buffer: Buffer, password = ACCOUNT_TRANSFER_FILE_PASSWORD): Promise<void> {
   await filePassword(page).fill(password);
   const chooser = page.waitForEvent('filechooser');
@@ -53,7 +53,7 @@ export async function readFile(page: Page, buffer: Buffer, password = ACCOUNT_TR
   await answer(page, 'OK');
 }
 
-/** Imports a file on the first screen of a device that was never used. */
+/** Restores an account from a transfer file, on the first screen of a device that was never used. */
 export async function openFile(page: Page, buffer: Buffer, password = TEST_ACCOUNT_PASSWORD): Promise<void> {
   const chooser = page.waitForEvent('filechooser');
   await page.getByRole('button', { name: /^Open a transfer file/ }).click();
@@ -63,7 +63,7 @@ export async function openFile(page: Page, buffer: Buffer, password = TEST_ACCOU
   await page.keyboard.press('Enter');
 }
 
-/** Does something that loads an account, and waits for the reload that follows. */
+/** Calls `act`, which puts an account on this device, and waits until the app has reloaded. */
 export async function arrives(page: Page, act: () => Promise<void>): Promise<void> {
   const reloaded = page.waitForEvent('domcontentloaded');
   await act();

@@ -50,7 +50,7 @@ const wave = async (page: Page) =>
     await services.sendControl(friend.did, '__hv:ctrl:v1:{"k":"wave"}');
   });
 
-test('both releases work together while the page and the gateway are updated, and after the page is downgraded', async () => {
+test('pages and gateways of two releases work together during an update, and after the page is downgraded', async () => {
   const next = await buildNextRelease();
   const folder = mkdtempSync(join(tmpdir(), 'halvex-releases-'));
   const [appDir, dataDir] = [join(folder, 'app'), join(folder, 'data')];
@@ -117,7 +117,8 @@ test('both releases work together while the page and the gateway are updated, an
   await openThread(ada, benName);
   await message(ada, 'What is that?').waitFor();
 
-  // In this group, Ben's release cannot even read whether he is a member.
+  // This group got a topic before Ben joined. Ben's release does not know topics, so it stops reading the group's log there, and does not
+  // learn that he is a member.
   await leaveThread(ada);
   await makeChangedGroup(ada, 'Den');
   await write(ada, 'Welcome');

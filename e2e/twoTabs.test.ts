@@ -41,11 +41,11 @@ type Case = [what: string, isDone: (page: Page) => Promise<unknown>, shows: (pag
 /** Changes that are made in one tab while the other tab shows the list of chats. */
 const besideTheList: Case[] = [
   [
-    'a remark about a friend',
+    'a nickname that the user gives a friend',
     (page) => setRemark(page, 'ben_k', 'Benny'),
     (page) => row(page).getByText('Benny').waitFor(),
   ],
-  ['a removed remark', (page) => setRemark(page, 'Benny', ''), (page) => row(page).getByText('ben_k').waitFor()],
+  ['a removed nickname', (page) => setRemark(page, 'Benny', ''), (page) => row(page).getByText('ben_k').waitFor()],
   ['a pinned chat', (page) => inMenuOf(page, 'ben_k', 'Pin'), (page) => mark(page, 'Pinned').waitFor()],
   ['a muted chat', (page) => inMenuOf(page, 'ben_k', 'Mute'), (page) => mark(page, 'Muted').waitFor()],
   ['an archived chat', (page) => inMenuOf(page, 'ben_k', 'Archive'), (page) => gone(row(page))],

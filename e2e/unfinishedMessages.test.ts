@@ -35,7 +35,7 @@ const tapNotification = (chatWith: string) =>
     type: 'OPEN_CHAT',
     chatWith,
   });
-/** While a voice note is being recorded, the browser asks before it leaves the page. Ben chooses to stay. */
+/** Leaves the page by calling `leave`. While a voice note is being recorded, the browser asks whether to leave, and Ben stays. */
 async function leavePage(leave: () => Promise<unknown>, isTalking: boolean) {
   if (!isTalking) return void (await leave());
   const asked = page.waitForEvent('dialog');
@@ -96,7 +96,7 @@ const begun: Record<string, Begun> = {
   },
 };
 
-/** Mutes Ben in the group: 0 means forever, and a negative time unmutes him. */
+/** Mutes Ben in the group for ever, or unmutes him if `forMs` is -1. */
 const mute = async (forMs: 0 | -1) =>
   (await appIn(hers)).evaluate(
     ({ services }, [group, did, forMs]) => services.groupActions.handleMuteGroupMember(group, did, forMs),
@@ -187,7 +187,7 @@ test.for(Object.entries(begun))(
   },
 );
 
-test('after the interruptions by all tests of this file, no unfinished message has reached another chat', async () => {
+test('in all tests of this file, no unfinished message has reached a wrong chat', async () => {
   await leaveThread(hers);
   await openThread(hers, ben.name);
   await hers.getByText('Say hello to ben_k').waitFor();

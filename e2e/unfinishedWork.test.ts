@@ -1,6 +1,6 @@
 /**
- * Tests that unfinished posts, drawings, uploads and sheets survive interruptions, and never reach the wrong people. `unfinishedMessages.test.ts` tests
- * unfinished messages.
+ * Tests that unfinished posts, drawings, uploads and sheets survive interruptions, and never reach the wrong people. For unfinished
+ * messages, see `unfinishedMessages.test.ts`.
  */
 import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -30,7 +30,7 @@ const list = () => page.getByRole('heading', { name: /^Chats/ }).waitFor();
 const heading = (name: string) => page.getByRole('main').getByRole('heading', { name });
 const adaDid = await (await appIn(page)).evaluate(({ store }) => store.get().myIdentity!.did);
 
-/** Creates a group of Ben's, with Ada as a member, and opens it on her page. */
+/** Lets Ben create a group with Ada as a member, and opens it on her page. */
 async function enterGroup(name: string): Promise<Did> {
   await page.goto(app.origin);
   await list();
@@ -125,7 +125,7 @@ const WAYS_TO_INTERRUPT_UNFINISHED_WORK = {
 type Interruption = keyof typeof WAYS_TO_INTERRUPT_UNFINISHED_WORK;
 type Column = {
   begin(): Promise<void>;
-  /** For each interruption, a function that checks what is left of the unfinished work, and begins it again if necessary. */
+  /** For each interruption, checks what is left of the unfinished work, and begins it again if necessary. */
   after: Record<Interruption, (group: Did) => Promise<void>>;
 };
 
@@ -224,7 +224,7 @@ function board(name: string): Column {
         await stay();
         await goBack();
       },
-      // Removal ends the meeting, but the drawing stays visible.
+      // When Ada is removed from the group, the meeting ends, but her drawing stays visible.
       removed: isThere,
     },
   };
@@ -362,12 +362,12 @@ function sheet(name: string): Column {
 }
 
 test.each([
-  ['a board', board],
+  ['a drawing', board],
   ['an upload', upload],
   ['a sheet of the chat', sheet],
   ['a post', post],
 ] as const)(
-  'unfinished work survives notifications, links, reloads, updates, and being muted in or removed from its group: %s',
+  'unfinished work is not lost through a notification, link, reload or update, nor if the user is muted in or removed from the group: %s',
   async (what, column) => {
     const name = `Group with ${what}`;
     const group = await enterGroup(name);
@@ -380,7 +380,7 @@ test.each([
   },
 );
 
-test('after the interruptions by all tests of this file, no unfinished work has reached other people or chats', async () => {
+test('in all tests of this file, no unfinished post, drawing or file has reached the wrong people', async () => {
   const outsideOfGroups = async ({ page }: typeof ada) =>
     (await appIn(page)).evaluate(({ store }) => {
       const { conversations, moments } = store.get();

@@ -16,7 +16,7 @@ const board = ({ page }: Person) =>
   page.getByRole('dialog', { name: `${TEST_GROUP_NAME} — live encrypted whiteboard` });
 const paper = (person: Person) => board(person).getByRole('img', { name: TEST_GROUP_NAME });
 
-/** Number of other members with whom this one is connected. */
+/** With how many other members this person is connected. */
 const connected = async ({ page }: Person) =>
   (await appIn(page)).evaluate(
     ({ store }) =>

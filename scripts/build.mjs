@@ -38,7 +38,7 @@ function fingerprint() {
   return hash.digest('hex');
 }
 
-/** How many earlier builds are kept, each in the hidden folder `.former` of the next one. */
+/** How many earlier builds are kept. Each one is in the hidden folder `.former` of the build that replaced it. */
 const MAX_EARLIER_APP_BUILDS_KEPT = 3;
 
 /**

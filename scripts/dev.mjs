@@ -1,4 +1,5 @@
-// `npm run dev` serves page and gateway on one address, applies each change at once, and creates two friends to sign in as.
+// `npm run dev` serves page and gateway on one address, shows each change of the sources immediately, and creates two friends to sign in
+// as.
 import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { install, root } from './install.mjs';

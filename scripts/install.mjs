@@ -8,8 +8,8 @@ import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 /**
- * The project's folder. Works without `import.meta.dirname`, which older versions of Node lack, so that these can still print that they are
- * too old.
+ * The project's folder. `import.meta.dirname` is not used, because older versions of Node lack it, and would fail before they can report
+ * that they are too old.
  */
 export const root = resolve(fileURLToPath(import.meta.url), '../..');
 export const marker = join(root, 'node_modules', '.installed');

@@ -29,7 +29,7 @@ const allowed = {
   [messaging('stored')]: [...beneath, 'src/messaging', messaging('wording')],
   [messaging('contacts')]: [...beneath, 'src/vault', 'src/messaging', messaging('wording'), messaging('stored')],
   [messaging('sending')]: [...beneath, 'src/messaging', ...['wording', 'stored', 'contacts', 'media'].map(messaging)],
-  // Files and messages are sent in the same way, so the folders `media` and `sending` import each other.
+  // Messages wait for the uploads of their files, and files are sent as messages. So the folders `sending` and `media` import each other.
   [messaging('media')]: [...beneath, 'src/messaging', ...['stored', 'sending', 'receiving'].map(messaging)],
   [messaging('receiving')]: [
     ...beneath,
@@ -64,7 +64,7 @@ const allowed = {
   e2e: ['server', 'src', 'scripts'],
   bench: ['server', 'src', 'e2e', 'scripts'],
 };
-/** The shell may import everything. Folders without an entry are features, and may import the common folders. */
+/** The folder `src/shell` may import everything. Folders without an entry are features, and may import the common folders. */
 const inSource = readdirSync(join(root, 'src')).map((name) => `src/${name}`);
 allowed['src/shell'] = inSource;
 for (const folder of inSource) allowed[folder] ??= common;
@@ -104,7 +104,7 @@ const problems = [];
  * its texts would be missing on the screen.
  */
 const unasked = new Map();
-/** All features with their file. */
+/** The files that define features. Their keys are the paths by which other files import them. */
 const features = new Map();
 const asked = new Set();
 /** The files that each file imports, including imports of types. */
@@ -137,8 +137,8 @@ for (const top of ['src', 'server', 'dev', 'e2e', 'bench']) {
       for (const [name] of source.replace(/^import type .*?;$|typeof \w+/gms, '').matchAll(/\w+Texts\b/g))
         asked.add(name);
     if (source.includes('satisfies Feature;')) features.set(file.replace(/(\/index)?\.tsx?$/, ''), file);
-    // Report dates from other devices that are read as ordinary numbers instead of by `readTime`. The compiler does not notice this if the
-    // current time is the fallback.
+    // Dates from other devices have to be read by `readTime`. Find those that are read as ordinary numbers: their default value is the
+    // current time.
     if (/\bread(Number|Whole)\([^;]*?\) \?\? [\w.]*\b(now|sharedNow)\b/.test(source))
       problems.push(`${file}: a time from elsewhere is read by readTime`);
     const { module } = parseSync(file, source);
@@ -166,7 +166,7 @@ for (const top of ['src', 'server', 'dev', 'e2e', 'bench']) {
 }
 
 for (const [name, file] of unasked) if (!asked.has(name)) problems.push(`${file}: nobody asks for ${name}`);
-/** Every feature has to be in the app's list. Importing it elsewhere does not add it to the app. */
+/** The file `shell/features.ts` has to list every feature. Importing a feature elsewhere does not add it to the app. */
 const listed = imports.get('src/shell/features');
 for (const [name, file] of features)
   if (!listed.has(name)) problems.push(`${file}: shell/features.ts does not list it`);

@@ -2,7 +2,8 @@
 import { buildAll } from './build.mjs';
 import { install } from './install.mjs';
 
-// npm starts this process through a shell, which ends at npm's signal without passing it on. So watch whether the shell is still there.
+// npm starts this process through a shell. When npm is stopped, the shell ends without telling this process. So watch whether the shell
+// still exists.
 const shell = process.ppid;
 if (process.env.npm_lifecycle_event === 'start') {
   const watch = setInterval(() => {

@@ -8,7 +8,7 @@ import { install, marker, root } from './install.mjs';
 
 // The shell may have set NODE_ENV to "production", but React offers its test functions only in other modes.
 process.env.NODE_ENV = 'test';
-// This file appears when SQLite is compiled. Tests that need SQLite wait for it.
+// This file appears when SQLite has been compiled. Tests that need SQLite wait for it.
 process.env.WHEN_INSTALLED = marker;
 
 const step = (command, args, options = { stdio: 'inherit' }) =>
@@ -52,7 +52,7 @@ const checks = only.length
       buildAll().catch(() => {}),
     ]);
 async function giveUp(reason) {
-  // Wait until the packages are installed, because an interrupted installation would start from the beginning in the next run.
+  // Wait until all packages are installed. Otherwise the next run would have to install them from the beginning.
   await installed;
   console.log(reason);
   process.exit(1);

@@ -10,8 +10,8 @@ import { buildTarget } from '../src/foundation/browsers.ts';
 
 const source = resolve(import.meta.dirname, '../src/sw');
 const SERVICE_WORKER_SCRIPTS_AND_SOURCES = { 'sw-notify-copy.js': 'notifyCopy.script.ts', 'sw-v56.js': 'worker.ts' };
-/** Files that the service worker must not keep, because the page asks the server for them each time. */
 const FILES_THAT_CONTAIN_BUILD_NAME = ['index.html', 'version.json'];
+/** These files show whether there is a new build, so they are always requested from the server first. */
 const FILES_NOT_CACHED_BY_SERVICE_WORKER = [
   ...FILES_THAT_CONTAIN_BUILD_NAME,
   ...Object.keys(SERVICE_WORKER_SCRIPTS_AND_SOURCES),

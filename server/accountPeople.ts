@@ -1,7 +1,7 @@
 /**
  * Stores the contact list of each account as one text that only its owner can decrypt. Each of the owner's devices reads the list before it
  * changes it, and sends the version that it has read together with the change. If another device has stored a newer version meanwhile, the
- * gateway refuses the change, because it would undo that of the other device.
+ * gateway refuses the change, because storing it would undo the change of the other device.
  */
 import type { Did } from '../src/foundation/records';
 import { MAX_GROWTH_OF_REPLACED_DATA_ON_FULL_DISK_BYTES, type Sources } from './sources';

@@ -142,7 +142,7 @@ test('an account can store copies under 20 unregistered handles, and strangers c
   expect(await put('own')).toBe(200);
 });
 
-test('an account copy with another password is accepted only if that password is newer', async () => {
+test('an account copy with another password is accepted only if this password was set after the present one', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);
   const put = async (auth_token: string, password_set_at?: number) =>
@@ -249,7 +249,7 @@ test('account copies that a stranger stored in somebody’s name do not block co
   expect(await put('reed', 'of ann', byAnn, { password_set_at: 1 })).toBe(200);
 });
 
-test('a contact list is accepted only if it is based on the newest version, and is given only to its owner', async () => {
+test('a changed contact list is refused if the device had not read the newest one, and only the owner can read the list', async () => {
   const gateway = await runGateway();
   const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const put = async (base: number, sealed: string) =>
@@ -291,8 +291,8 @@ test('wrong guesses at a password do not lock out the account’s owner', async 
   for (let i = 0; i < 50; i++) await open('guess', `192.0.2.${i}`);
   expect(await open('right', '192.0.3.1')).toBe(429);
   expect(await open('right', '198.51.100.77')).toBe(200);
-  // A neighbour with the same address guesses at the password of another handle until the gateway refuses further guesses. The owner can
-  // still sign in from there.
+  // Somebody at the owner's address guesses at the password of another handle until the gateway refuses further guesses. The owner can
+  // still sign in from this address.
   const moss = { quor_id: 'moss', did: ann.did, auth_token: 'x', encrypted_blob: 'two' };
   await ann.post('/quorid/vault/put', moss);
   const headers = { 'X-Forwarded-For': '198.51.100.1' };
@@ -329,7 +329,7 @@ test('a class behind one address can sign in on new laptops, even if every pupil
   expect(await guess()).toBe(429);
 });
 
-test('opening their own account gives an attacker no further guesses at the passwords of others, even if the time window of the limit has restarted', async () => {
+test('opening their own account gives an attacker no further guesses at the passwords of others', async () => {
   const gateway = await runGateway();
   const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const open = async (quor_id: string, auth_token: string) =>

@@ -47,9 +47,9 @@ test('thousands of messages from strangers to one phone need few database querie
   await Promise.all([...flood, write('a', 'b', count), write('a', 'c', count)]);
   expect(asked.length).toBeLessThan(500);
   expect(pushed.filter(({ isFriend }) => isFriend).map(({ did }) => did)).toEqual([didOf('b'), didOf('c')]);
-  // The gateway notes that the phone need not be woken for the other messages, so no gateway tries it again.
+  // Only 52 messages wake a phone. For all others, the gateway notes that nobody has to be woken, so no gateway tries it again.
   expect(woken + pushed.length).toBe(5_002);
-  // If further strangers write, the phone is not woken again either.
+  // Strangers have used up their limit for this phone, so their further messages do not wake it.
   for (let i = 0; i < 100; i++) await write(`${i}`, 'b', count);
   expect(pushed).toHaveLength(52);
 });
@@ -78,7 +78,8 @@ test('a flood of messages to people without a phone does not delay pushes to oth
   );
   for (let i = 0; i < 20_000; i++) void write(`b${i % 50}`, `nobody${i}`, () => {});
   const isWoken = write('a', 'c', () => {}).then(() => true);
-  // The limit is generous, because one round of the event loop may take some hundred milliseconds on a busy machine.
+  // The push has to be sent within five rounds of the event loop. The test does not measure the time, because one round may take some
+  // hundred milliseconds on a busy machine.
   for (let round = 0; round < 5; round++) await new Promise(setImmediate);
   expect(pushed).toEqual([didOf('c')]);
   expect(await isWoken).toBe(true);

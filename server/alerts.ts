@@ -21,7 +21,10 @@ import type { Sources } from './sources';
 import { isThere, one, type Store } from './store/store';
 import { storedLimits } from './storedLimits';
 
-/** A call that is ringing: its invitation is still valid, and has a wake id for the push notifications. */
+/**
+ * A call that is ringing: its invitation is still valid. `wake` is the id in its push notifications, by which the phone asks who is
+ * calling.
+ */
 type Ringing = {
   caller: Did;
   recipient: Did;
@@ -31,7 +34,7 @@ type Ringing = {
   pulse: number;
   next_at: number;
 };
-/** An envelope whose recipient is offline, so that the gateway may have to wake the recipient or tell the sender. */
+/** An envelope whose recipient is offline. The gateway may have to wake the recipient, or to tell the sender that the recipient is away. */
 type MissedEnvelope = {
   recipient: Did;
   /** The number of the envelope in its recipient's mailbox. */
@@ -43,7 +46,7 @@ type MissedEnvelope = {
   woken(): void;
   end(): void;
 };
-/** An envelope for an offline recipient, if the gateway has to wake the recipient's phone or to tell the sender (`tells`). */
+/** An envelope whose offline recipient has to be woken, or whose sender has to be told that the recipient is away (`tells`). */
 type NeededAlert = MissedEnvelope & { standing: Standing; tells: boolean };
 /**
  * Which rights a sender has, according to the recipient's lists of friends: whether they may learn that the recipient is away, and whether
@@ -55,7 +58,10 @@ type Standing = {
   mayRing: boolean;
   hasPhone: boolean;
 };
-/** What a stranger may do if the recipient has no phone and does not hide their presence. */
+/**
+ * A stranger's rights towards a recipient who has no phone and does not hide their presence: only after a friend request does the stranger
+ * learn that the recipient is away.
+ */
 const STRANGER_STANDING: Standing = {
   isFriend: false,
   mayHearOfAbsence: (isRequest = false) => isRequest,
@@ -71,11 +77,12 @@ const PUSH_INTERVAL_WHILE_CALL_RINGS_MS = 6_000;
 const MAX_RINGING_CALLS_PER_NETWORK = 2_000;
 /** A call stops ringing after this time. Apps show an older invitation as a missed call. */
 const MAX_CALL_RINGING_TIME_MS = 45_000;
-/** The length of a wake id in characters: 16 bytes in base64url. */
+/** The length in characters of the id in a push notification: 16 bytes in base64url. */
 const PUSH_NOTIFICATION_ID_LENGTH = 22;
 /**
- * For this many envelopes, one database query finds out whose phones to wake. It is enough for all envelopes that arrive between two
- * commits of the database. So the note that an envelope wakes nobody is written together with the envelope, and needs no second write.
+ * One database query finds out for at most this many envelopes whose phones to wake. This is enough for all envelopes that arrive between
+ * two commits of the database. If an envelope wakes nobody, this can then be noted in the same commit that stores the envelope, without a
+ * second write.
  */
 const MAX_ENVELOPES_PER_PUSH_RECIPIENT_QUERY = 3_000;
 const MAX_PUSHES_FROM_FRIENDS_PER_BATCH = 50;
@@ -105,7 +112,7 @@ export function createAlerts(deps: Deps) {
   const { store, siblings, settings, push, groups, sources, chores, sockets, clock, report } = deps;
   const { now } = clock;
   const { query } = store;
-  /** For each person who is away, the senders to whom the gateway has said so, and those to whom it must not say so. */
+  /** For each person who is away, the senders who were told so, and those who must not be told. */
   const toldSenders = new Map<Did, Set<string>>();
   /** The number of all entries in the sets of `toldSenders`. */
   let toldCount = 0;
@@ -199,8 +206,8 @@ export function createAlerts(deps: Deps) {
 
   /**
    * Reads from the database what recipients allow their senders, according to the recipients' lists of friends. A recipient without lists
-   * has no friends and does not hide. Pairs of people for whom `STRANGER_STANDING` is right are left out of the result. In a flood, these
-   * are most pairs, and reading a row for each would take almost half of the time.
+   * has no friends and does not hide. Pairs for whom `STRANGER_STANDING` is right are missing in the answer. In a flood of messages, most
+   * pairs are like that, and reading a row for each of them would take almost half of the time.
    */
   async function standingsOf(pairs: readonly string[]): Promise<(pair: string) => Standing> {
     const rows = await query<{
@@ -244,8 +251,8 @@ export function createAlerts(deps: Deps) {
   let unwoken = 0;
 
   /**
-   * Returns a function that collects envelopes while `work` runs, and then passes them to `work` all at once, because that is faster. If
-   * more than `most` envelopes wait, the senders take turns.
+   * Returns a function that collects envelopes while `work` runs, and then passes all of them to the next call of `work`, because that is
+   * faster than one call for each. If more than `most` envelopes wait, the senders take turns.
    */
   function inBatches<T extends MissedEnvelope>(most: number, work: (absences: T[]) => Promise<void>) {
     let news: T[] = [];
@@ -267,7 +274,7 @@ export function createAlerts(deps: Deps) {
       await undefined;
       while (news.length || !waiting.isEmpty()) {
         const absences = next();
-        // `end` has to run after errors, too, because the senders do not get their receipts before that.
+        // If `work` fails, call `end` here, because the sender's app gets no confirmation of the envelope before that.
         await work(absences).catch((error) => {
           reportFailure(error);
           for (const { end } of absences) end();
@@ -292,8 +299,8 @@ export function createAlerts(deps: Deps) {
       const standing = standings?.(absence.pair);
       const { recipient, wake, woken, end } = absence;
       const tells = standing !== undefined && mustTellSender(absence, standing);
-      // Whether to send a push notification. A call makes the phone ring only if the recipient allows this sender to do so. Open apps
-      // decide by the same rule.
+      // Whether to send a push notification. For a call, the recipient must also allow this sender to make the phone ring. Apps that are
+      // open decide by the same rule.
       const rings = standing?.hasPhone && (!wake.call || standing.mayRing);
       if (standing?.isFriend && (tells || rings)) wakeForFriend({ ...absence, standing, tells });
       else if (standing && (tells || rings) && strangers.take(recipient))
@@ -307,8 +314,8 @@ export function createAlerts(deps: Deps) {
 
   async function wakeAll(absences: NeededAlert[]) {
     const wakes = await Promise.all(absences.map(prepare));
-    // Stores the wake ids of all messages in one statement. A message to a group wakes hundreds of people, and its sender waits until all
-    // wake ids are stored.
+    // Stores the ids of all these push notifications in one statement. A message to a group wakes hundreds of people, and its sender waits
+    // until all ids are stored.
     const texts = wakes.filter(({ wake }) => !wake.call);
     const calls = wakes.flatMap((one) => {
       const { call } = one.wake;
@@ -364,7 +371,7 @@ export function createAlerts(deps: Deps) {
       siblings.tell('away', `${sender} ${recipient} ${id}`);
     }
     if (!hasPhone) return woken();
-    // If the call has ended or already rings, no further push notification is sent.
+    // The invitation to a call makes the phone ring, unless it already rings for this call or the call has ended.
     return call?.action === 'invite'
       ? inTurnOrReport(sender, () => startRinging(sender, recipient, call, id).then(woken))
       : push.send({
@@ -457,8 +464,8 @@ export function createAlerts(deps: Deps) {
     },
 
     /**
-     * Finds the conversation that belongs to the wake id in a push notification. The service worker asks for it, to show a notification
-     * while the app is closed.
+     * Finds the conversation to which a push notification belongs, by the id in it. The service worker of the page asks for this, to show a
+     * notification while the app is closed.
      */
     async wake(id: string) {
       const wake = await one(

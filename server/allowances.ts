@@ -39,7 +39,10 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
   /** People whose number of stored bytes was changed directly in the database, so this gateway has to read it again. */
   const changedInDatabase = new Set<Did>();
 
-  /** Writes the changes for all people in one statement, because a statement for each person would take as long as storing an envelope. */
+  /**
+   * Writes for all people together by how many bytes their stored data has changed. A statement for each person would take as long as
+   * storing an envelope.
+   */
   const noteAll = (ask: Query, changes: readonly (readonly [did: Did, bytes: number])[]) =>
     ask(
       `INSERT INTO text_usage
@@ -60,7 +63,8 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
 
   async function refreshUsage() {
     const dids = JSON.stringify([...changedInDatabase]);
-    // The set is cleared before the query, so that a person who is added while the query runs is read the next time.
+    // The set of people is cleared before the query. So if somebody's stored data changes while the query runs, its size is read again the
+    // next time.
     changedInDatabase.clear();
     await addUp();
     const sums = 'SELECT did, bytes FROM text_usage WHERE did IN (SELECT value FROM json_each(?))';
@@ -69,8 +73,8 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
       if (!usage) continue;
       const before = usage.bytes;
       usage.bytes = bytes + usage.unsaved;
-      // The number mostly changed because recipients fetched envelopes from other gateways. So the sender's address gets this space back,
-      // too.
+      // Recipients may have fetched this person's envelopes from other gateways, so the person uses less space now. Their network address
+      // gets this space back, too.
       sources.add(did, usage.bytes - before);
     }
     if (known.size > MAX_ACCOUNTS_WITH_CACHED_STORAGE_USE) known.clear();
@@ -91,7 +95,9 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
     if (part?.last) await query('DELETE FROM text_usage WHERE did > ? AND did <= ? AND bytes = 0', from, part.last);
   });
 
-  /** For a person who is not in memory yet, the number of stored bytes begins with 0. What the database says is added a moment later. */
+  /**
+   * For a person who is not in memory yet, the number of stored bytes begins with 0. The number from the database is added a moment later.
+   */
   function usageOf(did: Did): Usage {
     const found = known.get(did);
     if (found) return found;
@@ -108,8 +114,8 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
 
   return {
     /**
-     * Whether this person may store so many more bytes. `isTaken`: the recipients are online and fetch the envelope at once, so the limit
-     * for the sender's address is higher.
+     * Whether this person may store so many more bytes. `isTaken`: the recipients are online and fetch the envelope immediately, so the
+     * limit for the sender's address is higher.
      */
     hasRoom(did: Did, bytes: number, isTaken = false): boolean {
       if (usageOf(did).bytes + bytes <= settings.textQuotaBytes)
@@ -122,8 +128,8 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
       return false;
     },
     /**
-     * Writes to the database how many bytes a person has stored. `ask` has to be the `query` that stores the data, so that both are
-     * committed together. Call `use` afterwards.
+     * Writes to the database that a person has stored so many more bytes. `ask` has to be the `query` of the transaction that stores the
+     * data, so that both are committed together. Call `use` afterwards.
      */
     note: (ask: Query, did: Did, bytes: number) => noteAll(ask, [[did, bytes]]),
     /**

@@ -134,8 +134,8 @@ export function createBlobs(deps: Deps) {
   }
 
   const put: FrameHandlers['PutBlob'] = (connection, { data_b64 }) => {
-    // Apps send a chunk of a file only after the answer to the chunk before. A client that sends many at once would fill the memory, so it
-    // has to try again later.
+    // Apps send a chunk of a file only after the answer to the chunk before. A client that does not wait for answers could fill the memory,
+    // so it is told to try again later.
     const isFull = (queues.get(connection)?.length ?? 0) >= memoryLimits.uploads.most;
     if (isFull) return enqueue(connection, tryAgainLater, 0);
     const bytes = readText(data_b64)?.length ?? 0;

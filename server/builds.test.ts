@@ -27,7 +27,7 @@ const ask = async ({ origin }: Gateway, path: string) => {
  */
 const scripts = (gateway: Gateway, builds: number[]) => Promise.all(builds.map((n) => ask(gateway, `/assets/${n}.js`)));
 
-test('a single gateway serves a new build at once, and keeps the scripts of the three builds before it', async () => {
+test('a single gateway serves a new build immediately, and keeps the scripts of the three builds before it', async () => {
   const appDir = join(temporaryFolder(), 'app');
   for (const n of [0, 1, 2, 3]) install(appDir, n);
   const gateway = await runGateway({ appDir });

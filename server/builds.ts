@@ -12,7 +12,7 @@ import { createStaticFiles } from './staticFiles';
 
 type Build = { folder: string; name: string; isHereSince: number };
 
-/** The names of builds are cut to this length, because each gateway adds those of its builds to its own name. */
+/** The names of builds are shortened to this many characters, because the name of each gateway contains the names of all its builds. */
 const SHORTENED_BUILD_NAME_LENGTH = 4;
 const MAX_APP_BUILDS_KEPT_ON_GATEWAY = 4;
 
@@ -49,7 +49,7 @@ type Deps = {
 export async function serveBuilds({ appDir, packBest, siblings, chores, now }: Deps) {
   const opened = new Map<string, ReturnType<typeof createStaticFiles>>();
   let builds = findBuilds(appDir);
-  /** Reads which builds of the page each running gateway has. They are a part of the gateway's name. */
+  /** Reads from the names of all running gateways which builds of the page they have. */
   const findOthers = async () => (await siblings.builds()).map(readNames);
   let others = await findOthers();
   chores.every(NEW_APP_BUILD_CHECK_INTERVAL_MS, async () => {

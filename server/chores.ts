@@ -18,7 +18,7 @@ export function createChores(now: () => number, report: (error: unknown) => void
 
   function begin() {
     for (const chore of chores) {
-      // A wait that is longer than the interval means that the clock was set back. Then the job runs now.
+      // If the next run seems to be further away than one interval, the clock was set back. Then the job runs now.
       const waitMs = chore.dueAt - now();
       if (chore.work || (waitMs > 0 && waitMs <= chore.ms)) continue;
       chore.dueAt = now() + chore.ms;

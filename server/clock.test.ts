@@ -59,7 +59,7 @@ test('envelopes never get an earlier time than those before them, even if the cl
   }
 });
 
-test('after the machine’s clock has jumped, the gateway deletes nothing because of the new time until it has held for hours', () => {
+test('if the machine’s clock jumps by weeks, the gateway deletes nothing because of this during the next hours', () => {
   const { world, clock } = wrongClock();
   let passedMs = 0;
   const daysOff = (time: number) => Math.round((time - world.time - passedMs) / DAY_MS) + 0;

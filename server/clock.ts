@@ -7,13 +7,14 @@
 import type { GatewayTime } from '../src/foundation/clock';
 
 /**
- * Smaller jumps of the machine's clock are trusted at once, because they only cause data to be deleted 15 minutes too early or too late.
+ * Smaller jumps of the machine's clock are trusted immediately, because they only cause data to be deleted 15 minutes too early or too
+ * late.
  */
 export const MIN_SUSPICIOUS_CLOCK_JUMP_MS = 15 * 60_000;
 const CLOCK_JUMP_IS_TRUSTED_AFTER_MS = 6 * 3_600_000;
 /**
- * A machine without a battery for its clock starts with the time at which it was switched off. After this time, it has surely got the right
- * time from a time server.
+ * A machine without a battery for its clock starts with the time at which it was switched off. When it has been running for this long, it
+ * has surely got the right time from a time server.
  */
 const MAX_CLOCK_SYNC_TIME_AFTER_BOOT_MS = 10 * 60_000;
 
@@ -104,7 +105,10 @@ export function createClock(machineNow: () => number, machineUpMs = MAX_CLOCK_SY
       const { machine, counted } = look();
       return doubt ? Math.round(machine - counted) : 0;
     },
-    /** A time for a new entry that is later than `newest`, the time of the entry before it, even if the clock was set back since. */
+    /**
+     * Returns a time that is later than `newest`, even if the clock was set back since. So entries that are ordered by their times stay in
+     * order.
+     */
     laterThan: (newest = 0) => Math.max(now(), newest + 1),
     machineNow,
     /** Gateways that share a database use its clock. `byMs`: by how much it is ahead of this machine's clock. */
@@ -113,7 +117,7 @@ export function createClock(machineNow: () => number, machineUpMs = MAX_CLOCK_SY
     },
     /**
      * The state of this clock as text, which is stored for the next start: the trusted time, and, if the machine's clock is in doubt, by
-     * how much it differs and for how long it has.
+     * how much it differs, and for how long this has been so.
      */
     save() {
       const time = Math.round(look().counted);

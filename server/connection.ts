@@ -47,13 +47,13 @@ export type Connection = {
   /** Takes back frames that `spend` has counted for the client's rate limit, because they caused no work after all. */
   giveBack(frames: number): void;
   /**
-   * Runs `then` when all frames that this client sent before the current one are handled. This is now, unless the database still works on
-   * some of them.
+   * Runs `then` when all frames that this client sent before the current one are handled. Runs it immediately, unless the database still
+   * works on some of them.
    */
   whenDone(then: () => void): void;
   /**
-   * Counts bytes of data that the gateway keeps in memory until this client requests them. Then `letGo` has to be called. If the memory
-   * runs out, the client with the most bytes is disconnected first.
+   * Counts bytes that the gateway keeps in memory until this client requests them. Call `letGo` when the client has requested them. If the
+   * memory runs out, the client with the most bytes is disconnected first.
    */
   hold(bytes: number): void;
   letGo(): void;
@@ -74,8 +74,8 @@ export const gatewayOf = (name: string) => name.slice(0, name.indexOf(':'));
 
 /**
  * Handlers for the frames that clients send. `data` is unchecked: each handler checks the fields that it reads. For `envelopeText` see
- * `Frame`. If a handler returns a promise, the client's next frame is handled without waiting for it, but the answer to a heartbeat waits
- * (`whenDone`). If the promise fails, the connection is closed, so that the app sends its frames again.
+ * `Frame`. If a handler returns a promise, the gateway handles the client's next frame without waiting for the promise. Only the answer to
+ * a heartbeat waits for it (`whenDone`). If the promise fails, the connection is closed, so that the app sends its frames again.
  */
 export type FrameHandlers = {
   [A in Exclude<GatewayAction['action'], 'Auth'>]: (

@@ -5,7 +5,7 @@
  */
 const sources: Record<string, string[]> = {
   'default-src': ["'self'"],
-  // This rule is needed because the crypto worker uses WebAssembly to calculate with elliptic curves.
+  // 'wasm-unsafe-eval' allows WebAssembly, which the crypto worker uses to calculate with elliptic curves.
   'script-src': ["'self'", "'wasm-unsafe-eval'"],
   'style-src': ["'self'", "'unsafe-inline'"],
   'font-src': ["'self'", 'data:'],

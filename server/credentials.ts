@@ -38,7 +38,8 @@ export const sha256 = (data: string | Uint8Array) => createHash('sha256').update
 export const fingerprint = (text: string): string => hash('sha256', text, 'base64').slice(0, 12);
 
 /**
- * Reads a secret from the database, so that all gateways with the same database have the same. The first gateway that needs it creates it.
+ * Reads a secret from the database, so that all gateways with the same database use the same secret. The first gateway that needs it
+ * creates it.
  */
 export async function secretFrom({ query }: Store, name: string, make: () => string): Promise<string> {
   const find = () => one(query<{ value: string }>('SELECT value FROM secrets WHERE name = ?', name));
@@ -110,7 +111,7 @@ export function checkProof(asked: Challenge, data: unknown): { did: Did; identit
  */
 export async function gatewayDid(store: Store): Promise<Did> {
   const key = await secretFrom(store, 'gateway-key', () => {
-    // The key is not exported through a key object, because Node 20 can hang forever when it exports a new key as JWK.
+    // Gets the new key in the format DER, because Node 20 can hang forever when it exports a new key as JWK.
     const { publicKey, privateKey } = generateKeyPairSync('ed25519', {
       publicKeyEncoding: { type: 'spki', format: 'der' },
       privateKeyEncoding: { type: 'pkcs8', format: 'der' },

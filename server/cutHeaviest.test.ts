@@ -16,7 +16,7 @@ test.each([
     'a3 b5',
   ],
   ['if all clients of a network use the same amount, the first ones are disconnected', 'b1 a1 a1 a1', 2, 'a1 a1'],
-])('when the memory for clients is limited, %s', (_, all, most, expected) => {
+])('if clients use too much memory, some of them are disconnected: %s', (_, all, most, expected) => {
   const cut: string[] = [];
   cutHeaviest(all.split(' '), most, {
     amountOf: (part) => Number(part[1]),

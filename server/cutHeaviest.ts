@@ -1,6 +1,6 @@
 type Questions<T> = {
   amountOf(part: T): number;
-  /** The network to which this connection or list belongs. Everything in one network counts together. */
+  /** The network to which a part of the memory belongs, such as the network of a connection. All parts of one network are added up. */
   sourceOf(part: T): string;
   cut(part: T): void;
 };

@@ -78,8 +78,8 @@ function watchRoom({ name, settings, spareBytes, allowances, say }: WatchDeps) {
       freeBytes = bytes;
       const count = (free: number) => troubles.filter(([what]) => !hasRoomFor(what, free)).length;
       const before = named;
-      // A warning ends only when there is a tenth more space than it needs. Otherwise, near the limit, every envelope that is stored or
-      // deleted could cause a log line.
+      // A warning ends only when a tenth more space is free than the limit below which it begins. Otherwise, near the limit, every envelope
+      // that is stored or deleted could cause a log line.
       named = Math.max(count(bytes), Math.min(named, count(bytes / 1.1)));
       // While the disk stays nearly full, the same warning is logged again each day.
       if (named === before && !(named && performance.now() - saidAt >= DAY_MS)) return;
@@ -104,7 +104,7 @@ type DiskStat = Pick<StatsFs, 'bavail' | 'bsize' | 'files' | 'ffree'>;
 
 /** Returns an explanation for the host if a full disk is the reason for this error. Otherwise undefined. */
 export function explainFullDisk(error: unknown, folder: string): string | undefined {
-  // If the folder does not exist, it could not be created, so this checks the folder that should contain it.
+  // If the folder does not exist, the gateway could not create it. So check the disk of the folder that should contain it.
   if (!existsSync(folder)) return explainFullDisk(error, dirname(folder));
   const { bavail, bsize, files, ffree } = statfsSync(folder);
   const ending = 'Remove something from this disk, or use a larger one, and start again.';

@@ -11,8 +11,8 @@ type Lane<T> = { first: Place<T>; last: Place<T> };
  */
 export function createFairQueue<T>() {
   const lanes = new Map<string, Lane<T>>();
-  // Goes through the names again and again. A Map moves on to names that were added after the iterator was created, so it ends only when
-  // the queue is empty.
+  // An iterator that goes through the names in turn. It also reaches names that were added after it was created, so it ends only when the
+  // queue is empty.
   let turns = lanes.entries();
   return {
     isEmpty: () => !lanes.size,

@@ -71,7 +71,7 @@ test('if a user’s quota for files is full, files that nobody requested for 90 
   expect(await ann.next('BLOB_REJECTED')).toMatchObject({ reason: UPLOAD_REFUSAL_REASONS.ofSender });
 });
 
-test('uploading over many connections at once does not exceed the quota for files', async () => {
+test('uploading over many connections at the same time does not exceed the quota for files', async () => {
   const gateway = await runGateway({ blobQuotaBytes: 3 * 16_384 });
   const identity = createTestIdentity();
   const lines = await Promise.all(Array.from({ length: 8 }, () => connectTestClient(gateway.origin, { identity })));

@@ -64,7 +64,7 @@ test.each([
   ['an id next to a ciphertext', { envelope: { id: 'a', sk: { ct: '*', chain_id: '*' } } }, { envelope: { id: 'a' } }],
   ['a ciphertext', { envelope: { id: 'a', sk: { ct: '*' } } }, undefined],
 ])(
-  'a ciphertext may be long, but if any other field of a frame is, only the envelope’s id is kept: a megabyte in %s',
+  'a ciphertext may be long, but if anything else in a frame is too long, only the envelope’s id is read: a megabyte in %s',
   (_, data, left) => {
     const given = JSON.stringify(data).replaceAll('*', 'x'.repeat(1_000_000));
     const expected = left ?? JSON.parse(given);

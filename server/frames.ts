@@ -16,8 +16,8 @@ export type Frame = {
 /** How many characters a field of a frame may have if `LONG_FIELD_LIMITS` does not name it. This is enough for an id, name or mode. */
 const DEFAULT_MAX_FIELD_LENGTH_IN_FRAME = 500;
 /**
- * Fields that may have more characters. The same limit holds for each text inside such a field, unless that text has a limit of its own
- * here.
+ * Fields of a frame that may be longer than the others, and how many characters each may have. The same limit holds for each text inside
+ * such a field, unless that text has a limit of its own here.
  */
 const LONG_FIELD_LIMITS: ReadonlyMap<string, number> = new Map([
   ['ct', Number.POSITIVE_INFINITY],
@@ -35,7 +35,7 @@ const MAX_NESTED_JSON_LEVELS = 32;
 
 /** Frames up to this length are always parsed quickly, so `isSlowToParse` does not check them. */
 const MAX_JSON_LENGTH_WITHOUT_COMPLEXITY_CHECK = 8_192;
-/** How many of each of these characters a frame may contain. Long frames of our apps contain only a few long fields or a list of names. */
+/** How many brackets and commas a frame may contain. Long frames of our apps contain only a few long fields or a list of names. */
 const MAX_BRACKETS_AND_COMMAS_IN_JSON = [
   ['{', 5_000],
   ['[', 5_000],

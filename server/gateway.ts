@@ -68,7 +68,7 @@ export type Gateway = {
   stop(): Promise<void>;
 };
 
-/** How often the same error may appear in the log. */
+/** An error that happens again within this time is not logged again. */
 const SAME_ERROR_LOG_INTERVAL_MS = 60_000;
 
 /** Starts a gateway. Without the option `dataDir`, it stores everything in a temporary folder, which is deleted when it stops. */

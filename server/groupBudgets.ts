@@ -14,7 +14,7 @@ import type { Sources } from './sources';
  * A group change with more hexadecimal digits than this counts as several changes. Most changes are shorter. Only removals are often
  * longer, because they name all members.
  */
-const HEX_DIGITS_COUNTED_AS_ONE_GROUP_CHANGE = 2_048;
+const GROUP_CHANGE_COUNTS_AS_SEVERAL_ABOVE_HEX_DIGITS = 2_048;
 /**
  * An attempt to make a change without the right to do so counts as this many changes. Apps only send a forbidden change by accident, if
  * another member changed the group at the same moment.
@@ -41,7 +41,7 @@ export function createGroupBudgets({ settings, clock, sources, noteRefusal }: De
 
   /**
    * A change counts for the budget of the member, and for those of the networks from which the member connects. Accounts cost nothing, so
-   * an attacker could otherwise use a new member for each few changes.
+   * an attacker could otherwise add a new member whenever one has used up their budget.
    */
   const budgetsOf = (group: string, did: string) => [
     { key: `${group} ${did}`, most: settings.groupChanges },
@@ -68,7 +68,7 @@ export function createGroupBudgets({ settings, clock, sources, noteRefusal }: De
     },
     use(group: string, did: string, digits: number, isForbidden: boolean): void {
       const changes =
-        Math.max(1, digits / HEX_DIGITS_COUNTED_AS_ONE_GROUP_CHANGE) *
+        Math.max(1, digits / GROUP_CHANGE_COUNTS_AS_SEVERAL_ABOVE_HEX_DIGITS) *
         (isForbidden ? FORBIDDEN_GROUP_CHANGE_COUNTS_AS_CHANGES : 1);
       for (const budget of budgetsOf(group, did)) {
         const count = usedOf(budget) + changes;

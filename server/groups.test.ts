@@ -22,7 +22,7 @@ test('if members change a group at the same moment, all of them see the changes 
   let gateway = await runGateway({ dataDir });
   const [ann, bob, eve] = (await connect(gateway.origin, 3)) as [TestClient, TestClient, TestClient];
   const ferns = groupIdOf(ann.did, 'r');
-  // These commits are refused, because only the founder can begin the log of a group, and the first commit has to found the group.
+  // The gateway refuses both commits: Eve is not the founder of this group, and a log has to begin with the commit that creates the group.
   await commit(eve, ferns, founding([ann.did]));
   await commit(ann, ferns, rename('Too early'));
   const first = await commit(ann, ferns, founding([bob.did]));

@@ -28,25 +28,27 @@ import { one, type Query, type Store } from './store/store';
 
 const GROUP_ID_PATTERN = /^did:quor:group:[0-9a-f]{16}$/;
 /**
- * The longest commit that the gateway accepts. It is twice as long as the longest one of our apps, which adds 199 people with long names.
+ * The longest commit that the gateway accepts. It is twice as long as the longest one that our apps send, which adds 199 people with long
+ * names.
  */
 const MAX_GROUP_COMMIT_HEX_DIGITS = 128 * 1024;
 /**
  * For the rate limit, one group commit counts as this many frames, because the apps of all members have to judge and store it. With the
- * default settings, a connection can send 20 commits at once, and two a second in the long run.
+ * default settings, a connection can send 20 commits without a pause, and two a second in the long run.
  */
 const GROUP_COMMIT_RATE_LIMIT_COST_IN_FRAMES = 100;
 /** How many commits one answer contains. A client that needs more asks again, from the last commit that it got. */
 const MAX_GROUP_COMMITS_PER_ANSWER = 100;
 const MAX_GROUP_COMMIT_HEX_DIGITS_PER_ANSWER = 1024 * 1024;
 /**
- * The limit for clients that ask for a short answer. It is enough for the longest possible commit and the one after it, because each answer
- * begins with the last commit that the client already knows.
+ * For clients that ask for a short answer: as soon as the commits in the answer have this many hexadecimal digits, no further one is added.
+ * Each answer begins with the last commit that the client already knows. So even after the longest possible commit, the next one is added,
+ * too.
  */
 const MAX_GROUP_COMMIT_HEX_DIGITS_PER_SHORT_ANSWER = MAX_GROUP_COMMIT_HEX_DIGITS + 1;
 /**
- * When the gateway reads a group's log, it pauses after this many digits, so that other clients do not have to wait until it has checked
- * the whole log.
+ * When the gateway checks a group's log, it pauses each time it has read this many hexadecimal digits. So other clients do not have to wait
+ * until it has checked the whole log.
  */
 const GROUP_COMMIT_HEX_DIGITS_READ_WITHOUT_PAUSE = 131_072;
 const MAX_CACHED_GROUPS = 2_000;
@@ -57,8 +59,11 @@ const MAX_CACHED_GROUPS = 2_000;
 const MAX_FORMER_MEMBERS_REMEMBERED_PER_GROUP = 1_000;
 /** A commit gets its date before it is written. After this time at the latest, other gateways can read it in the database. */
 const MAX_TIME_TO_STORE_GROUP_COMMIT_MS = 10_000;
-/** The field `term` in frames with commits. It is always the same, because a single database numbers all commits. */
-const CONSTANT_TERM_FIELD_OF_GROUP_COMMITS = 1;
+/**
+ * The field `term` in frames with commits. It says to which numbering a commit belongs. There is only one, because a single database
+ * numbers all commits.
+ */
+const GROUP_COMMIT_NUMBERING_ID = 1;
 
 type CommitRow = { seq: number; sender: Did; taken_at: number; payload_hex: string };
 
@@ -118,9 +123,9 @@ export function createGroups(deps: Deps) {
   const logs = new Map<GroupId, LoggedGroup>();
   /** For each group, the people who left it or were removed last, in order. */
   const leavers = new Map<GroupId, Set<Did>>();
-  /** For each group, the last commit that was sent to the members who are connected here, and when the gateway accepted it. */
+  /** For each group, the last commit that was sent to the members who are connected to this gateway, and when the gateway accepted it. */
   const lastSent = new Map<GroupId, { seq: number; at: number }>();
-  /** Runs work with the same key one after the other, so that each frame finds what the frame before it has changed. */
+  /** Runs all work for one group, or for one person, one after the other, so that each frame finds what the frame before it has changed. */
   const inTurnOf = createQueues();
   /** Groups whose last commit is not on the disk yet. The promise resolves when it is. Until then, a crash could undo it. */
   const uncommitted = new Map<GroupId, Promise<void>>();
@@ -176,8 +181,8 @@ export function createGroups(deps: Deps) {
     );
     const seq = last?.seq ?? 0;
     if (seq === known.seq) return known;
-    // If the log in memory has more commits than the database, the database has lost the last ones, and will give their numbers to new
-    // commits. Then the log in memory is wrong, and is read again.
+    // If the group's log in memory has more commits than the database, the database has lost the last ones, and will give their numbers to
+    // new commits. Then the log in memory is wrong, and is read again.
     let log = known.seq && known.seq < seq ? known : await readSnapshot(groupId, query);
     let digits = 0;
     while (log.seq < seq) {
@@ -191,8 +196,8 @@ export function createGroups(deps: Deps) {
       for (const row of rows) {
         log = judge(groupId, log, parseCommit(groupId, row.payload_hex), row).log;
         digits += row.payload_hex.length;
-        // Pauses after each part of the log, so that other clients are served. Within a transaction it does not pause, because other
-        // clients wait for the end of the transaction.
+        // Pauses after each part of the group's log, so that other clients are served. Within a transaction it does not pause, because
+        // other clients wait for the end of the transaction.
         if (digits < GROUP_COMMIT_HEX_DIGITS_READ_WITHOUT_PAUSE || query !== store.query) continue;
         digits = 0;
         await nextRound(groupId);
@@ -219,7 +224,7 @@ export function createGroups(deps: Deps) {
   const toFrame = (groupId: GroupId, { seq, sender, taken_at, payload_hex }: CommitRow): GroupCommit => ({
     group_id: groupId,
     seq,
-    term: CONSTANT_TERM_FIELD_OF_GROUP_COMMITS,
+    term: GROUP_COMMIT_NUMBERING_ID,
     sender_did: sender,
     payload_hex,
     taken_at,
@@ -248,7 +253,7 @@ export function createGroups(deps: Deps) {
       if (!maker) return 'invalid';
       const next = { seq: before.seq + 1, sender: maker, taken_at: now() };
       const { log, verdict } = judge(groupId, before, claim, next);
-      // If the group does not exist yet, the first commit has to found it. Any other commit is refused.
+      // If the group does not exist yet, only the commit that creates it is accepted.
       if (!log.record) return 'invalid';
       // A former member can send a commit that proves that their removal was not allowed. Then they are a member again.
       if (!isIn(before) && !isIn(log)) return 'no member';
@@ -292,9 +297,9 @@ export function createGroups(deps: Deps) {
   });
 
   /**
-   * Sends new commits to the members who are connected here, including earlier ones that they missed. If the database has lost the last
-   * commits, it gives their numbers to new ones. So a commit also counts as new if it was accepted after the last one that was sent,
-   * whatever its number is.
+   * Sends new commits to the members who are connected to this gateway, including earlier ones that they missed. If the database has lost
+   * the last commits, it gives their numbers to new ones. So a commit also counts as new if it was accepted after the last one that was
+   * sent, whatever its number is.
    */
   async function sendNewCommits(groupId: GroupId, seq: number, takenAt: number) {
     const last = lastSent.get(groupId) ?? { seq: seq - 1, at: Number.MAX_SAFE_INTEGER };
@@ -358,7 +363,8 @@ export function createGroups(deps: Deps) {
     const behind = (await newestOf([...lastSent.keys()])).filter(isBehind);
     const turns = behind.map(({ group_id }) =>
       inTurnOf(group_id, async () => {
-        // Checks again, because the group may have got new commits while this code waited for its turn.
+        // Checks again whether the database lacks commits that members have read. While this code waited for its turn, members may have
+        // handed them in again.
         const [last] = (await newestOf([group_id])).filter(isBehind);
         if (!last) return;
         lastSent.delete(group_id);
@@ -373,7 +379,8 @@ export function createGroups(deps: Deps) {
     void sendInOrder(groupId as GroupId, Number(seq), Number(takenAt));
   });
   siblings.onGap((since) => {
-    // Deletes all logs from memory, because the database may have lost their last commits and given the same numbers to new ones.
+    // Deletes the logs of all groups from memory, because the database may have lost their last commits and given the same numbers to new
+    // ones.
     logs.clear();
     const missed = store.query<Pick<CommitRow, 'seq' | 'taken_at'> & { group_id: GroupId }>(
       'SELECT group_id, seq, taken_at FROM commits WHERE taken_at > ? ORDER BY group_id, seq',
@@ -397,7 +404,8 @@ export function createGroups(deps: Deps) {
     });
 
   const sync: FrameHandlers['GroupSync'] = inOrderOfSender(async (connection, { group_id, after_seq, is_short }) => {
-    // Networks take turns, because the logs of groups are long, and many people may ask for theirs at the same time.
+    // Requests for the logs of groups wait here, and the networks from which they come take turns. The logs are long, so many requests from
+    // one network could otherwise delay everybody else.
     await nextRound(sources.surroundingsOf(connection.did));
     if (!sockets().named(connection.name)) return;
     const groupId = groupIdOf(group_id);

@@ -62,7 +62,7 @@ const DEFAULT_MAX_REQUEST_BODY_BYTES = 64 * 1024;
 const MAX_PARALLEL_DOWNLOADS_PER_IP_ADDRESS = 200;
 const MAX_PARALLEL_DOWNLOADS_PER_PERSON = 20;
 /** After each piece of a file, the gateway pauses, so that other work gets up to ten times as much time as sending the piece took. */
-const MAX_PAUSE_FACTOR_AFTER_SENDING_FILE_PIECE = 10;
+const MAX_PAUSE_AFTER_FILE_PIECE_RELATIVE_TO_SENDING_TIME = 10;
 /** How much memory is counted for an upload that is written to the disk while it arrives. */
 const ESTIMATED_MEMORY_PER_UPLOAD_BYTES = 1024 * 1024;
 /**
@@ -150,8 +150,11 @@ export function createHttp(deps: Deps) {
         MAX_PARALLEL_DOWNLOADS_PER_PERSON * sources.breadthOf(network),
       ),
   };
-  /** Pauses after each piece of a file. These pauses leave more time to other clients than the pauses between requests. */
-  const nextPiece = createRounds(MAX_PAUSE_FACTOR_AFTER_SENDING_FILE_PIECE);
+  /**
+   * Waits between two pieces of a file that the gateway sends. These pauses are longer than those between requests, so they leave more time
+   * to other clients.
+   */
+  const nextPiece = createRounds(MAX_PAUSE_AFTER_FILE_PIECE_RELATIVE_TO_SENDING_TIME);
   /** For each connection, how many of its requests have no answer yet. */
   const unanswered = new WeakMap<Socket, number>();
   /** The connections of each address. `unused` has those without a request, beginning with the one that has been unused for longest. */
@@ -273,8 +276,8 @@ export function createHttp(deps: Deps) {
   }
 
   /**
-   * Sends a file in pieces, with a pause after each. With hundreds of downloads at once, new clients would otherwise have to wait until a
-   * piece of every file was sent.
+   * Sends a file in pieces, with a pause after each. During hundreds of parallel downloads, new clients would otherwise have to wait until
+   * a piece of every file was sent.
    */
   const inPieces = (reader: string) =>
     async function* (pieces: AsyncIterable<Uint8Array>) {
@@ -285,8 +288,8 @@ export function createHttp(deps: Deps) {
     };
 
   /**
-   * Disconnects clients that send many requests without waiting for answers. No browser or proxy does so, and thousands of requests at once
-   * would delay all other clients.
+   * Disconnects clients that send many requests without waiting for answers. No browser or proxy does so, and thousands of unanswered
+   * requests would delay all other clients.
    */
   function asksTooMuch({ socket }: IncomingMessage, response: ServerResponse): boolean {
     if (socket.destroyed) return true;

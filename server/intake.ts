@@ -48,7 +48,10 @@ export function createIntake(breadthOf: (network: Network) => number = ({ times 
           cut();
         },
       };
-      /** Subtracts bytes that are handled. If the request was aborted, its bytes were already subtracted, and nothing happens. */
+      /**
+       * Subtracts handled bytes from the memory that this request or frame uses. Does nothing if the request was aborted, because all of
+       * its bytes were subtracted then.
+       */
       const less = (bytes: number) => {
         if (part.bytes) count(part, -Math.min(bytes, part.bytes));
       };

@@ -34,8 +34,8 @@ test('after a push service refused everything for ten minutes, all phones are wo
     expect([await ann.receipt(), await eve.receipt()]).toEqual([undefined, undefined]);
     for (let i = 0; i < 4; i++) await gateway.advance(15_000);
   }
-  // The gateway has stored the push notifications and will send them later. So the messages are marked: no other gateway has to wake
-  // anybody for them.
+  // The gateway has stored the push notifications, and will send them later. So it has noted that no other gateway has to wake anybody for
+  // these messages.
   const unwoken = `SELECT 1 FROM mail WHERE ${inject('postgresUrl') ? 'wake IS NOT NULL' : 'unwoken = 1'}`;
   await expect.poll(() => gateway.store.query(unwoken)).toEqual([]);
   // While the push service refuses everything, the gateway tries it only now and then, and not once for each person.
@@ -135,7 +135,7 @@ test('delayed pushes about messages from friends are sent first, and a phone who
     { did: 'frozen', sender: 's', phone: 'p', host: 'h', thread: 't', wake: 'w', letter: 1, isFriend: true },
     'away',
   );
-  // This person is connected and may just be reading the message, so the push notification is not sent at the first attempt.
+  // This person is connected and may just be reading the message, so the push notification is only sent at the second attempt.
   expect([await pass(1), await pass(1_000), await pass(11_000)]).toEqual([[], [], ['frozen']]);
 });
 
@@ -184,7 +184,7 @@ test('a delayed push uses up storage space of the message’s sender until the p
     readers.push(reader);
     ann.relay(testEnvelope(ann.did, reader.did));
     await ann.receipt();
-    // The gateway waits for a moment before it sends a push notification, and would join the pushes about one conversation.
+    // The gateway waits a moment before it sends a push notification. So give it time to send this one before the next message is written.
     await new Promise((resolve) => setTimeout(resolve, 500));
   }
   const waiting = async () => (await gateway.store.query('SELECT 1 FROM late_pushes')).length;

@@ -16,8 +16,8 @@ import { storedLimits } from './storedLimits';
 
 /**
  * A push notification that waits to be sent later. `phone` is a hash of the phone's address at the push service `host`. `thread` is the
- * conversation, and `letter` the number of its last envelope in the mailbox. `wake` is the wake id in the push. `sender` is the person who
- * wrote the first of the unread messages; the push uses up storage space of this person.
+ * conversation, and `letter` the number of its last envelope in the mailbox. `wake` is the id in the push, by which the phone asks for the
+ * conversation. `sender` is the person who wrote the first of the unread messages; the push uses up storage space of this person.
  */
 export type LatePush = {
   did: Did;
@@ -40,8 +40,8 @@ const MIN_PUSH_RETRY_PAUSE_MS = 3_000;
 const MAX_PUSH_RETRY_PAUSE_MS = 300_000;
 const MAX_RETRIES_PER_PUSH_NOTIFICATION = 300;
 /**
- * After an outage of the database, apps send the messages that were written meanwhile within this time. Their push notifications are
- * collected until then.
+ * After an outage of the database, apps need at most this long to send the messages that were written during the outage. Their push
+ * notifications are collected until then.
  */
 export const PUSH_DELAY_AFTER_DATABASE_OUTAGE_MS = 10_000;
 const PAUSE_BEFORE_FIRST_PUSH_RETRY_MS = {
@@ -74,7 +74,7 @@ type Deps = {
   chores: Chores;
   clock: Pick<Clock, 'now' | 'earliest'>;
   sockets(): Pick<Sockets, 'isOnline'>;
-  /** How long a delayed push notification is kept. After this time, the wake id in it has expired. */
+  /** How long a delayed push notification is kept. After this time, the phone can no longer find out to which conversation it belongs. */
   lifetimeMs(): number;
   roomAt(host: string): number;
   /** Sends a delayed push notification. Resolves to undefined if the phone no longer belongs to this person. */
@@ -134,8 +134,8 @@ export function createLatePushes(deps: Deps) {
   }
 
   async function retryDuePushes(host: string, most: number, kind: keyof typeof inHand) {
-    // Delayed push notifications are also due if their next attempt is further away than the longest pause. This means that the clock was
-    // set back.
+    // If the next attempt seems to be further away than the longest pause, the clock was set back. Then the push notification is sent now,
+    // too.
     const isDue = 'NOT (next_at > ? AND next_at <= ?)';
     const [from, to] = [now(), now() + MAX_PUSH_RETRY_PAUSE_MS];
     const rows = await query<Row>(
@@ -195,8 +195,8 @@ export function createLatePushes(deps: Deps) {
   return {
     look,
     /**
-     * Stores a push notification, so that it is sent later. If the sender has no storage space left, it is not stored, and this phone is
-     * not woken for the message.
+     * Stores a push notification, so that it is sent later. If the sender has no storage space left, the push is discarded, and this phone
+     * is not woken for the message.
      */
     async add(
       { did, sender, phone, host, thread, wake, letter, isFriend }: LatePush,
@@ -204,7 +204,7 @@ export function createLatePushes(deps: Deps) {
     ) {
       if (!disk.hasRoomFor('mail') || !allowances.hasRoom(sender, STORAGE_BYTES_PER_DELAYED_PUSH)) return;
       // Counts the storage space before the push notification is written. Otherwise parallel calls would all find the same free space. If
-      // the row exists already, too much is counted, until the true number is read from the database.
+      // the push only replaces a stored one, too much is counted, until the right number is read from the database.
       allowances.use(sender, STORAGE_BYTES_PER_DELAYED_PUSH, true);
       await query(
         `INSERT INTO late_pushes (did, phone, host, thread, wake, letter, is_friend, tries, next_at, since, sender)
@@ -229,8 +229,8 @@ export function createLatePushes(deps: Deps) {
       hosts.add(host);
     },
     /**
-     * If a delayed push notification for the same phone and conversation is already waiting, makes it a push about this message, which is
-     * sent next. Otherwise returns false.
+     * If a delayed push notification for the same phone and conversation is already stored, changes it, so that it is about this message
+     * and is sent next. Otherwise returns false.
      */
     async join({ did, phone, host, thread, wake, letter }: LatePush): Promise<boolean> {
       if (!hosts.has(host)) return false;

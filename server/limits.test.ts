@@ -43,7 +43,7 @@ test('only a trusted proxy can say from which address a request comes', () => {
   expect(() => createAddressReader(['proxy'])).toThrow('proxy');
 });
 
-test('each address has a limit for requests, larger networks have higher ones, and all of them grow with the number of people there', () => {
+test('each address has a limit for requests, larger networks have higher limits, and all limits grow with the number of people there', () => {
   const take = (addresses: string[], crowd = 1) => {
     const quota = createAddressQuota(
       10,
@@ -92,8 +92,8 @@ test('after the clock was set back by an hour, rate limits still recover, and pe
 });
 
 /**
- * Resolves when the gateway no longer delays its answers to this client. The client asks three times, because the first answers may come at
- * once: frames that arrive together are handled together.
+ * Resolves when the gateway no longer delays its answers to this client. One heartbeat is not enough: the gateway handles frames that
+ * arrive together in one go, so the first answers may come before the delay begins.
  */
 async function waitForAnswers(client: TestClient) {
   for (let i = 0; i < 3; i++) await client.receipt();
@@ -134,7 +134,7 @@ test('a client that keeps changing a long list of friends is slowed down', async
   expect(performance.now() - startedAt).toBeGreaterThan(1_000);
 });
 
-test('a client that sends a long queue again is not slowed down for messages that the gateway already has', async () => {
+test('a client that sends a long queue of messages again is not slowed down for messages that the gateway already has', async () => {
   let standsAt: number | undefined;
   const gateway = await runGateway({ framesPerSecond: 10, recordFrames: true, clock: () => standsAt ?? Date.now() });
   const ann = await connectTestClient(gateway.origin);
@@ -164,7 +164,7 @@ test('a client that sends a long queue again is not slowed down for messages tha
   expect(performance.now() - startedAt).toBeLessThan(20_000);
 });
 
-test('each address has its own limit for lookups', async () => {
+test('each address has its own limit for looking up the published keys of people', async () => {
   const gateway = await runGateway({ lookupsPerMinute: 2, trustedProxies: ['127.0.0.1'] });
   const ask = async (address: string) =>
     (await fetch(`${gateway.origin}/prekeys/${createTestIdentity().did}`, { headers: { 'X-Forwarded-For': address } }))
@@ -174,7 +174,7 @@ test('each address has its own limit for lookups', async () => {
   ]);
 });
 
-test('a client with many requests is served after all others, in parts and in order', async () => {
+test('clients that have sent many frames are served last, and their frames are handled in order', async () => {
   const done: string[] = [];
   const turns = createTurns(() => {});
   const join = (name: string, weight: number) => {
@@ -301,7 +301,7 @@ test('with SQLite, other clients are served between two frames of a busy client'
   const done: string[] = [];
   const turns = createTurns(() => {});
   const flood = turns.join({
-    // The database answers a few microtasks later, like SQLite, which runs in this process.
+    // The work on a frame ends a few microtasks later, as with SQLite, which runs in this process.
     handle() {
       void Promise.resolve().then(() => Promise.resolve().then(() => done.push('flood') && keepBusy(10)));
       return true;
@@ -332,7 +332,7 @@ function createSourcesOnSmallDisk(now: () => number = () => 0, say: (line: strin
   return { chores, sources };
 }
 
-test('many accounts at one address together can fill only the address’s share of the disk, which they get anew each day', () => {
+test('many accounts at one address together can fill only a certain share of the disk each day', () => {
   let time = 0;
   const said: string[] = [];
   const { chores, sources } = createSourcesOnSmallDisk(
@@ -478,7 +478,7 @@ test('requests that are never finished cannot fill the memory', () => {
   expect(cut).toEqual(['long']);
   short.add(10 * MB);
   expect(cut).toEqual(['long', 'b4']);
-  // The network that uses the most memory loses requests first. Each of them is short, while another network has a longer one.
+  // The network "c" now uses the most memory, so its requests are aborted, although a request from another network is longer.
   for (let i = 0; i < 5; i++) open('c', `c${i}`).add((5 + i) * MB);
   expect(cut).toEqual(['long', 'b4', 'c3', 'c4']);
 });
@@ -513,7 +513,7 @@ test('if an address has made too many requests, further ones are refused before 
   expect(await ask(health)).toBe('200');
 });
 
-test('an address can have a limited number of downloads at once, and does not block those of others', async () => {
+test('the number of parallel downloads to one address is limited, and other addresses are not affected', async () => {
   const stuck = () => {
     const file = new Readable({ read() {} });
     file.push('x');
@@ -585,7 +585,7 @@ test('while an address sends thousands of requests, the gateway does other work 
   expect(Math.max(...answeredIn.values())).toBeLessThanOrEqual(20);
 });
 
-test('while a client has a hundred requests at once, other clients are served in between', async () => {
+test('while the gateway handles a hundred requests of one client, other clients are served in between', async () => {
   const nextRound = createRounds();
   const done: string[] = [];
   const ask = async (name: string, ms: number) => {
@@ -687,7 +687,7 @@ test('settings come from the environment, and an invalid one prevents the start'
   expect(said).toEqual(['[gateway] there is no setting HALVEX_MAILBOXDAYS']);
 });
 
-test('the gateway tells clients about its health, its relay for calls, notices and other gateways', async () => {
+test('the gateway tells clients about its health, its relay server for calls, the host’s notice and other gateways', async () => {
   const [own, other] = ['https://one.example.org', 'https://two.example.org'];
   const turn = { turnUrls: ['turn:turn.example.org'], turnSecret: 'secret' };
   // The host may give the same list of addresses to all gateways. So the list contains this gateway, too, which must not name itself.

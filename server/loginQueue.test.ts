@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createLoginQueue } from './loginQueue';
 
-test('when a thousand people from one network log in at once, a person from another network does not wait for all of them', async () => {
+test('when a thousand people from one network log in at the same moment, a person from another network does not wait for all of them', async () => {
   // The test moves the time itself. On a busy machine, one round of the event loop may take longer than the longest delay of a login.
   vi.useFakeTimers({ toFake: ['performance'] });
   onTestFinished(() => void vi.useRealTimers());

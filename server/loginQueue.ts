@@ -5,9 +5,9 @@ const MAX_LOGIN_DELAY_WHILE_OTHERS_CONNECT_MS = 20;
 
 /**
  * Delays logins while new connections are waiting to be accepted. The event loop accepts only one connection in each round, and the work
- * after a login may take as long as dozens of rounds. So if logins were handled at once, and thousands of clients connected together,
- * everybody else would have to wait for them. Logins are handled when no more connections arrive, or after `MAX_LOGIN_DELAY_WHILE_OTHERS_CONNECT_MS`, one from
- * each network at a time.
+ * after a login may take as long as dozens of rounds. So if thousands of clients connected together and no login were delayed, everybody
+ * else would have to wait for them. Logins are handled when no more connections arrive, or after `MAX_LOGIN_DELAY_WHILE_OTHERS_CONNECT_MS`,
+ * one from each network at a time.
  */
 export function createLoginQueue() {
   const waiting = createFairQueue<() => void>();

@@ -30,8 +30,8 @@ Put back your last copy of that folder. docs/hosting.md says how, and what to do
 }
 
 /**
- * If the process gets another signal to stop this long after the first one, it ends at once. A second signal that comes sooner is ignored:
- * after Ctrl+C, the process gets the same signal from the terminal and from npm.
+ * A second signal to stop ends the process immediately if it comes later than this after the first one. Otherwise it is ignored: after
+ * Ctrl+C, the process gets the same signal from the terminal and from npm.
  */
 const SECOND_STOP_SIGNAL_IGNORED_FOR_MS = 1_000;
 
@@ -95,7 +95,7 @@ async function run() {
   }
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
     process.on(signal, () => {
-      // Ends the process at once. This loses no data, because everything that the gateway has confirmed is on the disk.
+      // Ends the process immediately. This loses no data, because everything that the gateway has confirmed is on the disk.
       if (endingSince && Date.now() - endingSince > SECOND_STOP_SIGNAL_IGNORED_FOR_MS) process.exit(1);
       end();
     });

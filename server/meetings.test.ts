@@ -4,7 +4,7 @@ import { connectTestClient } from './testing/testClient';
 
 const TEST_DEVICE_PAIRING_ID = 'a1'.repeat(32);
 
-test('a signal reaches at most three other devices that have lately used the same meeting id, and nobody else', async () => {
+test('a signal for pairing reaches at most three other devices that have lately used the same pairing id, and nobody else', async () => {
   const gateway = await runGateway();
   const [old, late, second, third, fourth, stranger] = await Promise.all(
     Array.from({ length: 6 }, () => connectTestClient(gateway.origin)),
@@ -31,7 +31,7 @@ test('a signal reaches at most three other devices that have lately used the sam
   expect(await heardBy(old)).toEqual(['ready']);
 
   for (const one of [third, fourth, late, old]) await say(one, 'in');
-  // Only four devices can take part. The fifth one takes the place of the device that has been silent for longest.
+  // Only four devices can use the same pairing id. The fifth one takes the place of the device that has been silent for longest.
   expect(await heardBy(second)).toEqual(['in', 'in', 'in']);
   await say(second, 'x'.repeat(16_384));
   await say(second, 'x'.repeat(16_385));

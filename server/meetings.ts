@@ -19,7 +19,7 @@ const isMeetingId = (value: unknown): value is string => typeof value === 'strin
 type Deps = { siblings: Siblings; chores: Chores; sockets(): Sockets; now(): number };
 
 export function createMeetings({ siblings, chores, sockets, now }: Deps) {
-  /** For each id, the connections that have sent a signal with it, and when they last did so. The latest one is at the end. */
+  /** For each pairing id, the connections that have sent a signal with it, and when they last did so. The latest one is at the end. */
   const meetings = new Map<string, Map<string, number>>();
   const idsOf = new Map<string, Set<string>>();
 

@@ -16,7 +16,7 @@ type MemoryLimit = {
 };
 
 export const memoryLimits = {
-  /** Frames and requests of which only a part has arrived. The largest upload has 2 MB. */
+  /** Frames and requests of which only a part has arrived. The largest frame has 2 MB. */
   incoming: {
     countsFor: 'address',
     bytes: 32 * MB,
@@ -75,7 +75,7 @@ export const memoryLimits = {
   },
   /** Messages whose recipients still have to be woken by a push notification. */
   unwoken: { countsFor: 'everybody', mostOfAll: 5_000, atLimit: 'senders wait for the answer to their letters' },
-  /** Which senders were told that which recipient is away. */
+  /** Remembers which senders already know that a recipient is away. */
   toldAway: { countsFor: 'everybody', mostOfAll: 500_000, atLimit: 'all are forgotten, and senders hear of it again' },
 
   /** How many changes each member has made lately in each group. The setting `HALVEX_GROUP_CHANGES` says how many are allowed. */

@@ -11,7 +11,7 @@ import type { Sockets } from './sockets';
  * How long the account's other connections have to answer a ping. Those that do not are ignored: when a phone changes networks, its old
  * connection stays open for a while, although nobody uses it.
  */
-const PING_TIMEOUT_OF_OTHER_DEVICES_MS = 3_000;
+const MAX_WAIT_FOR_PONG_OF_OTHER_DEVICE_MS = 3_000;
 
 /**
  * A connection, described by its name and the id of its browser. `silentMs` is set if the connection broke without being closed, and says
@@ -33,7 +33,7 @@ export function createOtherDevices({ siblings, sockets, now }: Deps) {
       ?.send({ event: 'MULTI_SESSION_CONFLICT', active_count: 1 + devicesIn(known).size });
 
   function add(name: string, [other, device]: Place) {
-    // The connection `name` has been closed meanwhile. The other device does not know this yet, and is told.
+    // The connection `name` has been closed meanwhile. The account's other device does not know this yet, so tell it.
     if (!sockets().named(name)) return tell('device left', other, [name, undefined]);
     const known = others.get(name) ?? new Map<string, Place[1]>();
     // When two devices connect at the same moment, each is told about the other twice. The second time is ignored.
@@ -75,7 +75,7 @@ export function createOtherDevices({ siblings, sockets, now }: Deps) {
     for (const { name, device, ping } of sockets().of(did)) {
       if (name === newcomer[0] || (device && device === newcomer[1])) continue;
       ping(() => {
-        if (now() - askedAt > PING_TIMEOUT_OF_OTHER_DEVICES_MS) return;
+        if (now() - askedAt > MAX_WAIT_FOR_PONG_OF_OTHER_DEVICE_MS) return;
         add(name, newcomer);
         tell('device joined', newcomer[0], [name, device]);
       });

@@ -5,8 +5,8 @@ import { memoryLimits } from './memoryLimits';
 import type { createTally } from './rates';
 
 /**
- * A frame counts as one more unfinished frame for each so many bytes, because a frame with a long list may change thousands of rows in the
- * database.
+ * A long frame counts as several unfinished frames: one more for every so many bytes. A long list in a frame may change thousands of rows
+ * in the database.
  */
 export const FRAME_COUNTS_AS_LONG_ABOVE_BYTES = 8_192;
 const maxPendingFrames = ({ times }: Network) => memoryLimits.undone.most * times;
@@ -16,8 +16,8 @@ type Options = {
   /** How many unfinished frames each address has, on all of its connections. */
   all: ReturnType<typeof createTally>;
   /**
-   * Counts the memory that the unfinished frames of this connection use. They are counted as one part and not one by one, because looking
-   * for the largest part takes longer the more parts there are.
+   * Counts the memory that all unfinished frames of this connection use together. If each frame were counted separately, the gateway would
+   * take longer to find out what uses the most memory.
    */
   memory: ReturnType<Intake['open']>;
   onDone(): void;
@@ -27,7 +27,10 @@ type Options = {
 export function createPendingFrames({ address, all, memory, onDone, onFailed }: Options) {
   let count = 0;
   let last = 0;
-  /** Functions that wait until all frames up to number `upTo` are finished. `frames` says how many of these frames are still unfinished. */
+  /**
+   * Functions that are called when all frames up to number `upTo` are finished. `frames` says how many of these frames are still
+   * unfinished.
+   */
   let waiting: { upTo: number; frames: number; run: () => void }[] = [];
 
   return {
@@ -58,7 +61,7 @@ export function createPendingFrames({ address, all, memory, onDone, onFailed }: 
     isAny: () => count > 0,
     /** Whether the client's address has too many unfinished frames. */
     isCrowded: () => all.over(address, 0, maxPendingFrames) !== undefined,
-    /** Runs `then` when all frames that are unfinished now are finished. If there are none, runs it at once. */
+    /** Runs `then` when all frames that are unfinished now are finished. If there are none, runs it immediately. */
     whenDone(then: () => void) {
       if (count) waiting.push({ upTo: last, frames: count, run: then });
       else then();

@@ -17,7 +17,10 @@ const PROCESS_RESTART_DELAY_MS = 1_000;
 /** All processes often log the same problem, so the same line is written only once in this time. */
 const SUPPRESS_REPEATED_LOG_LINE_FOR_MS = 60_000;
 
-/** Sends a message from one of the other processes to the first one. Errors are ignored, because the first process may have ended. */
+/**
+ * Sends a message from a gateway process to the first process, which has started all others. Errors are ignored, because the first process
+ * may have ended.
+ */
 export const tellFirstProcess = (word: ProcessMessage) => void process.send?.(word, undefined, undefined, () => {});
 
 /**

@@ -112,7 +112,7 @@ test('a push that the push service refuses is sent later, unless its reader has 
   expect([await pushedTo('bob'), await pushedTo('cal')].map(({ length }) => length)).toEqual([1, 0]);
 });
 
-test('a push about a group message names the group only if its writer is a member', async () => {
+test('a push about a group message names the group only if the message’s writer is a member', async () => {
   const { gateway, service, ann, bob, pushedTo } = await start();
   await bob.close();
   const group = groupIdOf(ann.did, 'r');
@@ -258,7 +258,7 @@ test('only friends can make the phone of an offline person ring, and learn that 
       const pushes = await pushedTo(what.replaceAll(' ', '-'));
       return [pushes.filter(({ c }) => c).length, pushes.filter(({ c }) => !c).length];
     };
-    // Both messages wake the phone, even the one from a stranger.
+    // Ann's message and Eve's both wake Bob's phone, although Eve is a stranger.
     await expect.poll(woken, { message: what }).toEqual([ringing.length, 2]);
     expect([ann, eve].filter(hears), what).toEqual(hearing);
     eve.relay({ ...testEnvelope(eve.did, bob.did), type: 'FRIEND_REQUEST' } as never);

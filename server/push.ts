@@ -29,8 +29,8 @@ import { one, type Store } from './store/store';
 import { storedLimits } from './storedLimits';
 
 /**
- * The content of a push notification. `w`: the wake id, by which the phone asks for the conversation. `c`: the push is about a call. `m`:
- * whether this is an audio or a video call. `p`: how many pushes about the same call were sent before.
+ * The content of a push notification. `w`: a random id, by which the phone asks the gateway for the conversation. `c`: the push is about a
+ * call. `m`: whether this is an audio or a video call. `p`: how many pushes about the same call were sent before.
  */
 export type PushBody = { w: string; c?: true; m?: 'audio' | 'video'; p: number };
 type Subscription = { endpoint: string; did: Did; p256dh: string; auth: string };
@@ -229,7 +229,8 @@ export async function createPush(deps: Deps) {
       await late.add(one, 'returning');
       return false;
     }
-    // Pauses, because one message may be for thousands of phones. If their push service accepts nothing, a row is written for each of them.
+    // Lets other clients be served before each phone is woken, because one message may wake thousands of phones. If their push service
+    // accepts nothing, a database row is written for each of them.
     await nextRound(source);
     if (await late.join(one)) return false;
     const outcome = await sendTo(subscription, push);

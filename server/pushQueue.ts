@@ -55,9 +55,9 @@ const MAX_PARALLEL_PUSHES_PER_RECIPIENT = 10;
  */
 const MAX_PARALLEL_PUSHES_PER_SENDER_NETWORK = 60;
 /** How many push notifications may be sent at the same time to push services of which the gateway does not know whether they work. */
-const MAX_PARALLEL_PUSHES_TO_UNTESTED_PUSH_SERVICES = 20;
+const MAX_PARALLEL_PUSHES_TO_POSSIBLY_DOWN_SERVICES = 20;
 const PUSH_TIMEOUT_MS = 15_000;
-const UNTESTED_PUSH_SERVICE_TIMEOUT_MS = 5_000;
+const POSSIBLY_DOWN_PUSH_SERVICE_TIMEOUT_MS = 5_000;
 const FIRST_PAUSE_AFTER_PUSH_SERVICE_FAILURE_MS = 2_000;
 const MAX_PAUSE_AFTER_PUSH_SERVICE_FAILURE_MS = 600_000;
 /**
@@ -139,7 +139,7 @@ export function createPushQueue({ now, report }: Deps) {
     if (!line.running.size && !line.waiting.length) lines.delete(job.did);
     end(job, outcome);
     // The next push notification to this person begins in a later round of the event loop. If a push service fails, all of its waiting
-    // pushes end at once, and this function would call itself thousands of times.
+    // pushes end together. Without the delay, this function would then call itself thousands of times.
     if (line.waiting.length) setImmediate(() => advance(line));
   }
 
@@ -149,14 +149,14 @@ export function createPushQueue({ now, report }: Deps) {
   }
 
   function start() {
-    while (running < MAX_PARALLEL_PUSHES - MAX_PARALLEL_PUSHES_TO_UNTESTED_PUSH_SERVICES) {
+    while (running < MAX_PARALLEL_PUSHES - MAX_PARALLEL_PUSHES_TO_POSSIBLY_DOWN_SERVICES) {
       const next = ready.findIndex(
         ({ source }) => !runningFrom.over(source, 1, () => MAX_PARALLEL_PUSHES_PER_SENDER_NETWORK),
       );
       const [job] = next < 0 ? [] : ready.splice(next, 1);
       if (!job) break;
       if (!hostOf(job).isKnown) {
-        // This push notification was ready to be sent, but its push service has stopped answering since.
+        // This push notification was ready to be sent, but its push service has stopped answering since. So it goes back into the queue.
         place(job);
         continue;
       }
@@ -168,13 +168,13 @@ export function createPushQueue({ now, report }: Deps) {
         start();
       });
     }
-    while (runningUnsure < MAX_PARALLEL_PUSHES_TO_UNTESTED_PUSH_SERVICES && hostsToTry.length) {
+    while (runningUnsure < MAX_PARALLEL_PUSHES_TO_POSSIBLY_DOWN_SERVICES && hostsToTry.length) {
       const host = hostsToTry.shift()!;
       const job = host.waiting.shift();
       if (!job) continue;
       runningUnsure++;
       host.isAsked = true;
-      void ask(job, UNTESTED_PUSH_SERVICE_TIMEOUT_MS).then(() => {
+      void ask(job, POSSIBLY_DOWN_PUSH_SERVICE_TIMEOUT_MS).then(() => {
         runningUnsure--;
         host.isAsked = false;
         const rest = host.isKnown || host.restsUntil > now() ? host.waiting.splice(0) : [];
@@ -209,7 +209,8 @@ export function createPushQueue({ now, report }: Deps) {
   }
 
   function pauseHost(host: Host, askedAt: number) {
-    // The push service has accepted another push notification since this one was sent, or is already paused because of the same outage.
+    // The push service is not paused if it has accepted another push notification since this one was sent. Nor is it paused a second time
+    // because of the same outage.
     if (host.tookAt >= askedAt || host.restsUntil > now()) return;
     const longest =
       host.tookAt < 0 ? MAX_PAUSE_AFTER_PUSH_SERVICE_FAILURE_MS : MAX_RETRY_DELAY_IF_PUSH_SERVICE_WORKED_BEFORE_MS;

@@ -10,7 +10,7 @@ import { type Network, networksOf } from './addresses';
  */
 const MAX_RATE_LIMIT_DELAY_PER_FRAME_MS = 4_000;
 
-/** Limits how fast a client may send frames: `perSecond` in the long run, and ten times as many at once. */
+/** Limits how fast a client may send frames: `perSecond` in the long run, and ten times as many for a moment. */
 export function createPace(perSecond: number, now: () => number) {
   const burst = 10 * perSecond;
   let tokens = burst;
@@ -51,8 +51,8 @@ export function createSharedPaces(perSecond: number, now: () => number) {
           for (const { crowd } of crowds) crowd.pace.take(cost);
         },
         /**
-         * How many frames the clients in this client's network sent lately. The number for a larger network is divided by how much higher
-         * its limit is, and the highest result counts.
+         * How many frames the clients in the same network have sent lately. A client belongs to several networks of different sizes. The
+         * number of each network is divided by how many times as high its limit is, and the highest result counts.
          */
         taken() {
           let most = 0;
@@ -67,10 +67,13 @@ export function createSharedPaces(perSecond: number, now: () => number) {
   };
 }
 
-/** How many requests were counted for a key in its present time window. `since` is when the window began. */
+/** How many requests were counted for one key, such as an address, in its present time window. `since` is when the window began. */
 type Counted = { count: number; since: number };
 
-/** Allows `most` requests for each key, such as an address, within `windowMs`. The time window of a key begins with its first request. */
+/**
+ * Allows `most` requests within `windowMs` for each `key`, such as an address or an account. The time window of a key begins with its first
+ * request.
+ */
 export function createQuota(most: number, windowMs: number, now: () => number) {
   const counts = new Map<string, Counted>();
   let sweepAt = 1_000;
@@ -97,11 +100,11 @@ export function createQuota(most: number, windowMs: number, now: () => number) {
   return {
     isSpent,
     add,
-    /** Returns how many requests were counted for a key in its present time window, and when the window began. */
+    /** Returns how many requests were counted for `key` in its present time window, and when the window began. */
     countedFor: (key: string): Counted => ({ ...(current(key) ?? { count: 0, since: now() }) }),
     /**
-     * Subtracts requests that were counted both for this key and for another one; `count` and `since` are those of the other key. If the
-     * time window of this key began later than that of the other, it no longer contains all of these requests, and nothing is subtracted.
+     * Subtracts `count` requests that no longer count. `since` is when the first of them was made. If the time window of `key` began later
+     * than that, it does not contain all of these requests, and nothing is subtracted.
      */
     takeBack(key: string, { count, since }: Counted) {
       const entry = current(key);
@@ -164,7 +167,10 @@ export function createTally() {
       return undefined;
     },
     sumOf: ({ name }: Network) => sums.get(name) ?? 0,
-    /** The sum of a network, divided by how many times as high its limits are. So networks of different sizes can be compared. */
+    /**
+     * The total that was counted for a network, divided by how many times as high its limits are as those of one address. So networks of
+     * different sizes can be compared.
+     */
     shareOf: ({ name, times }: Network) => (sums.get(name) ?? 0) / times,
     clear: () => sums.clear(),
   };

@@ -116,7 +116,7 @@ const countOf = (world: World, person: Person) =>
 
 /**
  * Puts a message into the queue of its writer. `twins` are further recipients, whose DIDs belong to nobody but end like those of real
- * readers. The gateway must not confuse the two.
+ * readers. The gateway must not confuse them with the readers.
  */
 function compose(world: World, from: Person, readers: readonly Person[], { twins = [] as Did[], size = 10 } = {}) {
   const id = randomBytes(16).toString('base64url');
@@ -270,7 +270,8 @@ const steps = {
     await putBack();
     for (const [i, person] of people.entries()) Object.assign(person, things[i]);
     for (const text of texts.slice(before)) if (text.state === 'taken') text.state = 'maybe';
-    // People who have stayed connected must still get new messages, although their numbers may have been used before.
+    // People who have stayed connected must still get new messages, although the older copy of the data gives these messages numbers that
+    // were already used.
     await steps.write(world, by, other);
   },
   async silence({ pushes }: World) {
@@ -334,7 +335,7 @@ const steps = {
     if (await receiptOf(client)) by.bundle = numbers.at(-1);
   },
 };
-/** The steps of a schedule that people do. `hostSteps` has the accidents that happen to the host. */
+/** What people may do at each random step of this test. `hostSteps` has the accidents that may happen to the host, such as a crash. */
 const userSteps = [
   'write',
   'write',
@@ -587,8 +588,7 @@ async function run(chance: Chance, log: string[]) {
     log.push(`${by.name} ${step} ${other.name}`);
     await steps[step](world, by, other);
   }
-  // At the end of the schedule, people receive messages that they do not confirm as saved. In half of the schedules, all gateways are then
-  // killed.
+  // After the random steps, people receive messages that they do not confirm as saved. In half of the tests, all gateways are then killed.
   for (const person of people) await login(world, person);
   await steps.write(world, people[0]!, people[1]!);
   await steps.writeToAll(world, people[2]!);
@@ -615,13 +615,13 @@ async function run(chance: Chance, log: string[]) {
   return world.problems;
 }
 
-// Each schedule is a separate test, so that its gateways are stopped before the next schedule starts.
+// Each series of random steps is a separate test, so that its gateways are stopped before the next series begins.
 test.each(seedsToPlay(2))(
   'stored data is correct after random crashes, wrong clocks, full disks and lost data: SEED=%i',
   { timeout: 600_000 },
   async (seed) => {
     const log: string[] = [];
-    // Logs the steps of the schedule if the test fails. This also works if the test hangs and is ended by its time limit.
+    // Logs all random steps if the test fails. This also works if the test hangs and is ended by its time limit.
     onTestFailed(() => console.log([`SEED=${seed}`, ...log].join('\n')));
     const problems = await run(createChance(seed), log).catch((error) => [error.stack]);
     if (problems.length) throw new Error(problems.join('\n'));

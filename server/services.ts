@@ -1,4 +1,7 @@
-/** Creates all parts of the gateway in the right order, from the database to the WebSockets, and gives each the others that it needs. */
+/**
+ * Creates all parts of the gateway in the right order, from the database to the WebSockets, and passes to each part the other parts that it
+ * needs.
+ */
 import { readAsText } from '../src/foundation/readers';
 import type { Did } from '../src/foundation/records';
 import { createAccountPeople } from './accountPeople';
@@ -68,7 +71,7 @@ export async function startServices({ durable, pushToLoopback, onFrame, ...given
         ...deps,
         durable,
         // Called after a failed commit of the database, because what is in memory may be wrong then. Disconnects all clients. Their apps
-        // reconnect at once, and send everything again that was not confirmed.
+        // reconnect immediately, and send everything again that was not confirmed.
         onLost() {
           allowances.reload();
           groups.forget();

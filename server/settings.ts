@@ -40,7 +40,7 @@ export type Settings = {
   turnSecret?: string;
   /**
    * The UDP port at which devices can ask for their public address, which they need for direct connections. With 0, the gateway does not
-   * answer such questions. It does not do so either if there is a relay server for calls, which answers them, too.
+   * answer such questions. If there is a relay server for calls, the gateway does not answer them either, because the relay server does.
    */
   stunPort: number;
   /** The limits for the mailbox of one person: how many envelopes it can have, how many bytes, and for how many days they are kept. */
@@ -61,7 +61,7 @@ export type Settings = {
   /** How many changes a member can make in one group without a pause. Each day, the member gets a quarter of this number back. */
   groupChanges: number;
   /**
-   * How often one address may look something up in a minute without a login. Each kind of lookup, such as that of a handle, is counted
+   * How many lookups one address may make in a minute without a login. Each kind of lookup, such as that of a handle, has this limit
    * separately.
    */
   lookupsPerMinute: number;
@@ -207,7 +207,7 @@ export function settingsFromEnvironment(
     throw new Error('HALVEX_DATABASE is missing: only gateways on one PostgreSQL can serve the same people');
   if (!settings.turnSecret && settings.turnUrls.some((url) => url.startsWith('turn')))
     throw new Error('HALVEX_TURN_SECRET is missing: browsers refuse the relay of HALVEX_TURN_URL without it');
-  // An unknown name is logged and does not prevent the start, because container systems add variables of their own.
+  // An unknown environment variable is logged, but does not prevent the start, because container systems add variables of their own.
   for (const name of Object.keys(env))
     if (name.startsWith('HALVEX_') && !known.has(name)) log(`[gateway] there is no setting ${name}`);
   return settings;

@@ -72,7 +72,7 @@ testWithPostgres(
       await connectTestClient(gateway.origin);
       expect(gateway.frames.length).toBeLessThan(3_000);
     });
-    // The gateway has read only some of this flood so far. The rest was waiting, and arrives now.
+    // So far, the gateway has read only the beginning of this flood of messages. The rest was waiting, and arrives now.
     const last = floods[10]!;
     await last.receipt();
     expect(gateway.frames.filter((frame) => frame.did === last.did && frame.action === 'Relay')).toHaveLength(450);
@@ -318,7 +318,8 @@ testWithPostgres(
     const cal = await connectTestClient(first.origin, { autoPong: false });
     for (const [name, reader] of Object.entries({ bob, cal })) {
       await reader.post('/push/subscribe', { did: reader.did, subscription: service.subscription(name) });
-      // Waits until the database lists the reader as online. Before that, a message to this reader would cause a push notification at once.
+      // Waits until the database lists the reader as online. Before that, a message to this reader would cause a push notification
+      // immediately.
       const isPlaced = () => second.store.query("SELECT 1 FROM people WHERE did = ? AND places <> ''", reader.did);
       await expect.poll(isPlaced).toHaveLength(1);
       write(ann, reader.did, 'unread');
@@ -367,7 +368,7 @@ testWithPostgres(
   },
 );
 
-testWithPostgres('a sender is told that a reader at another gateway is away', async () => {
+testWithPostgres('a sender is told if the app of a reader at another gateway does not respond', async () => {
   const [first, second] = (await runSiblings(2)) as [Gateway, Gateway];
   const ann = await connectTestClient(first.origin);
   const bob = await connectTestClient(second.origin, { autoPong: false });

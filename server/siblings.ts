@@ -33,7 +33,7 @@ export type Siblings = {
   builds(): Promise<string[]>;
 };
 
-/** Used by a gateway without others. `tell` does nothing, and `announce` only reaches the gateway itself. */
+/** Used if there is only one gateway. `tell` does nothing, and `announce` only reaches this gateway itself. */
 export function noSiblings({ committed }: Pick<Store, 'committed'>): Siblings {
   const heard = new Map<string, (text: string, from: string) => void>();
   return {

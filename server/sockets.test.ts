@@ -106,7 +106,7 @@ test('a refused connection is closed completely, even if the client keeps its si
   await expect.poll(isOpen).toBe(false);
 });
 
-test('if there are too many connections, the network with the most loses some, and its clients can come back', async () => {
+test('if there are too many connections, the network with the most loses some, and their clients can reconnect', async () => {
   const gateway = await runGateway({ connections: 4 });
   const neighbour = await connectTestClient(gateway.origin);
   const come = (identity = createTestIdentity()) =>

@@ -49,14 +49,14 @@ const MAX_WEBSOCKET_FRAME_BYTES = 2 * 1024 * 1024;
 export const MAX_BYTES_SENT_PER_EVENT_LOOP_ROUND = 4 * 1024 * 1024;
 const MAX_CONNECTIONS_PER_PERSON = 20;
 /**
- * How long a connection may stay open without a login. When a client's login was refused, it is not disconnected at once, because it would
- * reconnect without a pause.
+ * How long a connection may stay open without a login. When a client's login was refused, the connection stays open for this long, too.
+ * Otherwise the client would reconnect without a pause.
  */
 const LOGIN_TIMEOUT_MS = 18_000;
 const WEBSOCKET_PING_INTERVAL_MS = 20_000;
 /**
- * While a large frame is arriving, its sender is told so this often. Otherwise the app would close the connection, because it hears nothing
- * from the gateway.
+ * While a large frame is arriving, the gateway tells its sender at this interval that the frame is being received. Otherwise the app would
+ * close the connection, because it hears nothing from the gateway.
  */
 const KEEPALIVE_INTERVAL_DURING_LARGE_UPLOAD_MS = 5_000;
 const CLOSE_CONNECTIONS_AT_SHUTDOWN_TIMEOUT_MS = 1_000;
@@ -188,8 +188,9 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
         forgetStranger(first);
         first.cut();
       }
-      // If there are too many connections in all, closes some of the network that has the most. A limit for each account would not help,
-      // because accounts cost nothing. A twentieth is closed at once, because finding them means looking through all connections.
+      // If there are too many connections in all, closes some connections of the network that has the most. A limit for each account would
+      // not help, because accounts cost nothing. A twentieth of all connections is closed together, because the gateway has to look through
+      // all of them to choose.
       if (sockets.size >= settings.connections)
         cutLargestNetwork(
           0.95 * settings.connections,
@@ -207,7 +208,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     cut(did?: Did) {
       for (const state of sockets.values()) if (did === undefined || state.connection?.did === did) state.cut();
     },
-    /** Closes all connections in order. Those of clients that do not answer within a second are broken. */
+    /** Closes all connections. If a client does not answer within a second, its connection is broken off. */
     async close() {
       const closed = [...sockets.keys()].map((socket) => new Promise((resolve) => socket.once('close', resolve)));
       for (const socket of sockets.keys()) socket.close(1001, 'restart');

@@ -26,11 +26,11 @@ const MAX_PART_OF_IP_ADDRESS_QUOTA_FOR_FILES = 4 / 5;
  * A gateway tells the others how many bytes of files have come from an address, as soon as these are at least this part of the address's
  * share of the disk.
  */
-const MIN_IP_ADDRESS_DISK_USAGE_REPORTED_TO_GATEWAYS = 1 / 200;
+const MIN_PART_OF_IP_ADDRESS_QUOTA_REPORTED_TO_OTHER_GATEWAYS = 1 / 200;
 const REPORT_IP_ADDRESS_DISK_USAGE_INTERVAL_MS = 1_000;
 const COUNT_RUNNING_GATEWAYS_INTERVAL_MS = 60_000;
-const MAX_IP_ADDRESSES_CHECKED_BEFORE_FORGETTING_ONE = 10;
-const COUNT_PEOPLE_AT_IP_ADDRESS_AFTER_DISCONNECT_MS = 10 * 60_000;
+const MAX_PEOPLE_CHECKED_TO_FIND_ONE_OFFLINE = 10;
+const DISCONNECTED_PERSON_STILL_COUNTS_AT_ADDRESS_FOR_MS = 10 * 60_000;
 /**
  * When a client replaces stored data, such as its key bundle, the new data may always be this much longer, even if the disk has no space.
  */
@@ -41,7 +41,7 @@ type Deps = {
   chores: Chores;
   sockets(): { isOnline(did: Did): boolean };
   freeBytes(): number | undefined;
-  /** The other gateways. Only used if they store their data on the same disk. */
+  /** The other gateways. If all of them store their data on the same disk, they tell each other how much each address has stored. */
   siblings?: Pick<Siblings, 'tell' | 'hear' | 'builds'>;
   noteRefusal?: Refusals;
   now(): number;
@@ -89,7 +89,7 @@ export function createSources(deps: Deps) {
       for (const [address, bytes] of JSON.parse(text) as [string, number][]) files.add(address, bytes);
     });
     chores.every(REPORT_IP_ADDRESS_DISK_USAGE_INTERVAL_MS, () => {
-      const least = MIN_IP_ADDRESS_DISK_USAGE_REPORTED_TO_GATEWAYS * share();
+      const least = MIN_PART_OF_IP_ADDRESS_QUOTA_REPORTED_TO_OTHER_GATEWAYS * share();
       const news = [...untold].filter(([, bytes]) => Math.abs(bytes) >= least);
       for (const [address] of news) untold.delete(address);
       if (news.length) siblings.tell('files kept', JSON.stringify(news));
@@ -137,7 +137,7 @@ export function createSources(deps: Deps) {
       addresses.delete(did);
       if (!sockets().isOnline(did)) return;
       addresses.set(did, address);
-      if (++tries === MAX_IP_ADDRESSES_CHECKED_BEFORE_FORGETTING_ONE) return;
+      if (++tries === MAX_PEOPLE_CHECKED_TO_FIND_ONE_OFFLINE) return;
     }
   }
 
@@ -159,7 +159,7 @@ export function createSources(deps: Deps) {
   }
   chores.every(60_000, () => {
     for (const [did, at] of leftAt)
-      if (Math.abs(now() - at) >= COUNT_PEOPLE_AT_IP_ADDRESS_AFTER_DISCONNECT_MS) forget(did);
+      if (Math.abs(now() - at) >= DISCONNECTED_PERSON_STILL_COUNTS_AT_ADDRESS_FOR_MS) forget(did);
   });
 
   return {
@@ -172,7 +172,7 @@ export function createSources(deps: Deps) {
     },
     /**
      * Call this when a person has disconnected. The limits of their address still count this person for ten minutes. If the connection of a
-     * whole school breaks, everybody reconnects at once and needs the higher limits.
+     * whole school breaks, everybody reconnects at the same moment and needs the higher limits.
      */
     left: (did: Did): void => void leftAt.set(did, now()),
     /** Returns the address from which this person last connected, or an empty text if it is not known. */
@@ -185,9 +185,9 @@ export function createSources(deps: Deps) {
     breadthOf: (network: Network): number =>
       network.times * Math.min(MAX_LIMIT_FACTOR_FOR_SHARED_IP_ADDRESS, Math.max(1, crowds.sumOf(network))),
     /**
-     * Whether so many more bytes may be stored for this person's address. `isTaken`: the recipients are online and fetch the data at once,
-     * or it replaces older data. Then the limit is twice as high. So people can still write to each other when an attacker at the same
-     * address has used up the usual limit.
+     * Whether so many more bytes may be stored for this person's address. `isTaken`: the recipients are online and fetch the data
+     * immediately, or it replaces older data. Then the limit is twice as high. So people can still write to each other when an attacker at
+     * the same address has used up the usual limit.
      */
     hasRoom: (did: Did, bytes: number, isTaken = false): boolean => !isFull(did, bytes, false, isTaken),
     /**

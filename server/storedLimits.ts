@@ -5,7 +5,7 @@
  */
 
 type StoredLimit = {
-  /** For whom an entry of this table counts. With `gateway`, clients cannot add entries. */
+  /** Whose storage limit an entry of this table uses up. `gateway`: nobody's, because only the gateway itself adds entries. */
   countsFor: 'owner' | 'sender' | 'address of the sender' | 'gateway';
   /** How many bytes an entry uses on the disk besides its content, for example in indexes. */
   bytes?: number;
@@ -18,7 +18,7 @@ type StoredLimit = {
  * How many bytes are counted for each file in addition to its content. An ext4 disk has one inode for each 16 kB, so thousands of small
  * files could use up all inodes while there is still free space.
  */
-const DISK_BYTES_COUNTED_PER_INODE = 16_384;
+const EXTRA_DISK_BYTES_COUNTED_PER_FILE_OR_FOLDER = 16_384;
 const STORAGE_LIMIT_NEVER_REACHED = 'nothing: it has a few entries';
 const ENTRY_REFUSED_AT_STORAGE_LIMIT = 'it is refused, and the app says so';
 const MESSAGE_REFUSED_AT_STORAGE_LIMIT = 'the letter is refused, and its sender sees that it failed';
@@ -26,7 +26,7 @@ const MESSAGE_REFUSED_AT_STORAGE_LIMIT = 'the letter is refused, and its sender 
 export const storedLimits = {
   secrets: { countsFor: 'gateway', atLimit: STORAGE_LIMIT_NEVER_REACHED },
 
-  /** The text of each envelope. For each recipient, `EXTRA_DISK_BYTES_PER_ENVELOPE_RECIPIENT` is counted in addition. */
+  /** The text of each envelope. Besides the length of the text, `EXTRA_DISK_BYTES_PER_ENVELOPE_RECIPIENT` is counted for each recipient. */
   letters: { countsFor: 'sender', atLimit: MESSAGE_REFUSED_AT_STORAGE_LIMIT },
   mail: { countsFor: 'sender', atLimit: MESSAGE_REFUSED_AT_STORAGE_LIMIT },
   accepted: {
@@ -56,8 +56,8 @@ export const storedLimits = {
   },
 
   /**
-   * The changes of groups. `groupBudgets` also limits how often a member may change a group. If a member reaches that limit, further
-   * changes wait in the member's app.
+   * The signed changes in the logs of groups. `groupBudgets` also limits how often a member may change a group. If a member reaches that
+   * limit, further changes wait in the member's app.
    */
   commits: { countsFor: 'sender', atLimit: 'the change of the group is refused, and the app says so' },
   /** Snapshots of groups. The gateway makes them from the commits in a group's log, and they never take more space than these. */
@@ -79,10 +79,10 @@ export const storedLimits = {
 
   files: {
     countsFor: 'owner',
-    bytes: DISK_BYTES_COUNTED_PER_INODE,
+    bytes: EXTRA_DISK_BYTES_COUNTED_PER_FILE_OR_FOLDER,
     atLimit: 'files that nobody has asked for in 90 days go, then it is refused',
   },
-  /** How much space each account uses, which has to be known for these limits. */
+  /** How much space each account uses. The gateway compares these numbers with the limits of the account. */
   file_room: { countsFor: 'owner', most: 1, atLimit: 'it goes with the last thing of the account' },
   text_usage: { countsFor: 'owner', most: 1, atLimit: 'it goes with the last thing of the account' },
 
@@ -92,9 +92,12 @@ export const storedLimits = {
   /** The mailboxes: one row for each account that is connected, has published keys, or for which messages are waiting. */
   people: { countsFor: 'owner', most: 1, atLimit: 'it goes with the last letter to somebody who never was here' },
   present: { countsFor: 'owner', most: 1, atLimit: 'it goes with the connection' },
-  /** Changes that still have to be added to `text_usage`, which happens every few seconds. */
+  /** By how much the space that each account uses has changed. Every few seconds, these changes are added to the table `text_usage`. */
   text_changes: { countsFor: 'sender', atLimit: MESSAGE_REFUSED_AT_STORAGE_LIMIT },
-  /** Files and backups. A single gateway with SQLite has them in the folders below instead. */
+  /**
+   * The contents of files and backups in PostgreSQL. A single gateway with SQLite stores them in the folders `blobs/` and `backups/`
+   * instead.
+   */
   contents: { countsFor: 'owner', atLimit: ENTRY_REFUSED_AT_STORAGE_LIMIT },
   pieces: { countsFor: 'owner', atLimit: ENTRY_REFUSED_AT_STORAGE_LIMIT },
 
@@ -103,7 +106,7 @@ export const storedLimits = {
   /** A backup needs two inodes, one for its folder and one for its file. */
   'backups/': {
     countsFor: 'owner',
-    bytes: 2 * DISK_BYTES_COUNTED_PER_INODE,
+    bytes: 2 * EXTRA_DISK_BYTES_COUNTED_PER_FILE_OR_FOLDER,
     most: 3,
     atLimit: 'the oldest backup of the account goes',
   },

@@ -58,7 +58,7 @@ export async function startStun(port: number, say: (line: string) => void) {
       if (code !== 'EAFNOSUPPORT') say(`calls find their way less often: UDP port ${port} cannot be used (${code})`);
       return undefined;
     }
-    // If an answer cannot be sent, the device asks again, so errors are ignored.
+    // If the answer to a device cannot be sent, the device asks for its public address again. So errors are ignored.
     socket.on('error', () => {});
     return socket;
   }

@@ -1,11 +1,11 @@
 /**
  * Decides in which order the gateway handles the frames of its clients, because all of them share one thread. Frames of clients that send
- * few are handled at once. Those of other clients wait in a queue, in which the busiest clients come last. So a client that keeps the
+ * few are handled immediately. Those of other clients wait in a queue, in which the busiest clients come last. So a client that keeps the
  * gateway busy mainly delays itself.
  */
 import { memoryLimits } from './memoryLimits';
 
-/** If a client has sent fewer frames than this lately, its next frame is handled at once. In everyday use, no app sends more. */
+/** If a client has sent fewer frames than this lately, its next frame is handled immediately. In everyday use, no app sends more. */
 export const RECENT_FRAMES_UNTIL_CLIENT_IS_QUEUED = 20;
 /**
  * The frames of busy clients are ordered by when they arrived. For each frame that a client has sent lately, its next frame counts as if it
@@ -27,7 +27,10 @@ const MAX_TIME_RESERVED_FOR_NEW_CONNECTIONS_MS = 40;
  */
 const SLOW_EVENT_LOOP_ROUND_MS = 50;
 const MAX_FRAME_QUEUE_PAUSE_AFTER_SLOW_ROUND_MS = 500;
-/** How often the queue checks during such a pause whether other clients still send frames. If not, the pause ends. */
+/**
+ * While the queue of frames pauses after a slow round, it checks at this interval whether other clients still send frames. If not, the
+ * pause ends.
+ */
 const FRAME_QUEUE_RESUME_CHECK_INTERVAL_MS = 10;
 
 /** What waits in a client's queue: a frame, or a function that continues the work on an earlier frame. */
@@ -36,7 +39,7 @@ type Client = {
   /** Handles a frame. Returns whether the database still works on it. */
   handle(frame: Buffer): boolean;
   /**
-   * How many frames this client has sent lately, including the given next one. Large frames, and those that cause much work, count as
+   * How many frames this client has sent lately, and the frame `next` in addition. Large frames, and those that cause much work, count as
    * several.
    */
   weight(next: Buffer): number;
@@ -167,8 +170,8 @@ export function createTurns(flush: () => void) {
       let isCut = false;
       function wait(job: Job, add: 'push' | 'unshift') {
         line.jobs[add](job);
-        // A client that waits because too many of its frames are unfinished may still continue the work on one of them. It may be the one
-        // for which the client waits.
+        // If too many frames of a client are unfinished, its next frame has to wait. But the work on an unfinished one may continue,
+        // because this may end the wait.
         if (add === 'unshift' && busyLines.delete(line)) enqueue(line);
         if (line.isWaiting) return;
         line.isWaiting = true;

@@ -42,8 +42,8 @@ const DELETE_OLD_ACCOUNT_COPIES_AFTER_MS = 30 * 86_400_000;
  */
 const MAX_ACCOUNTS_STORED_UNDER_ONE_UNREGISTERED_HANDLE = 5;
 /**
- * How many bytes an account copy uses besides its content, and under how many handles that they have not registered one person can store
- * copies.
+ * `bytes`: how many bytes an account copy uses besides its content. `most`: how many copies one person can store under handles that they
+ * have not registered.
  */
 const { bytes: COPY_OVERHEAD_BYTES, most: MAX_COPIES_UNDER_UNREGISTERED_HANDLES } = storedLimits.vault_copies;
 /**
@@ -92,8 +92,8 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     for (const { did, bytes } of countedOf(copies)) await allowances.note(ask, did, -bytes);
     return copies;
   }
-  // These limits protect the account copies from guesses. A copy opens with a token that is made from the password, and many passwords can
-  // be guessed.
+  // The following limits protect account copies against guessing. A copy opens with a token that is made from the password, and an attacker
+  // can try many passwords.
   const wrongFrom = createAddressQuota(MAX_WRONG_PASSWORDS_PER_IP_ADDRESS, WRONG_PASSWORD_LIMIT_WINDOW_MS, now);
   const wrongFor = createQuota(MAX_WRONG_PASSWORDS_PER_HANDLE, WRONG_PASSWORD_LIMIT_WINDOW_MS, now);
   /** Counts the wrong passwords for one handle from one network. */
@@ -125,7 +125,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
   };
   const inTurnOf = createQueues();
 
-  // The token is as good as the password, so only a hash of it is stored.
+  // The token opens the copy without the password, so only a hash of the token is stored.
   const hashOf = (token: string) => sha256(token).digest('hex');
   const matches = (copy: Copy, token: string) =>
     timingSafeEqual(Buffer.from(copy.token_hash, 'hex'), sha256(token).digest());
@@ -193,7 +193,8 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     if (setAt > newest) return 'newer';
     const there = filed.find((one) => one.quor_id === handle);
     if (there && matches(there, authToken)) return 'known';
-    // If the upload says no date and this person never had an account copy under this handle, the password counts as the present one.
+    // If the app does not say when the password was set, and this person never had an account copy under this handle, the password counts
+    // as the present one.
     if (!setAt) return there || ended.some((one) => one.quor_id === handle) ? 'former' : 'known';
     return setAt === newest && ignoreFutureDate(there?.password_set_at) < setAt ? 'known' : 'former';
   }
@@ -204,8 +205,8 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
    * date are kept, because they may have the present password.
    */
   async function deleteFormerCopies(did: Did, setAt: number, isNew: boolean, ask: Query): Promise<Gone[]> {
-    // Corrects dates in the future, which come from a clock that was ahead. Otherwise they would one day seem newer than the present
-    // password, and its copies would be refused.
+    // Corrects dates in the future, which come from a clock that was ahead. Otherwise a former password would one day seem newer than the
+    // present one, and copies with the present one would be refused.
     if (isNew) await ask('UPDATE ended_passwords SET set_at = ? WHERE did = ? AND set_at > ?', setAt, did, setAt);
     const isFormer = 'did = ? AND password_set_at BETWEEN ? AND ?';
     const former = [did, isNew ? 0 : 1, isNew ? Number.MAX_SAFE_INTEGER : setAt - 1];
@@ -243,7 +244,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     } else if (owner || copies.length) return 'unproven';
     // A password cannot have been set in the future, so a later date is replaced by the gateway's time.
     const setAt = Math.min(passwordSetAt, now());
-    // Refuses a copy from a device that still has the former password. Otherwise this password would open the account again.
+    // Refuses an account copy from a device that still has the former password. Otherwise this password would open the account again.
     const password = isProven ? await comparePassword(upload, setAt, ask) : 'known';
     if (password === 'former') return 'another password';
     if (!hasRoom || (!owner && (await hasTooManyCopies(upload, isProven, ask)))) return 'no room left';
@@ -272,7 +273,8 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
   async function open(handle: string, authToken: string, address: string): Promise<Exclude<Fetched, 'too many tries'>> {
     const copies = await copiesOf(handle, query);
     if (!copies.length) return 'none';
-    // Looks for the copy that this password opens. This may be one that was replaced by the copy of another person.
+    // Looks for an account copy under this handle that the password opens. This may be a former copy, which still opens for a while after
+    // another person has stored one under the same handle.
     const found = copies.find((copy) => matches(copy, authToken));
     if (!found) return 'wrong token';
     const content = await one(
@@ -366,8 +368,8 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
 
     /**
      * Returns an account copy if the password is right. Passwords for the same handle or from the same address are checked one after the
-     * other. Otherwise many could be checked at once, before the first wrong one counts. If the limit is already reached, the request is
-     * refused without waiting, so that it does not delay the owner.
+     * other. Otherwise many could be checked at the same time, before the first wrong one counts. If the limit is already reached, the
+     * request is refused without waiting, so that it does not delay the owner.
      */
     fetch: async (handle: string, authToken: string, address: string): Promise<Fetched> => {
       if (await hasTooManyWrongTries(handle, address)) return 'too many tries';

@@ -111,7 +111,7 @@ export async function liveOn(perSecond: number, seconds: number) {
   return waits;
 }
 
-/** Asks for the list of online friends `count` times, each time after the last answer. */
+/** Requests the list of online friends `count` times, and waits for each answer. */
 export async function listOnline(count: number) {
   for (let i = 0; i < count; i++) {
     const before = lists;

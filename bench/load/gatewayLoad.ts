@@ -9,9 +9,12 @@ import { gather, listOnline, liveOn } from './crowd';
 import { moveIn, watchResidents } from './residents';
 
 export type LoadCommand =
-  /** Starts a plain WebSocket server, which only parses frames and sends them back. The gateway is compared with it. Returns its port. */
+  /**
+   * Starts a plain WebSocket server, and returns its port. This server only parses frames and sends them back. The gateway's speed is
+   * compared with it.
+   */
   | { do: 'serve echo' }
-  /** Connects people, who stay online. Returns their number. */
+  /** Connects people, and keeps them online. Returns how many they are. */
   | { do: 'log in'; origin: string; count: number }
   /** Connects pairs of people, who write to each other as soon as the command "flow" arrives. */
   | { do: 'relay'; origin: string }
@@ -24,13 +27,13 @@ export type LoadCommand =
   | { do: 'flow'; seconds: number }
   /** Sends envelopes to people who are offline, until the gateway has confirmed all of them. Returns the envelopes per second. */
   | { do: 'store'; origin: string; count: number }
-  /** Connects people with friends, who stay online. Returns their number. */
+  /** Connects people who are friends of each other, and keeps them online. Returns how many they are. */
   | { do: 'gather'; origin: string; count: number }
   /**
    * Lets the people whom the command "gather" has connected write as on an ordinary day. Returns the milliseconds that each message took.
    */
   | { do: 'live on'; perSecond: number; seconds: number }
-  /** Asks `count` times for the list of online friends. */
+  /** Requests the list of online friends `count` times. */
   | { do: 'list online'; count: number }
   /** Connects people who stay online. When their gateway stops, they connect to the gateways in `others`. */
   | { do: 'move in'; origin: string; count: number; others: string[] }
@@ -57,8 +60,8 @@ function framesBetween(from: Did, to: Did) {
 }
 
 /**
- * One entry for each client that writes. `fill` sends the first frames. Each frame that arrives triggers the next one, so the number of
- * frames on their way stays the same.
+ * The clients that write. `fill` sends the first frames of a client. From then on, each frame that arrives triggers the next one, so the
+ * number of frames on their way stays the same.
  */
 let lines: { fill(): void }[] = [];
 let count = 0;
@@ -87,8 +90,8 @@ async function relay(origin: string) {
     const send = () => from.socket.send(next());
     to.socket.removeAllListeners('message');
     to.socket.on('message', (data: Buffer) => {
-      // Ignore shorter frames, because they are not deliveries. A delivery ends with its id, a quote and two brackets, so the id can be
-      // read without parsing the frame.
+      // Ignore frames that are too short for a delivery. A delivery ends with its id, a quote and two brackets, so the id can be read
+      // without parsing the frame.
       if (data.length < ct.length) return;
       count++;
       saved.push(data.toString('latin1', data.lastIndexOf(':"') + 2, data.length - 3));

@@ -19,7 +19,7 @@ let waits: number[] = [];
 let moves: number[] = [];
 let moving = 0;
 
-/** Logs in, and sends what the app sends at the start of each session. */
+/** Logs in, and tells the gateway which friends may see that this person is online, as the app does. */
 async function enter(origin: string, { identity, friends }: Omit<Resident, 'client'>) {
   const client = await connectTestClient(origin, { identity });
   client.send({ action: 'Presence', data: { mode: 'mutual', allow: friends, friends: [] } });

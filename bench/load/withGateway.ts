@@ -9,7 +9,7 @@ import { askProcess } from '../../e2e/askProcess';
 import { projectRoot } from '../../server/settings';
 import type { LoadCommand } from './gatewayLoad';
 
-/** Two client processes for each gateway, so that the gateway limits the speed and not the clients. */
+/** Two client processes write to each gateway, because the clients must not be slower than the gateway. */
 export const TEST_CLIENT_PROCESSES_PER_GATEWAY = 2;
 /** These settings raise the gateway's limits, which would otherwise slow the simulated clients: they all share one IP address. */
 export const withoutClientLimits = { HALVEX_FRAMES_PER_SECOND: '1000000', HALVEX_STRANGERS_PER_ADDRESS: '1000' };

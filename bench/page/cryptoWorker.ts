@@ -1,4 +1,4 @@
-/** Runs in a browser page: creates a crypto worker that has sessions with many people, and lets it decrypt many messages at once. */
+/** Runs in a browser page: creates a crypto worker that has sessions with many people, and lets it decrypt a large number of messages. */
 import { CryptoWorkerClient } from '../../src/crypto/CryptoWorkerClient';
 import { type CryptoEngine, createCryptoEngine } from '../../src/crypto/core/CryptoEngine';
 import { randomBytes } from '../../src/foundation/bytes';

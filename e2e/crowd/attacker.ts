@@ -39,8 +39,8 @@ async function repeat(work: (client: TestClient) => Promise<unknown>) {
   await Promise.all(Array.from({ length: SIMULATED_ATTACKING_ACCOUNTS }, go));
 }
 /**
- * Waits for an event. The client's own `next` cannot be used, because it counts recorded events, and this program deletes them to save
- * memory.
+ * Waits for an answer of the gateway. The client's own `next` cannot be used, because it counts recorded events, and this program deletes
+ * them to save memory.
  */
 const heard = (client: TestClient, isAnswer: (text: string) => boolean, times = 1) =>
   new Promise<void>((resolve) => {
@@ -69,8 +69,8 @@ const attacks: Record<string, () => Promise<unknown>> = {
   },
 
   /**
-   * Sends envelopes that use no mailbox space: their readers are online and confirm at once, or don't exist. The gateway still remembers
-   * each one, to recognise duplicates.
+   * Sends envelopes that use no mailbox space: their readers are online and confirm them immediately, or don't exist. The gateway still
+   * remembers each envelope, to recognise duplicates.
    */
   async marks() {
     const here = new Set<Did>();

@@ -11,7 +11,7 @@ import type { Command, Findings, Plan, Thread, Trouble } from './people';
 
 /**
  * Failures that the test can cause. "gateways" kills a gateway, "stop" shuts one down, and "freeze" pauses one for so long that the other
- * gateways treat it as stopped. "database" restarts PostgreSQL at once, and "away" keeps it down until apps give up their connections.
+ * gateways treat it as stopped. "database" restarts PostgreSQL immediately, and "away" keeps it down until apps give up their connections.
  */
 const failures = ['gateways', 'stop', 'freeze', 'database', 'away'] as const;
 type Failure = (typeof failures)[number];

@@ -1,6 +1,6 @@
 /**
  * Thousands of people share one IP address, as at a university. They register, upload backups, send photos to people who are offline, and
- * then start their apps all at once. With the gateway's default rate limits, nobody may be refused or wait long.
+ * then all start their apps at the same moment. With the gateway's default rate limits, nobody may be refused or wait long.
  */
 import { randomBytes } from 'node:crypto';
 import { join } from 'node:path';
@@ -18,8 +18,8 @@ type Options = { people: number; processes: number; folder: string; log(line: st
 
 const [PHOTO_BYTES, BACKUP_BYTES] = [150_000, 60_000];
 /**
- * Each person may store 20 MB of files. All people together store much more, but less than a tenth of the database's disk, which is the
- * limit for one IP address.
+ * Each person may store 20 MB of files, and each IP address a tenth of the database's disk. All people together store much more than 20 MB,
+ * but less than that tenth.
  */
 const STORAGE_LIMITS_OF_TEST_GATEWAY = {
   HALVEX_FILES_MB: '20',

@@ -30,7 +30,7 @@ export type Command =
   | { do: 'end' }
   /** Waits until all messages have arrived, or until none has come for 30 seconds. */
   | { do: 'read'; written: [Thread, number][] }
-  /** Returns what the writer knows about one message. */
+  /** Returns the times at which one message was written and accepted, and the gateway that accepted it. */
   | { do: 'explain'; thread: Thread; n: number };
 
 /** Messages that one reader did not get, got twice, or got out of order. */
@@ -45,7 +45,7 @@ export type Findings = {
   repeats: number;
 };
 
-const MAX_MESSAGES_SENT_AT_SAME_MOMENT = 5;
+const MAX_SIMULTANEOUS_MESSAGES_PER_PERSON = 5;
 /** On average, one message in 50 goes to the group. */
 const EVERY_NTH_MESSAGE_IS_FOR_GROUP = 50;
 const MAX_RECORDED_MESSAGE_PROBLEMS = 200;
@@ -96,12 +96,12 @@ function live(i: number) {
     isIn = false;
   };
   const ports = nodePorts({
-    // Simulate an app that knows all gateways from an earlier session.
+    // Simulate an app that has stored the addresses of all gateways before.
     loadSiblings: () => plan.origins,
   });
   const { openSocket } = ports;
   ports.openSocket = (url) => {
-    // When the client opens a new connection, it has given up the former one.
+    // The client only opens a new connection after it has lost or given up the former one. So count the former one as lost.
     lose();
     const socket = openSocket(url) as unknown as WebSocket;
     socket.on('close', () => client.isReady() || lose());
@@ -180,7 +180,9 @@ function live(i: number) {
       while (isWriting) {
         const thread: Thread = `${i} ${Math.random() * EVERY_NTH_MESSAGE_IS_FOR_GROUP < 1 ? 'group' : 'pair'}`;
         if (!written.has(thread)) written.set(thread, []);
-        const count = thread.endsWith('pair') ? 1 + Math.floor(Math.random() * MAX_MESSAGES_SENT_AT_SAME_MOMENT) : 1;
+        const count = thread.endsWith('pair')
+          ? 1 + Math.floor(Math.random() * MAX_SIMULTANEOUS_MESSAGES_PER_PERSON)
+          : 1;
         const first = written.get(thread)!.length + 1;
         await Promise.all(Array.from({ length: count }, (_, k) => deliver(thread, first + k)));
         if (plan.pauseMs) await pause(Math.random() * 2 * plan.pauseMs);

@@ -80,7 +80,6 @@ export async function besiege({ attack, seconds, sqlite, folder, log }: Options)
       });
     const doings: Record<Kind, () => Promise<number>> = {
       async text() {
-        // Send the message to a person who has just connected.
         const reader = await connectTestClient(origin, { headers });
         const arrived = reader.next('INCOMING_MESSAGE');
         const startedAt = performance.now();

@@ -8,7 +8,7 @@ import { fillTown, visitTown } from './town';
 
 type Options = { people: number; gateways: number; folder: string; log(line: string): void };
 
-/** Returns, as sentences, which data of users was lost by the move. */
+/** Returns, as sentences, which data of users is missing after the move to PostgreSQL. */
 export async function takeOverTown({ people, gateways: count, folder, log: write }: Options): Promise<string[]> {
   const startedAt = Date.now();
   const log = (line: string) => write(`${((Date.now() - startedAt) / 1_000).toFixed(1).padStart(7)} s ${line}`);

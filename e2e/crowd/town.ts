@@ -1,6 +1,6 @@
 /**
  * Simulates a gateway after years of use, with ten thousand people. `fillTown` creates their data, and `visitTown` checks that each of them
- * still finds all of it, also after the data has moved.
+ * still finds all of it, also after the data has moved to PostgreSQL.
  */
 import { createCipheriv, createHash, hash } from 'node:crypto';
 import { commit, founding } from '../../server/testing/groupCommits';

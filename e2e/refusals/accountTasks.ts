@@ -1,7 +1,7 @@
 import { openSettings } from '../steps';
 import { DISK_FULL_TEXT, isStored, press, type Tasks } from './task';
 
-/** The tasks of `refusals.test.ts` in the Me tab. */
+/** What users do in the Me tab. `refusals.test.ts` does each of these tasks while something is refused. */
 export const accountTasks: Tasks = {
   'lock the app': {
     // Removes the app lock that an earlier run of this task has set.

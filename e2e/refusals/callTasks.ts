@@ -42,7 +42,7 @@ async function hangUp(page: Page, { friend }: About): Promise<void> {
 }
 
 export const callTasks: Tasks = {
-  call: {
+  'call a friend': {
     act: (page, { friend }) => call(page, friend, 'Voice'),
     end: hangUp,
     without: 'microphone',

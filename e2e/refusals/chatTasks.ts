@@ -1,9 +1,9 @@
 import { attach, inMessageMenu, message, openThread, share, write } from '../steps';
 import { COPY_FAILED_TEXT, DISK_FULL_TEXT, hasRow, press, type Tasks } from './task';
 
-/** The tasks of `refusals.test.ts` in a conversation. */
+/** What users do in a conversation. `refusals.test.ts` does each of these tasks while something is refused. */
 export const chatTasks: Tasks = {
-  write: {
+  'write a message': {
     async act(page, { friend }) {
       await openThread(page, friend.name);
       await write(page, 'first light');
@@ -12,7 +12,7 @@ export const chatTasks: Tasks = {
     refusal: DISK_FULL_TEXT,
     isDone: hasRow('first light'),
   },
-  unsend: {
+  'unsend a message': {
     async prepare(page, { friend }) {
       await openThread(page, friend.name);
       await write(page, 'too early');
@@ -25,7 +25,7 @@ export const chatTasks: Tasks = {
     without: 'disk',
     refusal: 'Others will no longer see it once this reaches them',
   },
-  'copy a text': {
+  'copy a message': {
     async act(page, { friend }) {
       await openThread(page, friend.name);
       await inMessageMenu(page, 'tea?', 'Copy');
@@ -34,7 +34,7 @@ export const chatTasks: Tasks = {
     without: 'clipboard',
     refusal: COPY_FAILED_TEXT,
   },
-  forward: {
+  'forward a message': {
     async act(page, { friend, group }) {
       await openThread(page, friend.name);
       await inMessageMenu(page, 'tea?', 'Forward');
@@ -53,7 +53,7 @@ export const chatTasks: Tasks = {
     refusal: DISK_FULL_TEXT,
     isDone: hasRow('sky.'),
   },
-  talk: {
+  'record a voice note': {
     async act(page, { friend }) {
       await openThread(page, friend.name);
       await page.getByRole('button', { name: /^Hold to/ }).press('Enter');
@@ -61,7 +61,7 @@ export const chatTasks: Tasks = {
     without: 'microphone',
     refusal: 'Cannot access the microphone',
   },
-  'share the place': {
+  'share a location': {
     async act(page, { friend }) {
       await openThread(page, friend.name);
       await share(page, 'Share Location');
@@ -70,7 +70,7 @@ export const chatTasks: Tasks = {
     without: 'place',
     refusal: 'Location failed (please allow location access)',
   },
-  schedule: {
+  'schedule a message': {
     async act(page, { friend }) {
       await openThread(page, friend.name);
       await page.getByLabel('Message…').fill('Happy birthday!');

@@ -1,6 +1,6 @@
 /**
- * Everyday tasks, each with something that it needs and that the test refuses. If a new screen reports success, add its task to one of
- * these lists.
+ * Everyday tasks of users. `refusals.test.ts` does each of them while the device or the gateway refuses something that the task needs. If a
+ * new screen reports success, add its task to one of these lists.
  */
 import { accountTasks } from './accountTasks';
 import { callTasks } from './callTasks';
@@ -17,6 +17,6 @@ export const everydayTasks: Readonly<Record<string, Tasks>> = {
   'with friends and groups': peopleTasks,
   'when creating or changing a group': groupTasks,
   'with friend requests': requestTasks,
-  'in the own profile': profileTasks,
+  'in the user profile': profileTasks,
   'on the Me tab': accountTasks,
 };

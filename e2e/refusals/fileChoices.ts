@@ -12,7 +12,7 @@ type Choice = {
   open(page: Page, about: About): Promise<unknown>;
   /** Clicks the button that opens the file chooser. */
   ask(page: Page): Promise<unknown>;
-  /** Clicks the button that makes the app read the chosen file. Missing where the app reads a file as soon as it is chosen. */
+  /** Clicks the button that makes the app read the chosen file. Undefined where the app reads a file as soon as it is chosen. */
   use?(page: Page): Promise<unknown>;
   file: string;
 };
@@ -42,8 +42,8 @@ async function openMoments(page: Page): Promise<void> {
 export const fileChoices: Readonly<Record<string, Choice>> = {
   'a photo for a friend': fromChat('Photos', 'sky.png'),
   'a file for a friend': fromChat('Encrypted File', 'notes.pdf'),
-  'a film for a friend': { ...fromChat('Encrypted File', 'lake.mov'), use: sendOffered },
-  'a file that goes from device to device, chosen again': {
+  'a video for a friend': { ...fromChat('Encrypted File', 'lake.mov'), use: sendOffered },
+  'a large file that has to be chosen again after a reload': {
     async open(page, { friend }) {
       await openThread(page, friend.name);
       await (await appIn(page)).evaluate(async ({ store, services }) => {
@@ -58,12 +58,12 @@ export const fileChoices: Readonly<Record<string, Choice>> = {
     use: sendOffered,
     file: 'film.bin',
   },
-  'a photo of oneself': {
+  'a profile photo': {
     open: (page) => press(page, 'Me'),
     ask: (page) => pressWith(page, /tap to change your photo/i),
     file: 'me.png',
   },
-  'a photo of a group': {
+  'a group photo': {
     async open(page, { group }) {
       await openThread(page, group);
       await openSheet(page, 'groupInfo');
@@ -71,7 +71,7 @@ export const fileChoices: Readonly<Record<string, Choice>> = {
     ask: (page) => pressWith(page, /Tap to change the group photo/),
     file: 'all.png',
   },
-  'a photo for all friends': {
+  'a photo for a post': {
     async open(page) {
       await openMoments(page);
       await pressWith(page, /^Post Moment$/);
@@ -80,7 +80,7 @@ export const fileChoices: Readonly<Record<string, Choice>> = {
     use: (page) => press(page, 'Post'),
     file: 'lake.png',
   },
-  'the cover of Moments': {
+  'the cover photo of Moments': {
     async open(page) {
       await openMoments(page);
       await press(page, 'Change Moments Cover');
@@ -88,7 +88,7 @@ export const fileChoices: Readonly<Record<string, Choice>> = {
     ask: (page) => press(page, 'Choose Photo From Album'),
     file: 'hill.png',
   },
-  'a code in a photo': {
+  'a photo of a QR code': {
     open: (page) => openSheet(page, 'scanner'),
     ask: (page) => press(page, 'Select from Album'),
     file: 'code.png',
@@ -101,7 +101,7 @@ export const fileChoices: Readonly<Record<string, Choice>> = {
     ask: (page) => press(page, 'Restore from file'),
     file: 'backup.json',
   },
-  'an archive': {
+  'an archive to import': {
     async open(page) {
       await openSheet(page, 'vaultArchive');
       await page.getByRole('radio', { name: 'Import' }).click();
@@ -109,7 +109,7 @@ export const fileChoices: Readonly<Record<string, Choice>> = {
     ask: (page) => pressWith(page, /Select Backup File|\.hvvault/),
     file: 'archive.hvvault',
   },
-  'a snapshot of friends': {
+  'a transfer file': {
     async open(page) {
       await openSettings(page, 'Transfer & restore');
       await page.getByLabel('Password (min 8 characters)').fill('long enough');
@@ -121,7 +121,7 @@ export const fileChoices: Readonly<Record<string, Choice>> = {
 
 /** Places where users choose a file before they have an account. Each test starts on a new device. */
 export const firstFileChoices: Readonly<Record<string, Choice>> = {
-  'a file from the old phone': {
+  'a transfer file from the old phone': {
     open: openRestore,
     ask: (page) => pressWith(page, /Open a transfer file/),
     async use(page) {
@@ -131,7 +131,7 @@ export const firstFileChoices: Readonly<Record<string, Choice>> = {
     },
     file: 'halvex.json',
   },
-  'the first photo of oneself': {
+  'the profile photo of a new user': {
     async open(page) {
       await passWelcome(page);
       await makeAccount(page, 'new_face');
@@ -144,7 +144,7 @@ export const firstFileChoices: Readonly<Record<string, Choice>> = {
   },
 };
 
-/** Opens the file chooser, and passes a JavaScript expression that finds its input field to `answer`. */
+/** Opens the file chooser. Then calls `answer` with a JavaScript expression that finds the page's input field for files. */
 async function asked({ ask }: Choice, page: Page, answer: (field: string) => Promise<unknown>): Promise<void> {
   const chooser = page.waitForEvent('filechooser');
   await ask(page);

@@ -29,9 +29,9 @@ const withGroup = (sheet: SheetName, { isOwner = false, isIn = isOwner }: Others
     await page.getByRole('dialog').first().waitFor();
   };
 
-/** The tasks of `refusals.test.ts` that create or change a group. */
+/** How users create and change groups. `refusals.test.ts` does each of these tasks while something is refused. */
 export const groupTasks: Tasks = {
-  'make a group': {
+  'create a group': {
     prepare: async () => newName.choose(),
     async act(page, { friend }) {
       await press(page, 'New group');
@@ -44,7 +44,7 @@ export const groupTasks: Tasks = {
     refusal: DISK_FULL_TEXT,
     isDone: async (page) => (await groupIn(page)) !== undefined,
   },
-  'take a friend into a group': {
+  'add a friend to a group': {
     prepare: withGroup('addMembers'),
     async act(page, { friend }) {
       await page.getByRole('dialog').getByRole('checkbox', { name: friend.name }).click();
@@ -54,7 +54,7 @@ export const groupTasks: Tasks = {
     refusal: DISK_FULL_TEXT,
     isDone: async (page) => (await groupIn(page))?.members.length === 2,
   },
-  'make another link': {
+  'make a new invite link': {
     prepare: withGroup('groupLink'),
     act: (page) => press(page, 'Valid for 7 days'),
     without: 'disk',
@@ -72,7 +72,7 @@ export const groupTasks: Tasks = {
     refusal: DISK_FULL_TEXT,
     isDone: async (page) => (await groupIn(page)) !== undefined,
   },
-  'choose the photo of a group': {
+  'change the photo of a group': {
     prepare: withGroup('groupInfo'),
     async act(page) {
       const chooser = page.waitForEvent('filechooser');

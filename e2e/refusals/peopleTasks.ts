@@ -1,9 +1,9 @@
 import { openThread } from '../steps';
 import { COPY_FAILED_TEXT, DISK_FULL_TEXT, hasRow, isStored, openSheet, press, type Tasks } from './task';
 
-/** The tasks of `refusals.test.ts` with friends and groups. */
+/** What users do with friends and groups. `refusals.test.ts` does each of these tasks while something is refused. */
 export const peopleTasks: Tasks = {
-  'look for somebody': {
+  'search for a person': {
     async act(page) {
       await press(page, 'Add Friend');
       await page.getByLabel('Enter QuorID').fill('nobody_here');
@@ -12,12 +12,12 @@ export const peopleTasks: Tasks = {
     without: 'gateway GET /quorid',
     refusal: 'This could not be checked. Try again in a moment',
   },
-  'scan a code': {
+  'scan a QR code': {
     act: (page) => openSheet(page, 'scanner'),
     without: 'camera',
     refusal: 'Camera permission denied',
   },
-  'copy the own handle': {
+  'copy the handle': {
     async act(page) {
       await press(page, 'Add Friend');
       await press(page, 'Copy QuorID');
@@ -26,7 +26,7 @@ export const peopleTasks: Tasks = {
     without: 'clipboard',
     refusal: COPY_FAILED_TEXT,
   },
-  'copy the link of a group': {
+  'copy the invite link of a group': {
     async act(page, { group }) {
       await openThread(page, group);
       await openSheet(page, 'groupLink');
@@ -36,7 +36,7 @@ export const peopleTasks: Tasks = {
     without: 'clipboard',
     refusal: COPY_FAILED_TEXT,
   },
-  draw: {
+  'send a whiteboard drawing': {
     async act(page, { group }) {
       await openThread(page, group);
       await openSheet(page, 'whiteboard');
@@ -47,7 +47,7 @@ export const peopleTasks: Tasks = {
     refusal: DISK_FULL_TEXT,
     isDone: hasRow('whiteboard-'),
   },
-  'post a moment': {
+  'publish a post': {
     async act(page) {
       await page.getByRole('navigation').getByRole('button', { name: 'Discover' }).click();
       await page

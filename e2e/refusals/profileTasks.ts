@@ -3,9 +3,9 @@ import { TEST_ACCOUNT_PASSWORD } from '../steps';
 import { newName } from './newName';
 import { DISK_FULL_TEXT, press, type Tasks } from './task';
 
-/** The tasks of `refusals.test.ts` that change the user's own profile. */
+/** How users change their own profile. `refusals.test.ts` does each of these tasks while something is refused. */
 export const profileTasks: Tasks = {
-  'change the own name': {
+  'change the display name': {
     async act(page) {
       await press(page, 'Me');
       await page.getByRole('button', { name: /^Display name/ }).click();
@@ -17,7 +17,7 @@ export const profileTasks: Tasks = {
     isDone: async (page) =>
       (await appIn(page)).evaluate(({ store }, name) => store.get().myIdentity?.nickname === name, newName.get()),
   },
-  'change the own photo': {
+  'change the profile photo': {
     prepare: async (page) =>
       (await appIn(page)).evaluate(({ store, services }) => {
         services.profileStore.save({ avatarEmoji: '🙂' });
@@ -34,7 +34,7 @@ export const profileTasks: Tasks = {
     isDone: async (page) =>
       (await appIn(page)).evaluate(({ store }) => Boolean(store.get().myWaitingPhoto ?? store.get().myAvatarPhoto)),
   },
-  'choose another handle': {
+  'choose another handle after a conflict': {
     prepare: async (page) =>
       (await appIn(page)).evaluate(({ store }) => {
         const detail = { quorId: store.get().myQuorId };

@@ -30,9 +30,9 @@ const beginWith = (what: 'nothing' | 'in' | 'out' | 'friendship') =>
     );
   };
 
-/** The tasks of `refusals.test.ts` that add or remove friends. */
+/** How users add and remove friends. `refusals.test.ts` does each of these tasks while something is refused. */
 export const requestTasks: Tasks = {
-  'ask somebody to be a friend': {
+  'send a friend request': {
     prepare: beginWith('nothing'),
     async act(page) {
       await press(page, 'Add Friend');
@@ -44,7 +44,7 @@ export const requestTasks: Tasks = {
     refusal: DISK_FULL_TEXT,
     isDone: async (page) => (await requestsIn(page)).includes('out'),
   },
-  'accept a friend': {
+  'accept a friend request': {
     prepare: beginWith('in'),
     act: (page) => press(page, 'Accept'),
     done: 'Accepted — you can chat now',
@@ -56,14 +56,14 @@ export const requestTasks: Tasks = {
         USER_NAME_OF_TEST_STRANGER,
       ),
   },
-  'decline a friend': {
+  'decline a friend request': {
     prepare: beginWith('in'),
     act: (page) => press(page, 'Decline'),
     without: 'settings',
     refusal: DISK_FULL_TEXT,
     isDone: async (page) => !(await requestsIn(page)).length,
   },
-  'withdraw a request': {
+  'withdraw a friend request': {
     prepare: beginWith('out'),
     act: (page) => press(page, 'Withdraw'),
     without: 'settings',

@@ -7,9 +7,9 @@ import type { Person } from '../testApp';
 export type About = { friend: Person; group: string };
 
 export type Task = {
-  /** Prepares the task before anything is refused, starting from the list of chats. */
+  /** Brings the app into the state that the task needs, before anything is refused. Starts from the list of chats. */
   prepare?(page: Page, about: About): Promise<unknown>;
-  /** Does the task, up to its last click. */
+  /** Does all steps of the task, up to the last click. */
   act(page: Page, about: About): Promise<unknown>;
   /** Ends a call or meeting that the task has started, after the test has checked the screen. */
   end?(page: Page, about: About): Promise<unknown>;
@@ -19,8 +19,8 @@ export type Task = {
   without: string;
   refusal: string;
   /**
-   * Checks in a newly loaded page whether the task has succeeded after all. Without this function, the task counts as done if nothing was
-   * refused.
+   * Checks after a reload whether the task has really succeeded. Called if the screen reports success although something was refused.
+   * Without this function, the test believes the screen.
    */
   isDone?(page: Page): Promise<boolean>;
 };

@@ -11,8 +11,8 @@ const PAUSE_BETWEEN_MESSAGE_COMPARISONS_MS = 500;
 const keys = ({ rows }: View) => rows.filter(({ status }) => status !== 'failed').map(({ text }) => text);
 
 /**
- * Leaves out messages that their writer unsent before they reached the gateway. They may still show as waiting, if the page ended before
- * the unsending was stored.
+ * Leaves out messages that were unsent before they reached the gateway. If the writer's page ended before it had stored the unsending, they
+ * still show as waiting.
  */
 const withoutLost = (view: View, unsent: ReadonlySet<string>): View => ({
   ...view,

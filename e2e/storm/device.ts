@@ -77,7 +77,7 @@ function refuseWrites(forMs: number) {
   };
 }
 
-/** Sends a small picture in its own colour. Returns false if the app refused it. */
+/** Sends a small picture, whose colour depends on its name. Returns false if the app refused it. */
 export const sendPicture = async (page: Page, did: Did, name: string): Promise<boolean> =>
   (await appIn(page)).evaluate(
     async ({ services }, [did, name]) => {
@@ -121,13 +121,15 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
       const tell = (what: string, text: string, reader = '', isFirst = false) => {
         const kept = `storm ${what} ${text} ${reader}`;
         if (!/^[a-z]{3}\d+$/.test(text) || localStorage.getItem(kept)) return;
-        // Use the time since the page began, because reports arrive in any order and the test changes the clocks.
+        // Take the time from `performance`, because the test changes the clocks. Each report needs its time, because reports arrive in any
+        // order.
         const at = performance.timeOrigin + (isFirst ? 0 : performance.now());
-        // Store this report, too, because a tab that is just closing may not be able to send it.
+        // Also keep the report in local storage, because a tab that is just closing may not be able to send it to the test.
         localStorage.setItem(kept, String(at));
         void (globalThis as unknown as { stormNote(...note: unknown[]): void }).stormNote(what, text, reader, at);
       };
-      // Messages that show when this script first looks at the page may have arrived at any time since the page began.
+      // Messages that are there when this script first looks at the page may have arrived earlier. So their reported time is that at which
+      // the page began to load.
       const look = (isFirst = false) => {
         const { conversations, myIdentity } = store.get();
         for (const [did, thread] of Object.entries(conversations))
@@ -215,12 +217,12 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
     async close(page: Page) {
       forget(page);
       const devtools = await context.newCDPSession(page).catch(() => undefined);
-      // Repeat the request, because Chromium sometimes forgets to close a page.
+      // Ask Chromium again to close the page, because it sometimes forgets to do so.
       const again = setInterval(() => devtools?.send('Page.close').catch(() => {}), 5_000);
       await page.close().finally(() => clearInterval(again));
     },
 
-    /** Reads the reports that closed tabs could not send. */
+    /** Reads the reports that closed tabs have left in local storage, because they could not send them to the test. */
     async noteKept() {
       const kept = await tabs[0]!.evaluate(() => Object.entries({ ...localStorage }) as [string, string][]);
       for (const [name, at] of kept) {
@@ -289,7 +291,7 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
         [did, by] as const,
       ),
 
-    /** A hash of the photo's content on this device, to compare it with that of others. */
+    /** Returns a hash of the photo's content on this device, to compare it with the hashes on other people's devices. */
     async photo(page: Page, did: Did, id: number): Promise<string> {
       return (await appIn(page)).evaluate(
         async ({ store, services }, [did, id]) => {

@@ -23,7 +23,7 @@ export async function openGateway() {
     gateway.cut();
     killedAt.push(Date.now() + aheadMs);
     cpSync(dataDir, left, { recursive: true });
-    // Stop the old gateway completely. Everything that it accepted from now on would be lost.
+    // Stop the old gateway. The new one uses the copy, so all messages that the old one still accepted would be lost.
     await gateway.stop();
     rmSync(dataDir, { recursive: true, force: true });
     dataDir = left;
@@ -40,9 +40,9 @@ export async function openGateway() {
       await killing;
     },
     /**
-     * Whether the gateway accepted the same message at both of these times, because it was killed before it had stored the first time.
-     * Readers who got the message before the kill leave it at its place: they cannot decrypt the second copy, so their app does not know
-     * which message has come again.
+     * Whether the gateway accepted the same message twice, at these two times. This happens if it was killed before it had stored the first
+     * time. Readers who had received the message before the kill still see the first time: they cannot decrypt the second copy, so their
+     * app does not know which message it repeats.
      */
     tookTwice(one = 0, other = 0): boolean {
       const [first, second] = [Math.min(one, other), Math.max(one, other)];

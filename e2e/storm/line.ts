@@ -28,7 +28,7 @@ export async function openLine(gatewayPort: () => number) {
     else waiting.push(() => socket.destroyed || go());
   }
 
-  /** The page's own files always load, because the storm test is only about messages. */
+  /** The page's own files always load, because this test is only about messages. */
   const isFile = ({ headers }: IncomingMessage) => headers['sec-fetch-dest'] !== 'empty';
 
   function pass(asked: IncomingMessage, answer: ServerResponse) {

@@ -69,8 +69,8 @@ export async function newPhone({ random, gateway, reader, rooms, log }: Deps): P
           ({ text, status }) => texts.includes(text) && (status === 'delivered' || status === 'read'),
         );
         const { rows } = await reader.view(reader.tabs[0]!, room.didFor(reader));
-        // If a writer's clock was ahead, the new phone wrongly treats their earlier messages to a group as missing, and receives them once
-        // more.
+        // In a group, ignore messages that were written before the old phone was lost. If their writer's clock was ahead, the new phone
+        // wrongly treats them as missing, and receives them once more.
         const isMeant = ({ by, text }: Row) => by === writer.did && (!room.isGroup || texts.includes(text));
         const there = rows.filter(isMeant).map(({ text }) => text);
         for (const { text } of reported) if (!there.includes(text)) early.add(text);

@@ -20,7 +20,10 @@ export type Written = {
   room: Room;
   isPhoto: boolean;
   by: string;
-  /** Whether the message must arrive. It may be lost if its page ended at that moment, or if its writer was told that it failed. */
+  /**
+   * Whether the message must arrive. It need not if the writer's page ended at that moment, or if the app told the writer that the message
+   * failed.
+   */
   isSure: boolean;
   /** `isDeleted`: somebody may have deleted the message on their own device. `deletedBy`: who has certainly done so. */
   isDeleted: boolean;
@@ -98,7 +101,7 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
     if (!newest) return;
     const { did, id, entry } = newest;
     log(`  (${entry.key})`);
-    // Mark the message as deleted first, because the page may end during the deletion.
+    // In the test's own records, mark the message as deleted first, because the page may end during the deletion.
     entry.isDeleted = true;
     await (await appIn(page)).evaluate(
       ({ services }, [did, id]) => services.messageActions.batchDeleteMessages(did, [id]),
@@ -166,7 +169,7 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
 
   /**
    * Each step of the schedule with its weight, which says how often it happens. A step draws all its random numbers before it waits for
-   * anything, so that they depend only on the seed.
+   * anything. Otherwise the timing would change them, and a seed would not repeat its schedule.
    */
   const steps: readonly [weight: number, name: string, make: () => [detail: string, step: Step]][] = [
     [30, 'writes', () => ['', write]],
@@ -278,7 +281,7 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
         return [
           `to ${seconds} s`,
           async (person, page, room) =>
-            // In a group, only its owner may change the timer.
+            // In a group, only its owner may change the timer for disappearing messages.
             (!room.isGroup || person === room.people[0]) &&
             (await appIn(page)).evaluate(
               ({ services }, [did, seconds]) => services.peerSignals.sendExpireSetting(did, seconds),

@@ -25,8 +25,8 @@ function chance(seed: number) {
 export type StormOptions = { browser: Browser; seed: number; forMs: number; log(line: string): void };
 
 /**
- * A writer may see a photo as read up to this long before it shows on the reader's screen. The connection may fail for five seconds, and
- * has to be opened again after that.
+ * A photo may show as read to its writer up to this long before it shows on the reader's screen. Meanwhile the reader's connection may fail
+ * for five seconds, and has to be opened again.
  */
 const PHOTO_MAY_SHOW_AS_READ_EARLY_BY_MS = 10_000;
 

@@ -8,8 +8,8 @@ import { randomBytes } from 'node:crypto';
 import { memoryLimits } from '../memoryLimits';
 
 /**
- * When the list of accepted envelopes is full, this share of it is deleted at once. Deleting a single entry each time would be slower,
- * because finding the network with the most entries takes longer than deleting one.
+ * When the list of accepted envelopes is full, this share of its entries is deleted together. Deleting only one each time would be slower,
+ * because the gateway first has to find the network with the most entries.
  */
 const SHARE_DELETED_FROM_FULL_DUPLICATE_CHECK_LIST = 1 / 512;
 

@@ -16,8 +16,8 @@ const ENVELOPE_FLOOD_CHECK_INTERVAL_MS = 10_000;
 const FLOODING_NETWORK_MIN_SHARE_OF_ENVELOPES = 1 / 10;
 
 /**
- * A network that floods the gateway. `source` is its number in the table `accepted`. `parts` says how many of its rows were written until
- * which time, oldest first.
+ * A network that floods the gateway. `source` is its number in the table `accepted`. `parts` divides its rows by time, the oldest first:
+ * until when a part was written, and how many rows it has.
  */
 type Flood = { source: number; total: number; deletedUntil: number; parts: { until: number; count: number }[] };
 

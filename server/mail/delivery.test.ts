@@ -89,7 +89,7 @@ test('delivery ids that the gateway has to remember for a client count as memory
   delivery.heard(reader!, [...Array(1_000).keys()].map(String));
   const named = look()!;
   expect(named).toBeGreaterThan(1_000 * 50);
-  // The gateway never creates such a long delivery id, so it does not remember this one.
+  // The gateway creates only short delivery ids, so it does not remember these long ones.
   delivery.heard(
     reader!,
     [...Array(1_000).keys()].map((n) => String(n).padStart(500)),

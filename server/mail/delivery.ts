@@ -1,9 +1,10 @@
 /**
  * Sends envelopes from the mailbox to connected people. A new connection first gets the waiting envelopes, page by page, and from then on
- * each new envelope at once. An envelope is deleted from the mailbox when the app confirms that it has saved it. Until then, it is sent
- * again on the next connection, with the same delivery id. If the app stops responding, its user is woken by a push notification. Accounts
- * cost nothing, so strangers could send more than a connection can carry, and messages of friends would wait for minutes. Therefore only as
- * much is sent as the connection can carry (`sendWindow`), the rest waits in the mailbox, and envelopes of friends are sent first.
+ * each new envelope as soon as it arrives. An envelope is deleted from the mailbox when the app confirms that it has saved it. Until then,
+ * it is sent again on the next connection, with the same delivery id. If the app stops responding, its user is woken by a push
+ * notification. Accounts cost nothing, so strangers could send more than a connection can carry, and messages of friends would wait for
+ * minutes. Therefore only as much is sent as the connection can carry (`sendWindow`), the rest waits in the mailbox, and envelopes of
+ * friends are sent first.
  */
 import type { Did } from '../../src/foundation/records';
 import type { Alerts } from '../alerts';
@@ -19,9 +20,9 @@ import { createSendWindow } from './sendWindow';
 import { createWatches } from './watches';
 
 /**
- * What a connection is doing. `live`: all waiting envelopes were sent, and new ones are sent at once. `behind`: more envelopes wait in the
- * mailbox. `reading`: the next page of them is being read from the database. `waiting`: the connection waits for its turn, because much was
- * sent to other people in this round of the event loop.
+ * What a connection is doing. `live`: all waiting envelopes were sent, and new ones are sent as soon as they arrive. `behind`: more
+ * envelopes wait in the mailbox. `reading`: the next page of envelopes is being read from the database. `waiting`: the connection waits for
+ * its turn, because much was sent to other people in this round of the event loop.
  */
 type Stage = 'live' | 'reading' | 'waiting' | 'behind';
 
@@ -36,7 +37,7 @@ type Flow = {
   isPageStale: boolean;
   /** The number of the newest envelope that arrived while older ones were still waiting. 0 if there is none. */
   newestWhileReading: number;
-  /** Callbacks that run when the page that is being read from the database was sent to the client. */
+  /** Callbacks that run when the page of envelopes that is now being read from the database has also been sent. */
   whenRead: (() => void)[];
   sendWindow: ReturnType<typeof createSendWindow>;
   /** True if envelopes wait in the mailbox because the connection is too slow for all of them. */
@@ -55,7 +56,7 @@ type Flow = {
    * so they are not sent again.
    */
   confirmedEarly: Set<string>;
-  /** How many ids `unconfirmed` and `confirmedEarly` had when the memory that they use was last counted. */
+  /** How many ids were in `unconfirmed` and `confirmedEarly` together when the gateway last calculated how much memory they use. */
   countedIds: number;
   /** When the app last sent something that shows that it is running, such as a heartbeat. */
   heardAt: number;
@@ -146,7 +147,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
   function send(flow: Flow, item: MailboxItem, n = item.n) {
     const { did } = flow.connection;
     const id = deliveryId(item, did);
-    // This envelope was already sent on this connection, and was only read from the mailbox a second time.
+    // This envelope was already sent on this connection, and has been read from the mailbox a second time. So it is not sent again.
     if (flow.unconfirmed.get(id) === n) return;
     if (item.expiresAt <= clock.earliest() || flow.confirmedEarly.delete(id)) return settle(flow, [[id, n]]);
     if (flow.unconfirmed.size >= memoryLimits.openDeliveries.most)
@@ -248,7 +249,10 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     connection.next(() => sendOn(flow));
   }
 
-  /** A new envelope has arrived for a connection that still has older ones to get, so it has to be read from the mailbox later. */
+  /**
+   * Call this when a new envelope has arrived for a connection on which older ones still have to be sent. The new one is read from the
+   * mailbox after them.
+   */
   function noteWaiting(flow: Flow, n: number) {
     flow.newestWhileReading = Math.max(flow.newestWhileReading, n);
     if (!flow.isHeldUp) return;
@@ -272,8 +276,8 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     flow.mayHaveFriends = flow.isHeldUp;
   }
   /**
-   * Has the mailbox read again from its beginning. This is needed after a crash of the database, because new envelopes may then get numbers
-   * of envelopes that were already sent.
+   * Makes the gateway read the mailbox again from its beginning. This is needed after a crash of the database, because new envelopes may
+   * then get numbers of envelopes that were already sent.
    */
   function readFromBeginning(flow: Flow) {
     if (flow.stage === 'reading') flow.isPageStale = true;
@@ -354,9 +358,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     },
     watch,
 
-    /**
-     * Runs the callback when the page that is being read from the database was sent to the client. If no page is being read, runs it now.
-     */
+    /** If a page of envelopes is being read from the database, runs the callback after this page was sent. Otherwise runs it now. */
     whenRead(connection: Connection, run: () => void) {
       const flow = flows.get(connection);
       if (flow?.stage === 'reading') flow.whenRead.push(run);

@@ -43,7 +43,7 @@ test('an envelope that is sent again after the gateway was killed has the same d
   ann.relay(envelope);
   const { data } = await bob.next('INCOMING_MESSAGE');
 
-  // A gateway that was killed before it wrote any of this to the disk. The sender has no confirmation, and so sends the envelope again.
+  // This gateway was killed before it wrote the envelope to the disk. The sender has no confirmation, and so sends the envelope again.
   const second = await runGateway({ dataDir: left });
   const sender = await connectTestClient(second.origin, { identity: ann.identity });
   const recipient = await connectTestClient(second.origin, { identity: bob.identity });
@@ -123,7 +123,7 @@ test.each([
   ['an edit', { notify: false, service: true }],
   ['a message', {}],
 ])(
-  'a gateway that was killed still knows when it accepted %s, even if the reader had confirmed it at once',
+  'after a kill and restart, the gateway still knows when it first accepted %s that the reader has already confirmed',
   async (_what, fields) => {
     const dataDir = temporaryFolder();
     const first = await runGateway({ dataDir });
@@ -279,7 +279,7 @@ test.each([
     (friend: Did): Said => ({ mode: 'hidden', allow: [], friends: [friend] }),
   ],
 ] as const)(
-  'a stranger who fills a mailbox does not keep out messages of friends, if its owner %s',
+  'a stranger who fills the mailbox of a person does not keep out messages of friends, also if the person %s',
   async (_, presence) => {
     const gateway = await runGateway({ mailboxCount: 20 });
     const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
@@ -300,14 +300,13 @@ test.each([
     const client = await connectTestClient(gateway.origin, { identity: bob.identity });
     await client.next('INCOMING_MESSAGE', ({ data }) => (data.envelope as { text?: string }).text === 'after');
     expect(texts(client).slice(0, 2)).toEqual(['before', '0']);
-    // Envelopes were removed from Bob's full mailbox, which shows that he is away. So only friends who may see whether Bob is online are
-    // told.
+    // A full mailbox shows that Bob is away. So the gateway sends this notice only to people who may see whether Bob is online.
     const hasHeard = ann.events.some(({ event }) => event === 'MAILBOX_FULL');
     expect(hasHeard).toBe(presence(ann.did).mode === 'mutual');
   },
 );
 
-test('expired envelopes free their space in a full mailbox at once, and people who have never connected have a smaller mailbox', async () => {
+test('expired envelopes take no space in a full mailbox, and people who have never connected have a smaller mailbox', async () => {
   const gateway = await runGateway({ mailboxCount: 250 });
   const [ann, eve] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
   const bob = await connectTestClient(gateway.origin);
@@ -436,11 +435,11 @@ test('a flood of envelopes from a stranger does not delay messages of a friend o
   reader.socket.pong('1');
   await expect.poll(() => texts(reader).length).toBe(43);
   const others = texts(reader).filter((text) => !text?.startsWith('to the'));
-  // The reaction of the friend may belong to an earlier message, so it is not sent before the envelopes of the stranger.
+  // The friend's reaction may belong to a message that is still waiting behind the stranger's envelopes. So it does not overtake them.
   expect(others).toEqual([...flood.keys(), 'reaction'].map(String));
 });
 
-test('hundreds of small waiting envelopes are sent without waiting for answers in between', async () => {
+test('hundreds of small waiting envelopes are sent together, without waiting for answers from the client', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);
   const { identity, send, next, close } = await connectTestClient(gateway.origin);
@@ -469,7 +468,8 @@ test('the sender of a message is told once that its reader is away, and again on
   expect(notices()).toBe(1);
   const { wake_id } = await ann.next('OFFLINE_QUEUED');
   expect(await (await fetch(`${gateway.origin}/wake/${wake_id}`)).json()).toMatchObject({ sender_did: ann.did });
-  // After 29 days, no push service still has the push notification with this wake id, so the gateway has forgotten the id.
+  // Push services keep a push notification for at most 28 days. After that, the gateway no longer tells the phone from whom the message
+  // was.
   await gateway.advance(29 * 86_400_000);
   expect((await fetch(`${gateway.origin}/wake/${wake_id}`)).status).toBe(404);
 
@@ -480,7 +480,7 @@ test('the sender of a message is told once that its reader is away, and again on
   await again.next('OFFLINE_QUEUED');
 });
 
-test('at most 500 envelopes are removed from a full mailbox at once for a new one, because other senders wait meanwhile', async () => {
+test('at most 500 envelopes are removed from a full mailbox to make space for a new one, because other senders wait meanwhile', async () => {
   const gateway = await runGateway({ mailboxBytes: 400_000 });
   const ann = await connectTestClient(gateway.origin);
   const { identity, did, send, next, close } = await connectTestClient(gateway.origin);

@@ -23,8 +23,9 @@ import { createRepeats } from './repeats';
  */
 const RESENT_MESSAGE_KEEPS_TIMESTAMP_WITHIN_MS = 60_000;
 /**
- * Returns the time of an envelope that is sent again after a crash, although some readers already have it. `takenAt` is when it was first
- * accepted. If that was not long ago, the envelope keeps this time, so that it has the same place in the conversation for all readers.
+ * Returns the time for an envelope that an app sends again after a crash of the gateway, when some recipients already have it. `takenAt` is
+ * when it was first accepted. If that was not long ago, the envelope keeps this time, so that it has the same place in the conversation for
+ * all readers.
  */
 export const timeWhenSentAgain = (acceptedAt: number, takenAt: number): number =>
   acceptedAt - takenAt < RESENT_MESSAGE_KEEPS_TIMESTAMP_WITHIN_MS ? Math.min(acceptedAt, takenAt) : acceptedAt;
@@ -70,7 +71,7 @@ type Reader = { recipient: Did; mark: string; isToWake: boolean };
 type Held = {
   item: MailboxItem;
   sender: Did;
-  /** The number that `acceptedRows` has given to the sender's network. */
+  /** The number of the sender's network in the table `accepted`, see `acceptedRows`. */
   source: number;
   size: number;
   quiet: boolean;
@@ -85,18 +86,18 @@ type MailRow = { letter: number; size: number; quiet: number; strange: number };
 /** Names a delivery that the recipient's app has confirmed: its id, and the number of the envelope in the mailbox. */
 export type Delivered = readonly [id: string, n: number];
 
-/**
- * What became of an envelope for one recipient. Only `takenAt` is set if the gateway already had the envelope: it was first accepted at
- * this time. Otherwise `stored` is false if it was refused, `dropped` says how many other envelopes were removed from the mailbox to make
- * space, `n` is its number, and `place` says where the recipient is connected.
- */
+/** What became of an envelope for one recipient. If the gateway already had the envelope, `takenAt` is when it was first accepted. */
 export type Filed = { takenAt: number } | FiledNow;
 export type FiledNow = {
+  /** False if the envelope was refused. */
   stored: boolean;
+  /** How many other envelopes were removed from the full mailbox to make space for this one. */
   dropped: number;
-  /** True if the envelope was refused because the mailbox is full. */
+  /** If the envelope was refused: whether this was because the mailbox is full. */
   isFull?: boolean;
+  /** Whether the recipient is connected to this gateway, to another one, or not at all. */
   place: 'here' | 'elsewhere' | 'away';
+  /** The number of the envelope in the mailbox. */
   n: number;
 };
 
@@ -119,8 +120,8 @@ export type Mailbox = {
     quiet: boolean,
   ): [Did, Filed][] | Promise<[Did, Filed][]>;
   /**
-   * Reads the next page of envelopes, with numbers above `n`, and passes it to `take`. If `take` also gets `last`, the mailbox has no
-   * further envelopes up to that number.
+   * Reads the next page of envelopes, with numbers above `n`, and passes it to `take`. If `take` also gets `last`, this is the last page,
+   * and the mailbox was read up to this number.
    */
   after(recipient: Did, n: number, take: (page: MailboxItem[], last?: number) => void, options?: PageOptions): void;
   /** Removes envelopes from the mailbox, because the recipient's app has saved them, or because they have expired. */
@@ -136,9 +137,12 @@ export type Mailbox = {
   areUnread(envelopes: readonly (readonly [recipient: Did, n: number])[]): Promise<boolean[]>;
   /** The envelopes for which somebody still had to be woken when this gateway was last stopped. */
   toWake(): { recipient: Did; n: number; wake: Wake }[];
-  /** True if this mailbox itself limits how many pages of envelopes it reads at the same time, however many people connect at once. */
+  /** True if the mailbox itself limits how many pages of envelopes it reads at the same time. Then its callers need not do so. */
   readsInPieces: boolean;
-  /** Whether no other envelope for this person can come between the envelopes `sent` and `n`. Then `n` can be sent at once. */
+  /**
+   * True if `n` is the number of the next envelope for this person after the envelope `sent`. Then `n` can be sent without reading the
+   * mailbox.
+   */
   isNext(sent: number, n: number): boolean;
   /**
    * Sets the callback for news from other gateways: one of them has stored envelopes for this person, up to number `n`. `isUnsure`: the
@@ -150,7 +154,7 @@ export type Mailbox = {
 };
 
 export const DAY_MS = 86_400_000;
-/** The size of an envelope in bytes. Its length would be too small, because many characters take up to three bytes. */
+/** The size of an envelope in bytes. The number of characters would be too small, because many of them take up to three bytes. */
 export const sizeOf = ({ envelope }: Pick<MailboxItem, 'envelope'>): number => Buffer.byteLength(envelope);
 /**
  * Waiting envelopes are sent in pages of at most this many envelopes and bytes. With smaller pages, the reader would wait for more round
@@ -425,8 +429,8 @@ export function createMailbox(deps: Deps): OwnMailbox {
         }
         const [reader] = waiting.readers.splice(at, 1);
         if (!waiting.readers.length) held[n - firstHeld] = undefined;
-        // Remembers when the gateway accepted this envelope, although nobody needs it any more. If its sender sends it again, the message
-        // keeps its place in the conversation, and an edit does not count as made after the time limit for edits.
+        // Remembers when the gateway accepted this envelope, although the recipient already has it. If its sender sends it again, the
+        // message keeps its place in the conversation, and an edit does not count as made after the time limit for edits.
         if (waiting.item.isService || !waiting.quiet) repeats.keep(waiting.source, reader!.mark);
         room.forget(recipient, { size: waiting.size, quiet: Number(waiting.quiet), strange: 0 });
       }
@@ -444,7 +448,7 @@ export function createMailbox(deps: Deps): OwnMailbox {
     toWake: () =>
       unwoken.all().map(({ recipient, n, sender, wake }) => ({ recipient, n, wake: { sender, ...JSON.parse(wake) } })),
     readsInPieces: false,
-    // Only this gateway stores envelopes, and it delivers them in their order. So no other envelope can come between.
+    // Only this gateway stores envelopes, and it delivers them in their order. So a new envelope is always the next one to send.
     isNext: () => true,
     onNews() {},
     left() {},
@@ -458,10 +462,7 @@ export function createMailbox(deps: Deps): OwnMailbox {
   };
 }
 
-/**
- * Most values of `Wake` contain nothing else besides the sender, who has a column of their own. So this text is used for them, and need not
- * be encoded each time.
- */
+/** Nearly all values of `Wake` have this JSON text, so they need not be encoded each time. */
 const USUAL_PUSH_DETAILS_JSON = '{"tellSender":true}';
 const wakeText = ({ sender: _, ...wake }: Wake) =>
   wake.tellSender && !wake.group && !wake.call && !wake.isRequest ? USUAL_PUSH_DETAILS_JSON : JSON.stringify(wake);

@@ -46,8 +46,9 @@ export type MailFacts = {
  */
 export const ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES = 32_768;
 /**
- * How many envelopes of one kind are removed from a full mailbox at once. Without this limit, a sender who writes to hundreds of full
- * mailboxes would make the database read a million rows, and other senders would have to wait.
+ * At most this many envelopes of one kind, such as signals, are removed from a full mailbox to make space for a new envelope. Without this
+ * limit, a sender who writes to hundreds of full mailboxes would make the database read a million rows, and other senders would have to
+ * wait.
  */
 export const MAX_ENVELOPES_REMOVED_FROM_FULL_MAILBOX = 500;
 /**

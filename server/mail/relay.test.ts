@@ -63,7 +63,7 @@ test('a group message that is sent again counts towards its sender’s rate limi
   expect(Math.round(spent)).toBe(9);
 });
 
-test('notes about refused envelopes that a client never fetches count as memory of that client', () => {
+test('if a client never asks which of its envelopes were refused, the list of them counts as memory that the client uses', () => {
   const relay = createRelay({ now: () => 0 } as never);
   let held = 0;
   const connection = { did: 'did:quor:a', hold: (bytes: number) => (held += bytes), letGo: () => (held = 0) };
@@ -76,7 +76,7 @@ test('notes about refused envelopes that a client never fetches count as memory 
   expect([relay.takeNotes(connection as never).refused?.length, held]).toEqual([5_010, 0]);
 });
 
-test('a sender who floods full mailboxes is told about only some of them', () => {
+test('a sender who writes to hundreds of full mailboxes is told only about some of them', () => {
   const recipients = Array.from({ length: 250 }, (_, i) => `did:quor:${String(i).padStart(32, '0')}`);
   const refused = { stored: false, dropped: 0, place: 'away' };
   const relay = createRelay({

@@ -38,7 +38,10 @@ const UNDELIVERED_CALL_SIGNAL_KEPT_MS = 60_000;
 const UNDELIVERED_TYPING_SIGNAL_KEPT_MS = 10_000;
 /** How many ids of envelopes the gateway collects for one answer to a heartbeat. Apps send a heartbeat long before there are so many. */
 const MAX_ENVELOPE_IDS_PER_HEARTBEAT_ANSWER = 10_000;
-/** The memory that ids for an answer use is counted again after each so many ids, and not after each single one. */
+/**
+ * The gateway calculates the memory that the ids in an answer use only once for this many new ids, because doing it for each single one
+ * would be slow.
+ */
 const ENVELOPE_IDS_ADDED_BETWEEN_MEMORY_ESTIMATES = 100;
 const ESTIMATED_MEMORY_PER_ENVELOPE_ID_BYTES = 500;
 const ENVELOPE_STORING_FAILURE_REMEMBERED_FOR_MS = 3_600_000;
@@ -52,10 +55,10 @@ const MAX_FULL_MAILBOX_NOTICES_TO_SENDER_PER_MINUTE = 100;
  * as several.
  */
 const MAX_ENVELOPES_TO_FULL_MAILBOXES_BEFORE_WARNING = 100;
-/** How long the fields of an envelope may be that the gateway reads and stores separately. */
+/** How many characters an envelope may have for the id of a group, for the id of a call, and for the kind of a call signal. */
 const MAX_GROUP_ID_LENGTH = 100;
 const MAX_CALL_ID_LENGTH = 100;
-const MAX_CALL_ACTION_NAME_LENGTH = 20;
+const MAX_CALL_SIGNAL_KIND_LENGTH = 20;
 
 type Deps = {
   mailbox: Mailbox;
@@ -74,14 +77,15 @@ type Deps = {
 function callOf(envelope: Fields): Call | undefined {
   const [id, action] = [
     readText(envelope.call_id, MAX_CALL_ID_LENGTH),
-    readText(envelope.call_action, MAX_CALL_ACTION_NAME_LENGTH),
+    readText(envelope.call_action, MAX_CALL_SIGNAL_KIND_LENGTH),
   ];
   if (envelope.kind !== 'call' || id === undefined || action === undefined) return undefined;
   return { id, action, mode: envelope.mode === 'video' ? 'video' : 'audio' };
 }
 
 /**
- * Joins promises into one for which the sender's connection waits. So a flood is not read faster than the gateway can wake the recipients.
+ * Joins promises into one. The gateway reads the sender's next frames only when it has resolved, so a flood is not read faster than the
+ * recipients can be woken.
  */
 const allOf = (alerted: Promise<void>[]) => (alerted.length ? Promise.all(alerted).then(() => {}) : undefined);
 
@@ -153,8 +157,8 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
     const envelope = readFields(data.envelope);
     if (!envelope) return;
     const { id } = envelope;
-    // What becomes of this envelope is written into the notes that are current now. The next answer to a heartbeat takes them, and waits
-    // until this envelope is stored.
+    // The result for this envelope is added to the notes for the next answer to a heartbeat. This answer waits until the envelope is
+    // stored.
     const currentNotes = notesFor(from);
     const refuse = () => {
       if (typeof id !== 'string') return;
@@ -179,7 +183,7 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
     // Whether the envelope is an important signal: keys, an invitation, an edit, or that a message was unsent. If it were lost, other
     // messages could not be read, or would stay outdated.
     const isService = envelope.service === true;
-    // Only an envelope to one person can call. In a group call, each member gets an envelope of their own.
+    // The signals of a call always go to one person. In a group call, each member gets an envelope of their own.
     const call = single ? callOf(envelope) : undefined;
     const isFleeting = quiet && !call && envelope.fleeting === true;
     const callKeptMs =
@@ -193,7 +197,7 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
       ? undefined
       : {
           sender: from.did,
-          // The id of the group, if this is a message or an invitation to one.
+          // If the envelope is a message to a group or an invitation to one: the id of the group.
           group: readText(envelope.group_id, MAX_GROUP_ID_LENGTH),
           call,
           tellSender: tellsSender,
@@ -232,7 +236,8 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
         currentNotes.taken ??= [];
         addEntry(from, currentNotes.taken, [id, takenAt]);
       }
-      // Gives back what the duplicates have cost, but never more than was charged. Otherwise a flood of duplicates could go on forever.
+      // Recipients who already had this envelope hardly count for the sender's rate limit, so what was counted for them is given back.
+      // Giving back more than was counted would switch the limit off for a flood of duplicates.
       const left =
         Math.max(0, spent - costFor(news.length)) + (news.length ? 0 : RATE_LIMIT_REFUND_FOR_DUPLICATE_ENVELOPE);
       if (left) from.giveBack(left);
@@ -240,7 +245,8 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
       if (isRefused) refuse();
       for (const [recipient, { stored, dropped, isFull, place, n }] of news) {
         if (isFull) noteFull(from.did, recipient, text.length);
-        // If the envelope is refused for all recipients, its sender sees that it failed. So it must not be delivered to anybody.
+        // If the envelope could be stored for none of its recipients, its sender reads that sending failed. So it must not be delivered to
+        // recipients who are connected, either.
         if (place === 'here' && !isRefused) delivery.deliver(item, recipient, n);
         if (tellsSender && (!stored || (dropped && place === 'away'))) tellFull(from, recipient, { stored, dropped });
         if (isFleeting && stored && place === 'away' && n)
@@ -272,8 +278,8 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
     RelayFanout: (from, data) =>
       accept(from, data, () => (Array.isArray(data.recipients) ? data.recipients : []), false),
     /**
-     * Returns what became of the envelopes since the last call of this function, and begins new notes. Entries may still be added until all
-     * of these envelopes are stored.
+     * Returns what the next answer to a heartbeat says about the envelopes that this client has sent since the last answer. For envelopes
+     * that are not stored yet, this is added to the returned object later.
      */
     takeNotes(connection: Connection): Notes {
       const current = notesFor(connection);

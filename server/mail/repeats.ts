@@ -9,8 +9,8 @@ import { createAcceptedEnvelopes } from './acceptedEnvelopes';
 
 const DAY_MS = 86_400_000;
 /**
- * How many rows of the table `accepted` are read at once when the gateway starts. In a day, a busy group writes a hundred megabytes of
- * them, which would need too much memory together.
+ * How many rows of the table `accepted` one query reads when the gateway starts. In a day, a busy group writes a hundred megabytes of them,
+ * which would need too much memory together.
  */
 const ACCEPTED_ENVELOPES_READ_PER_QUERY = 1_000;
 
@@ -22,7 +22,10 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
     'DELETE FROM accepted WHERE rowid IN (SELECT rowid FROM accepted ORDER BY rowid LIMIT 1000) AND at <= ?',
   );
   const accepted = createAcceptedEnvelopes();
-  /** The entries that were added since the last commit of the database. If the next commit fails, they are forgotten. */
+  /**
+   * The numbers of the envelopes that were added to `accepted` since the last commit of the database. If the next commit fails, these
+   * envelopes are forgotten.
+   */
   let recent: number[] = [];
   /** Fingerprints that have not been written to the database yet, for each number that `acceptedRows` has given to a network. */
   let unwritten = new Map<number, string[]>();
@@ -48,8 +51,9 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
     takenAt: accepted.find,
     add: (network: string, mark: string, takenAt: number) => void recent.push(accepted.add(network, mark, takenAt)),
     /**
-     * Has the fingerprint written to the database, so that the envelope is still recognised after a restart. For other envelopes this is
-     * not needed: if one is delivered twice, the recipient's app discards the duplicate.
+     * Writes the fingerprint to the database with the next envelopes, so that the envelope is still recognised after a restart. This is not
+     * needed for unimportant signals that the recipient has already confirmed. If one of them is delivered twice, the recipient's app
+     * discards the duplicate.
      */
     keep(source: number, mark: string) {
       const marks = unwritten.get(source);

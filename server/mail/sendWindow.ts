@@ -13,12 +13,12 @@ const INITIAL_SEND_WINDOW_BYTES = 1_000_000;
  * those over a satellite, would be slowed down.
  */
 const MIN_SEND_WINDOW_BYTES = 128 * 1024;
-/** If a client needs longer than this to answer a ping, fewer bytes are sent at once from then on. */
+/** If a client needs longer than this to answer a ping, the gateway lets fewer bytes be on their way to this client from then on. */
 const MAX_PING_TIME_OF_FAST_CONNECTION_MS = 250;
 
 export function createSendWindow(connection: Pick<Connection, 'ping' | 'backlog'>, elapsed: () => number) {
   let window = INITIAL_SEND_WINDOW_BYTES;
-  /** How many bytes were sent that no answered ping covers. They may still be on their way. */
+  /** How many bytes were sent after the last ping that the client has answered. They may still be on their way. */
   let unansweredBytes = 0;
   let isPinging = false;
 
@@ -31,9 +31,11 @@ export function createSendWindow(connection: Pick<Connection, 'ping' | 'backlog'
       unansweredBytes += bytes;
       return !isPinging && unansweredBytes > window / 2;
     },
-    /** How many bytes may be sent now. This is at least 1, because a page has at least one envelope, however large it is. */
+    /** How many bytes may be sent now. This is at least 1, because each page of envelopes has at least one, however large it is. */
     room: () => Math.max(1, window - unansweredBytes),
-    /** Whether nothing more may be sent now. `extra` raises the limit by so many bytes. */
+    /**
+     * Whether so many bytes are on their way to the client that nothing more may be sent now. `extra` raises the limit by that many bytes.
+     */
     isFull: (extra = 0) => unansweredBytes >= window + extra || connection.backlog() > MAX_BYTES_UNDER_WAY,
     /** Sends a ping, if none is unanswered. The answer proves that everything that was sent before it has arrived. */
     sendPing(then: () => void) {
@@ -46,8 +48,8 @@ export function createSendWindow(connection: Pick<Connection, 'ping' | 'backlog'
         unansweredBytes -= coveredBytes;
         if (elapsed() - sentAt > MAX_PING_TIME_OF_FAST_CONNECTION_MS)
           window = Math.max(window / 2, MIN_SEND_WINDOW_BYTES);
-        // If the client has answered quickly, more may be sent at once, but only after a large transfer. A small one does not show how fast
-        // the connection is.
+        // If the client has answered quickly, more bytes may be on their way from now on. This is only done after a large transfer, because
+        // a small one does not show how fast the connection is.
         else if (coveredBytes > window / 2) window = Math.min(2 * window, MAX_BYTES_UNDER_WAY);
         then();
       });

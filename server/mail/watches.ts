@@ -1,6 +1,6 @@
 /**
- * Watches the envelopes that were sent to connected people. If no app confirms an envelope, and none has shown for some seconds that it is
- * running, the person is woken by a push notification.
+ * Wakes people whose app does not confirm the envelopes that were sent to it. Each of these envelopes is watched: if no app confirms it,
+ * and none has shown for some seconds that it is running, the person gets a push notification.
  */
 import type { Did } from '../../src/foundation/records';
 import type { Alerts } from '../alerts';
@@ -9,7 +9,7 @@ import type { Clock } from '../clock';
 import { memoryLimits } from '../memoryLimits';
 import type { Delivered, Mailbox, Wake } from './mailbox';
 
-/** An open connection of a person whose envelopes are watched. */
+/** An open connection of a person to whom unconfirmed envelopes were sent. */
 type Reader = {
   /** When the app last sent something that shows that it is running, such as a heartbeat. */
   heardAt: number;
@@ -20,7 +20,7 @@ type Reader = {
   answeredAt: number;
   sendPing(): void;
 };
-/** Watched envelopes that would cause the same notification, such as all from one sender. */
+/** Unconfirmed envelopes of which each would cause the same notification, such as all from one sender. */
 type SimilarEnvelopes = { about: string; count: number; last: number };
 type Watch = { at: number; wake: Wake; same: SimilarEnvelopes };
 type Watches = { envelopes: Map<number, Watch>; same: Map<string, SimilarEnvelopes> };
@@ -34,8 +34,8 @@ const PUSH_DELAY_AFTER_DISCONNECT_MS = 5_000;
 /** After a restart of the gateway, it waits this much longer before it wakes anybody, because the apps have to reconnect first. */
 const EXTRA_PUSH_DELAY_AFTER_GATEWAY_RESTART_MS = 15_000;
 /**
- * How many envelopes of the same sender and group are watched at the same time for one person. Push notifications for more would only cause
- * the same notification again.
+ * If an app does not confirm envelopes of the same sender and group, at most this many of them cause a push notification. More pushes would
+ * only show the same notification again.
  */
 const MAX_PENDING_PUSHES_PER_SENDER_AND_GROUP = 3;
 
@@ -68,8 +68,8 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
     const { sender, group, call } = wake;
     const about = call ? `call ${sender}` : group ? `${sender} ${group}` : sender;
     const others = same.get(about) ?? { about, count: 0, last: n };
-    // If enough similar envelopes are watched, the new one replaces the newest of them. The new one is the least likely to have reached an
-    // app.
+    // Of a sender's unconfirmed envelopes, only a few can cause a push notification: the first ones and the latest one, which is the most
+    // likely to be missing. So the new envelope takes the place of the former latest one.
     if (others.count === MAX_PENDING_PUSHES_PER_SENDER_AND_GROUP) end(watched, others.last);
     else if (envelopes.size >= memoryLimits.watchedLetters.most) return;
     envelopes.set(n, { at: elapsed() + waitMs, wake, same: others });
@@ -83,8 +83,8 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
     if (await mailbox.claimWake(recipient, n)) await alerts.absent(recipient, n, wake, woken, isConnected);
   }
 
-  // Some people still had to be woken when the gateway was stopped. Their apps may be reconnecting now, so the gateway watches these
-  // envelopes again for a while before it sends push notifications.
+  // Some people still had to be woken when the gateway was stopped. Their apps may be reconnecting now, so the gateway gives them some time
+  // to confirm these envelopes before it sends push notifications.
   for (const { recipient, n, wake } of mailbox.toWake())
     watch(recipient, n, wake, EXTRA_PUSH_DELAY_AFTER_GATEWAY_RESTART_MS);
 
@@ -92,7 +92,8 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
     const woken: Promise<void>[] = [];
     for (const [did, watched] of watches) {
       const readers = readersAt(did);
-      // Time counts from when an app last showed that it is running. So an app that is still receiving older messages has enough time.
+      // The time limit for confirming an envelope begins again whenever an app shows that it is running. So an app that is still receiving
+      // older messages has enough time.
       const heardAt = Math.max(...readers.map((reader) => reader.heardAt));
       const timeoutMs = readers.length ? MAX_APP_SILENCE_BEFORE_PUSH_MS : PUSH_DELAY_AFTER_DISCONNECT_MS;
       for (const [n, watch] of watched.envelopes) {
@@ -101,7 +102,7 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
         if (waited >= timeoutMs / 2) for (const { sendPing } of readers) sendPing();
         if (waited < timeoutMs) continue;
         end(watched, n);
-        // The browser answers pings, but the app in it does not confirm the envelope.
+        // True if the browser answers pings, although the app in it does not confirm the envelope.
         const isConnected = readers.some(({ answeredAt }) => answeredAt > watch.at);
         woken.push(wakeFor(did, n, watch.wake, isConnected));
       }

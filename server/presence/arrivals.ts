@@ -41,17 +41,18 @@ export function createArrivals({ now, random }: { now(): number; random(): numbe
       if (arrival?.here.delete(connection)) arrival.leftAt = now();
     },
 
-    /** Ends the delay for this person. Returns the connections that the person has now. */
+    /** Ends the delay before friends see that this person has come online. Returns the connections that the person has now. */
     end(did: Did): Iterable<Connection> {
       const here = arrivals.get(did)?.here ?? [];
       arrivals.delete(did);
       return here;
     },
 
-    /** Returns the people whose delay is over, each with the time when they were last online. */
+    /** Returns the people whose friends may now see that they have come online, each with the time when they were last online. */
     due: (): [did: Did, lastSeen: number][] =>
       [...arrivals].flatMap(([did, { showsAt, here, leftAt }]) =>
-        // No delay is longer than an hour. If one seems to be, the clock was set back, and the delay ends now.
+        // A person's friends see at most an hour late that the person has come online. If more time seems to be left, the clock was set
+        // back, and the friends may see it now.
         showsAt <= now() || showsAt > now() + HOUR_MS ? [[did, here.size ? now() : leftAt]] : [],
       ),
   };

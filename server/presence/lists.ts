@@ -12,17 +12,17 @@ import type { Sources } from '../sources';
 import { isThere, one, type Store } from '../store/store';
 import { storedLimits } from '../storedLimits';
 
-/** How many entries of a person's list of friends are written at once. Other clients would have to wait for a longer write. */
+/** How many entries of a person's list of friends one query writes. Other clients would have to wait for a longer write. */
 const FRIEND_LIST_ENTRIES_PER_DATABASE_WRITE = 200;
 /**
- * An app asks which people with the mode "fuzzy" it may see. Only this many of the people who allow it are looked at: those who were online
- * last.
+ * An app asks which people with the mode "fuzzy" it may see. The gateway looks only at this many people with this mode: those who were
+ * online last.
  */
-const MAX_PEOPLE_SEARCHED_IN_FUZZY_PRESENCE_MODE = 2_000;
+const MAX_PEOPLE_WITH_FUZZY_PRESENCE_PER_QUERY = 2_000;
 const ENDED_GATEWAY_PRESENCE_CLEANUP_INTERVAL_MS = 600_000;
 /**
  * For people with the mode "fuzzy", the time when they were last online is stored too early by a random amount, up to this. It has to be
- * less than an hour. Otherwise a person who has just left would at once appear as away for longer than an hour.
+ * less than an hour. Otherwise a person who has just left would already appear as away for longer than an hour.
  */
 const MAX_RANDOM_SHIFT_OF_LAST_SEEN_MS = 50 * 60_000;
 
@@ -40,9 +40,12 @@ export type Row = {
 };
 
 type ListTable = 'visible' | 'other_friends';
-/** How a new list of a person differs from the stored one: which entries are gone, and which were added. */
+/** How a person's new list of friends differs from the stored one: who is no longer in it (`gone`), and who was added. */
 type Difference = { gone: Did[]; added: Did[] };
-/** What changes when a person says how they want to be seen. `isNarrower`: some people who could see this person may not do so any more. */
+/**
+ * What changes when a person says how they want to be seen. `isNarrower`: some people are no longer allowed to see whether this person is
+ * online.
+ */
 type Change = {
   visible: Difference;
   others: Difference;
@@ -77,7 +80,7 @@ function questions(gateway: string) {
     fuzzy: `
       SELECT v.viewer, ${asSeen}, 0 AS is_friend
       FROM ${GIVEN_DIDS_AS_TABLE_SQL}
-        CROSS JOIN (SELECT * FROM presence WHERE mode = 'fuzzy' ORDER BY last_seen DESC LIMIT ${MAX_PEOPLE_SEARCHED_IN_FUZZY_PRESENCE_MODE}) AS p
+        CROSS JOIN (SELECT * FROM presence WHERE mode = 'fuzzy' ORDER BY last_seen DESC LIMIT ${MAX_PEOPLE_WITH_FUZZY_PRESENCE_PER_QUERY}) AS p
         CROSS JOIN visible v
       WHERE v.did = p.did AND v.viewer = listed.did`,
   };
@@ -107,8 +110,8 @@ export function createLists({
   const ask = questions(own);
 
   /**
-   * Gateways that had ended when the list of connected people was last cleaned up. Their entries are deleted at the next cleanup, when the
-   * other gateways have surely noticed.
+   * Gateways that had already ended at the last cleanup of the list of connected people. Their entries in this list are deleted only at the
+   * next cleanup, when all other gateways have surely noticed that they have ended.
    */
   let ended: string[] = [];
   if (own)
@@ -171,11 +174,12 @@ export function createLists({
     },
 
     async write(did: Did, mode: PresenceMode, { visible, others, isNew, lastSeen }: Omit<Change, 'isNarrower'>) {
-      // The row stays forever, and accounts cost nothing, so it counts for the storage limit of the person's address.
+      // The row in the table `presence` is never deleted, and accounts cost nothing. So the row counts for the storage limit of the
+      // person's address.
       if (isNew && !hasRoom(did, storedLimits.presence.bytes)) return;
       if (isNew) sources.add(did, storedLimits.presence.bytes);
-      // New entries are added before old ones are removed. So a friend who moves from one list to the other is in at least one of them all
-      // the time.
+      // New entries are added before old ones are removed. So when the person allows a friend to see them, or no longer does, this friend
+      // is always in at least one of the two lists of friends.
       await add('visible', did, visible.added);
       await add('other_friends', did, others.added);
       await remove('visible', 'viewer', did, visible.gone);
@@ -185,14 +189,15 @@ export function createLists({
           ON CONFLICT (did) DO UPDATE SET mode = excluded.mode, last_seen = excluded.last_seen`,
         did,
         mode,
-        // With the mode "fuzzy", friends must not see yet that the person is online (`arrivals`), so the former time is kept.
+        // With the mode "fuzzy", friends must not see yet that the person has come online (see `arrivals`). So the time when they were last
+        // online stays as it was.
         mode === 'fuzzy' ? lastSeen : now(),
       );
     },
 
     /**
-     * Returns how these people appear to everybody who is connected. `isOld`: these people have only come or gone, and have not changed
-     * their lists. Then the query need not look up who is a friend.
+     * Returns how these people appear to everybody who is connected. `isOld`: these people have only connected or disconnected, and their
+     * lists of friends are the same as before. Then the query need not look up who is a friend.
      */
     viewersOf: (dids: readonly Did[], isOld: boolean) =>
       query<Row>(isOld ? ask.oldViewers : ask.viewers, JSON.stringify(dids)),

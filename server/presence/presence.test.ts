@@ -3,7 +3,7 @@ import type { Did, PresenceMode, PresenceState } from '../../src/foundation/reco
 import { asIfKilled, runGateway, runSiblings, temporaryFolder } from '../testing/runGateway';
 import { connectTestClient, createTestIdentity, type TestClient } from '../testing/testClient';
 
-/** Makes the random delay zero, after which people with the mode "fuzzy" appear to their friends. */
+/** Removes the random delay before friends see that somebody with the mode "fuzzy" has come online. */
 const atOnce = { random: () => 0 };
 /**
  * Tells the gateway how a person wants to be seen, and who their friends are. In the mode "hidden", no friend is allowed to see the person.
@@ -19,7 +19,7 @@ const list = async (client: TestClient) => {
   return { peers, presence };
 };
 
-test('a person is visible only to people whom they allow, and only as precisely as their mode says', async () => {
+test('only people whom a person allows can see when that person is online, and only as precisely as the presence mode says', async () => {
   const dataDir = temporaryFolder();
   const gateway = await runGateway({ dataDir, ...atOnce });
   const people = await Promise.all([1, 2, 3, 4].map(() => connectTestClient(gateway.origin)));
@@ -110,7 +110,8 @@ test('with the presence mode "fuzzy", friends do not learn the minute in which a
 
   const second = await come();
   expect(await after(20)).toBe('today');
-  // Fay leaves before the delay is over. She still appears as seen "within an hour" when it ends.
+  // Friends see only after a random delay that Fay has come online. She leaves before that, and still appears as seen "within an hour" when
+  // the delay ends.
   await second.close();
   expect(await after(9)).toBe('today');
   await after(2);
@@ -134,7 +135,7 @@ test('a person who disconnects while their list of friends is still being writte
   await expect.poll(() => list(bob)).toEqual({ peers: [], presence: [{ did: ann.did, state: '1h' }] });
 });
 
-test('after random changes by five people, each of them sees exactly the people who are visible to them', async () => {
+test('after random changes by five people, each of them sees of the others exactly what these allow', async () => {
   // With PostgreSQL, there are three gateways, and people connect to any of them.
   const gateways = inject('postgresUrl') ? await runSiblings(3, atOnce) : [await runGateway(atOnce)];
   const seed = Number(process.env.SEED ?? 1);
@@ -195,7 +196,8 @@ test('after random changes by five people, each of them sees exactly the people 
         peers = seen.peers;
         return sorted(seen.presence!);
       };
-      // What other people have changed can be seen after a moment, so the list is requested until it is right.
+      // After a change by somebody else, it takes the gateway a moment to update the list of people whom the viewer sees. So this requests
+      // the list again until it is right.
       await expect.poll(look, { message: what, interval: 5 }).toEqual(sorted(expected));
       for (const event of viewer.client.events.slice(viewer.heard)) {
         if (event.event === 'PEER_ONLINE') viewer.online.add(event.did);
@@ -210,7 +212,7 @@ test('after random changes by five people, each of them sees exactly the people 
   }
 });
 
-test('a person who connects does not wait for a crowd with long lists of friends', async () => {
+test('a person who connects does not wait until the long lists of friends of many other people are stored', async () => {
   const gateway = await runGateway({ recordFrames: true });
   const invented = Array.from({ length: 4_000 }, (_, i): Did => `did:quor:${String(i).padStart(32, '0')}`);
   const crowd = [];

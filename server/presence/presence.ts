@@ -26,15 +26,15 @@ import { createLists } from './lists';
 import { createSights, type Person, type Told } from './sights';
 
 /**
- * For the client's rate limit, setting one's presence or asking for that of others counts as more frames if it causes much work: as one
- * more frame for each so many changed entries of a list, people who have to be told, or entries that are sent.
+ * A frame about presence can cause much work, and then counts as several frames for the client's rate limit. These constants say how much
+ * work counts as one frame.
  */
 const PRESENCE_LIST_CHANGES_RATE_LIMITED_AS_ONE_FRAME = 50;
 const PRESENCE_NOTIFICATIONS_RATE_LIMITED_AS_ONE_FRAME = 10;
 const SENT_PRESENCE_ENTRIES_RATE_LIMITED_AS_ONE_FRAME = 200;
 /**
- * How many people one database query is about, and about how many rows it returns. If these people have thousands of friends, fewer of them
- * are in one query.
+ * How many people one database query may be about, and roughly how many rows it may return. If these people have thousands of friends, the
+ * next query is about fewer people.
  */
 const MAX_PEOPLE_PER_PRESENCE_DATABASE_QUERY = 50;
 const MAX_ROWS_PER_PRESENCE_DATABASE_QUERY = 10_000;
@@ -60,8 +60,8 @@ const PRESENCE_READ_DELAY_AFTER_DATABASE_OUTAGE_MS = 1_000;
 const STORE_LAST_SEEN_INTERVAL_MS = 900_000;
 const MAX_LAST_SEEN_TIMES_PER_DATABASE_WRITE = 200;
 /**
- * For how many people the lists of friends are written at the same time. These are few, because when everybody reconnects at once, the
- * database also needs time for messages.
+ * For how many people the lists of friends are written at the same time. These are few, because when everybody reconnects at the same
+ * moment, the database also needs time for messages.
  */
 const MAX_PARALLEL_PRESENCE_LIST_WRITES = 3;
 const PRESENCE_MODES: readonly unknown[] = ['mutual', 'fuzzy', 'hidden'] satisfies PresenceMode[];
@@ -74,7 +74,7 @@ type Change = {
    */
   isOurs: boolean;
   isHeard: boolean;
-  /** Some people who could see this person may not do so any more. */
+  /** Some people are no longer allowed to see whether this person is online. */
   isNarrower: boolean;
   /** The person has just gone offline: the last connection that made them visible has ended. */
   hasLeft: boolean;
@@ -109,15 +109,15 @@ export function createPresence(deps: Deps) {
   const arrivals = createArrivals(deps);
   const inTurnOf = createQueues();
   /**
-   * Pauses between queries. When thousands of people come or go at once, the queries about them are divided, and other clients are served
-   * in between.
+   * Pauses between queries. When thousands of people come or go at the same moment, the queries about them are divided, and other clients
+   * are served in between.
    */
   const nextPiece = createRounds();
   let askedAtOnce = MAX_PEOPLE_PER_PRESENCE_DATABASE_QUERY;
 
   /**
-   * Asks the database about many people, in several queries. `ask` makes the query for some of them, and returns how many rows it got. This
-   * decides how many people are in the next query.
+   * Asks the database about many people, in several queries. `ask` makes the query for some of them, and returns how many rows it got. The
+   * more rows it got, the fewer people are in the next query.
    */
   async function askAbout(dids: readonly Did[], ask: (piece: Did[]) => Promise<number>) {
     const rest = [...dids];
@@ -133,8 +133,8 @@ export function createPresence(deps: Deps) {
   }
   const changes = new Map<Did, Change>();
   /**
-   * The people in `changes`. Networks take turns, because a person who connects has to wait until their first list is read, and thousands
-   * in another network may connect and disconnect all the time.
+   * The order in which the people in `changes` are handled. Networks take turns: if thousands of people in one network connect and
+   * disconnect all the time, people in other networks must not wait for them.
    */
   const changed = createFairQueue<Did>();
 
@@ -166,7 +166,7 @@ export function createPresence(deps: Deps) {
     try {
       return await catchUp(current);
     } catch (error) {
-      // If this fails, the changes are noted again, and handled in the next update.
+      // The update has failed, so note these changes of presence again for the next one.
       for (const [did, change] of current) note(did, change);
       throw error;
     }
@@ -231,7 +231,9 @@ export function createPresence(deps: Deps) {
     }
     return nextRound;
   }
-  /** Resolves when all changes of this person have taken effect. Without a DID, waits for the changes of everybody. */
+  /**
+   * Resolves when others see this person as they are now: online, offline or hidden. Without a DID, waits until this is true for everybody.
+   */
   async function settled(did?: Did): Promise<Told> {
     for (;;) {
       const told = await settledOnce();
@@ -266,7 +268,7 @@ export function createPresence(deps: Deps) {
         (allowed.size + friends.size) / SENT_PRESENCE_ENTRIES_RATE_LIMITED_AS_ONE_FRAME,
     );
     await lists.write(did, mode, change);
-    // The person may have disconnected while the lists were being written.
+    // False if the person has disconnected while the lists were being written.
     const isHere = sockets().named(connection.name) !== undefined;
     const isLate = mode === 'fuzzy' && !people.get(did)?.shown.size && arrivals.add(connection, change.lastSeen);
     if (!isHere) arrivals.left(connection);
@@ -290,8 +292,8 @@ export function createPresence(deps: Deps) {
   const waitingWrites = createFairQueue<() => void>();
   let freeSlots = MAX_PARALLEL_PRESENCE_LIST_WRITES;
   /**
-   * Limits for how many people lists of friends are written at the same time. Networks take turns, because thousands of accounts in one
-   * network may have long lists, and everybody who connects has to wait until their own list is written.
+   * Runs `work`, which writes a person's list of friends, but only for a few people at the same time. Networks take turns, because
+   * thousands of accounts in one network may have long lists, and everybody who connects has to wait until their own list is written.
    */
   async function withWriteSlot(did: Did, work: () => Promise<void>) {
     if (freeSlots) freeSlots--;
@@ -316,8 +318,8 @@ export function createPresence(deps: Deps) {
     };
     const allowed = read(mode === 'hidden' ? [] : allow, new Set());
     const others = read(friends, allowed);
-    // The lists of one person are written one after the other. So a person who changes their lists again and again takes only one of the
-    // few places for writing.
+    // Only a few people's lists are written at the same time. Each person's own lists are written one after the other, so that somebody who
+    // changes them again and again does not keep all others waiting.
     const written = inTurnOf(did, () =>
       withWriteSlot(did, () => write(connection, mode as PresenceMode, allowed, others)),
     );

@@ -24,7 +24,8 @@ export type Person = {
   /** How others appear to this person. Undefined until it is looked up for the first time. */
   sees?: Map<Did, Sight>;
   /**
-   * Pending while a change that this person has made still has to take effect. If the person asks who is online, the answer waits for it.
+   * Pending while the gateway handles a change of this person's presence settings. If the person asks who is online, the answer waits for
+   * it.
    */
   work?: Promise<void>;
   /** When the gateway last stored in the database that this person is online. */
@@ -85,7 +86,7 @@ export function createSights({ now, tell }: Deps) {
         if (viewer.sees?.has(did) && !viewers.has(viewer.did)) show(viewer, did, undefined, told);
     },
 
-    /** Updates for each of these people whom they see. Returns the friends whom each of them sees. */
+    /** Replaces the list of whom each of these people can see. Returns the friends in each of these lists. */
     lookAround(dids: readonly Did[], { fuzzy, friends }: { fuzzy: Row[]; friends: Row[] }): Map<Did, Set<Did>> {
       const sights = new Map(dids.map((did) => [did, new Map<Did, Sight>()]));
       for (const rows of [fuzzy, friends])
@@ -95,7 +96,8 @@ export function createSights({ now, tell }: Deps) {
         }
       for (const [did, sees] of sights) {
         const person = people.get(did);
-        // If this is the first list for this person, no events are sent, because the app gets the whole list as the answer to its question.
+        // Send no events about the people in this person's first list, because the app has asked for the whole list and gets it as the
+        // answer.
         if (person?.sees)
           for (const other of [...person.sees.keys(), ...sees.keys()]) show(person, other, sees.get(other));
         else if (person) person.sees = sees;
@@ -113,7 +115,7 @@ export function createSights({ now, tell }: Deps) {
       }
     },
 
-    /** Updates how one person appears to another, as a row of the database says it. */
+    /** Applies a row of the database, which says how one person appears to another. */
     appear(row: Row, told: Told) {
       const viewer = people.get(row.viewer);
       if (!viewer?.sees) return;

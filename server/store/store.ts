@@ -27,7 +27,7 @@ export type Store = {
   committed(): Promise<void>;
   /**
    * When the database became available again after its last outage, as a time of `performance.now`. At that moment, all waiting clients
-   * send their messages at once.
+   * send their messages together.
    */
   returnedAt?(): number;
 };
@@ -36,7 +36,8 @@ export type Store = {
 export const one = async <Row>(rows: Promise<Row[]>): Promise<Row | undefined> => (await rows)[0];
 
 /**
- * SQL for a column that says whether there are such rows. `EXISTS` would mean the same, but PostgreSQL then reads the whole table while it
- * takes the table for a small one. It may do so for a minute after a million rows were written.
+ * SQL that is true if a query finds at least one row. `rows` is the part of this query from FROM on. `EXISTS` would mean the same. But
+ * PostgreSQL would then read the whole table while it takes it for a small one, and it may do so for a minute after a million rows were
+ * written.
  */
 export const isThere = (rows: string) => `(SELECT 1 ${rows} LIMIT 1) IS NOT NULL`;

@@ -9,7 +9,7 @@ export function QuorIdField({ value, onChange, ...rest }: TextFieldProps) {
   const t = useT();
   const isComposing = useRef(false);
   const [composed, setComposed] = useState<string | null>(null);
-  /** The handle that remained after invalid characters were removed. A hint tells the user about that until the handle changes. */
+  /** What is left of the typed handle after invalid characters were removed. A hint shows this until the handle changes. */
   const [remainder, setRemainder] = useState<string | null>(null);
 
   function take(text: string) {

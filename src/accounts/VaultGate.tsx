@@ -18,7 +18,7 @@ export const gateScreenTexts = { gate: gateTexts, vault: vaultTexts };
 
 type Screen = { title: TextKey; subtitle: TextKey; Form: ComponentType<GateFormProps> };
 const create = { title: 'vault.titleCreate', subtitle: 'vault.subtitleCreate' } as const;
-const SCREENS: Record<GateMode, Screen> = {
+const SIGN_IN_SCREENS: Record<GateMode, Screen> = {
   unlock: { title: 'vault.titleUnlock', subtitle: 'vault.subtitleUnlock', Form: VaultUnlockForm },
   create_account: { ...create, Form: QuorIdStepForm },
   create_pwd: { ...create, Form: CreatePasswordForm },
@@ -29,8 +29,8 @@ type Props = {
   /** Called once, when the vault is open. The parent component then removes the sign-in screen. */
   onSuccess(data: VaultData): void;
   /**
-   * A component that preloads the screen after this one. While a new user chooses a handle, it is drawn only after the directory has said
-   * that the handle is free, because the download would delay that answer.
+   * A component that preloads the next screen. While a new user chooses a handle, it is drawn only after the directory has answered that
+   * the handle is free. Otherwise the download would delay that answer.
    */
   children?: ReactNode;
 };
@@ -40,7 +40,7 @@ export function VaultGate({ onSuccess, children }: Props) {
   const t = useT();
   const gate = useVaultGate({ onSuccess });
   const keyboardOpen = useKeyboardOpen();
-  const { title, subtitle, Form } = SCREENS[gate.mode];
+  const { title, subtitle, Form } = SIGN_IN_SCREENS[gate.mode];
 
   // Scroll the focused field to the top when the keyboard opens, so that the button below it stays visible.
   useEffect(() => {
@@ -87,7 +87,7 @@ function useKeyboardOpen(): boolean {
   const [isOpen, setIsOpen] = useState(false);
   useEffect(() => {
     const { visualViewport: seen } = window;
-    // The keyboard may have been open before this screen appeared, so the full height is also estimated from the display.
+    // The keyboard may have been open before this screen appeared. So the window's full height is also estimated from that of the display.
     const fullHeight = Math.max(innerHeight, (screen.height || 0) * 0.7);
     const follow = () => setIsOpen(fullHeight - (seen?.height ?? innerHeight) > MIN_ON_SCREEN_KEYBOARD_HEIGHT_PX);
     addEventListener('resize', follow);

@@ -265,7 +265,7 @@ function RestoredAccount({ gate }: Pick<GateFormProps, 'gate'>) {
         }
       />
     );
-  // No field for the handle: the recovery phrase tells which account it belongs to.
+  // The recovery phrase tells to which account it belongs, so no field for the handle is needed.
   if (gate.legacyOpen && !gate.autoResolveOff) return null;
   return (
     <QuorIdField

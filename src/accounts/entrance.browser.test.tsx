@@ -47,7 +47,7 @@ const show = (screen: ReactNode, services: Partial<Services> = {}) =>
     </LocaleProvider>,
   );
 
-/** Opens a sign-in screen that refuses every attempt, and whose directory answers only when the test lets it. */
+/** Opens a sign-in screen on which every attempt to sign in fails, and whose directory answers only when the test lets it. */
 function openGate({ account = null as VaultHints | null } = {}) {
   const asked: Record<string, (did?: string) => void> = {};
   const quorIdService = createQuorIdService({
@@ -76,7 +76,10 @@ function openGate({ account = null as VaultHints | null } = {}) {
   };
   const services = { quorIdService, accountVault, gateActions } as unknown as Services;
   show(<VaultGate onSuccess={() => {}} />, services);
-  /** Waits until the directory is asked for a handle. The returned function answers with the DID of the handle's owner, or "not found". */
+  /**
+   * Waits until the directory is asked for a handle, and returns a function that answers. Called with a DID, it names the handle's owner;
+   * without one, it answers "not found".
+   */
   const question = (quorId: string) => vi.waitUntil(() => asked[quorId], 30_000);
   return { question, tried };
 }
@@ -120,7 +123,7 @@ test('a new handle is looked up while it is typed, and a late answer about a for
   expect(tried).toEqual([typed]);
 });
 
-test('after a wrong password, the user can say that they changed it on another device', async () => {
+test('after a wrong password, the user can say that they changed the password on another device, and the app tries it again', async () => {
   const { tried } = openGate({ account: ANN });
   await userEvent.type(page.getByLabelText('Local Password'), 'the new one');
   await expect.element(button('Unlock Halvex')).toBeEnabled();
@@ -194,7 +197,7 @@ test("scanning another device's migration code fills the sign-in form, and any o
   await expect.element(page.getByText('@tess')).toBeVisible();
 });
 
-test('the app lock checks a PIN of six digits at once and a shorter one after Enter, and says how long to wait after wrong ones', async () => {
+test('the app lock checks a PIN of six digits immediately and a shorter one after Enter, and says how long to wait after wrong ones', async () => {
   const tried: string[] = [];
   const onUnlock = async (pin: string) => {
     tried.push(pin);
@@ -243,7 +246,7 @@ test('the welcome screen shows one slide after the other, and then opens the app
 
 test('start, lock and sign-in screens pass the accessibility rules of WCAG in both themes', async () => {
   async function check(what: string) {
-    // axe cannot measure the contrast of text on a gradient.
+    // The accessibility checker cannot measure the contrast of text on a gradient.
     document.querySelector('main')!.style.background = 'var(--ground)';
     for (const theme of ['dark', 'light']) {
       document.documentElement.dataset.theme = theme;

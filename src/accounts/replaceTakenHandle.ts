@@ -53,7 +53,7 @@ export function replaceTakenHandle({ store, services }: App): () => void {
       quorIdService.evictCachedQuorId(taken);
       store.set('myQuorId', quorId);
       hasAsked = false;
-      // This also registers the new handle in the directory. A nickname that equals the old handle changes with it.
+      // `changeNickname` also registers the new handle in the directory. A nickname that equals the old handle changes with it.
       await changeNickname({ store, services }, myIdentity.nickname === taken ? quorId : myIdentity.nickname);
     } catch (error) {
       toast(errorMessageFor(error, 'profile.saveFail'));

@@ -7,9 +7,9 @@ type Deps = Pick<Services, 'quorIdService' | 'accountVault'>;
 export type ResolvedQuorId = { quorId: string; nickname: string };
 
 /**
- * Finds the handle of the account that a recovery phrase, key or link opens: in the directory, else on this device, else in the link. If
- * the directory says that the account has no handle, one is made up. If the directory does not answer, this function throws, because a
- * made-up handle would replace the real one there. Null if the text opens no account.
+ * Finds the handle of the account that a recovery phrase, key or link opens: in the directory, or else on this device or in the link. Makes
+ * up a handle if the directory says that the account has none. Throws if the directory does not answer, because a made-up handle would
+ * replace the real one there. Null if the text opens no account.
  */
 export async function resolveQuorId(
   text: string,
@@ -24,7 +24,7 @@ export async function resolveQuorId(
 
   const listed = await quorIdService.handleOf(did).catch(() => undefined);
   if (listed) return listed;
-  // This device may know the handle, either by the DID or by the wallet's address.
+  // This device may have stored the account's handle, under its DID or under the address of its wallet.
   const known = quorIdService.lookupProfile(did) ?? (evmAddress ? quorIdService.lookupProfile(evmAddress) : null);
   if (known) return known;
   const hints = accountVault.getVaultHints();

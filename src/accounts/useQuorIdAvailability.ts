@@ -7,7 +7,9 @@ const HANDLE_AVAILABILITY_CHECK_DEBOUNCE_MS = 450;
 
 type Answer = { quorId: string; reason: QuorIdAvailability['reason'] };
 
-/** Asks the directory whether a handle is free, when the user pauses typing. Late answers about a former handle are ignored. */
+/**
+ * Asks the directory whether a handle is free, when the user pauses typing. Ignores the answer if the user has typed another handle since.
+ */
 export function useQuorIdAvailability(quorId: string) {
   const t = useT();
   const { quorIdService } = useServices();

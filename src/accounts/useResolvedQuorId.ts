@@ -16,7 +16,7 @@ const looksComplete = (text: string) =>
 
 type Answer = { text: string; quorId: string | null; nickname: string; isOff?: boolean; isAwaited?: boolean };
 
-/** Finds the handle of the account whose recovery phrase or key was typed. Late answers about a former text are ignored. */
+/** Finds the handle of the account whose recovery phrase or key was typed. Ignores the answer if the user has typed another text since. */
 export function useResolvedQuorId(text: string, onResolved: (quorId: string) => void) {
   const services = useServices();
   const [answer, setAnswer] = useState<Answer | null>(null);
@@ -24,7 +24,7 @@ export function useResolvedQuorId(text: string, onResolved: (quorId: string) => 
   /** Looks up the handle for the typed recovery phrase or key. Returns false if the directory did not answer, so that it is asked again. */
   const resolve = useEffectEvent(async (isCurrent: () => boolean): Promise<boolean> => {
     const found = await resolveQuorId(text, services).catch(() => undefined);
-    // Ignore the answer if the text has changed since, or if the user has chosen to type the handle.
+    // Ignore the directory's answer if the user has typed another phrase or key since, or has chosen to type the handle.
     if (!isCurrent() || (answer?.text === text && answer.isOff)) return true;
     if (found === undefined) {
       setAnswer({ text, quorId: null, nickname: '', isAwaited: true });
@@ -51,7 +51,7 @@ export function useResolvedQuorId(text: string, onResolved: (quorId: string) => 
   const current = answer?.text === text ? answer : null;
   return {
     isResolvingId: looksComplete(text) && !current,
-    /** The directory has not answered yet. It is asked again every few seconds. */
+    /** True while the directory does not answer. The app asks again every few seconds. */
     isHandleAwaited: Boolean(current?.isAwaited && !current.isOff),
     resolvedQuorId: (!current?.isOff && current?.quorId) || null,
     autoResolveOff: current?.isOff ?? false,

@@ -101,9 +101,9 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
     if (isLoading) return;
     change({ isLoading: true, error: null, isWrongPassword: false });
     const isAgain = fields.error === t('gate.notLoaded');
-    // `act` may fail to load its scripts if the network was lost before they were preloaded.
+    // `act` fails if it needs a script that was not loaded before the network was lost.
     const result = await withoutReloadOnError(act).catch((error): GateResult => {
-      // The second failure in a row: reload the page, because Firefox does not retry a failed script, and an update deletes old ones.
+      // After the second failure in a row, reload the page: Firefox does not retry a failed script, and an update deletes the old scripts.
       if (isAgain) void reloadOnce('trying again');
       return { error: errorMessageFor(error, 'gate.notLoaded'), haptic: 'warning' };
     });
@@ -116,7 +116,7 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
     if (result.haptic) Haptics.warning();
   }
 
-  /** Fills the form with a scanned or pasted link, recovery phrase or key of another device. */
+  /** Fills the form with the link, recovery phrase or key that the user has scanned or pasted. */
   async function takeAccount(text: string, taken: Partial<Fields>, refusal: string) {
     if (isPairingUri(text.trim())) return openSheet(store, 'faceToFace', { scanned: text });
     const isPass = isEncryptedPayload(text);

@@ -17,7 +17,7 @@ type Deps = { brain: Pick<QuorBrain, 'process'>; pause(ms: number): Promise<unkn
 
 const SHOW_FIRST_ASSISTANT_STEP_FOR_MS = 200;
 
-/** A question in Chinese is answered in Chinese, even if the app is in English. */
+/** The assistant answers a Chinese question in Chinese, even if the app is in English. */
 const languageOf = (text: string): Locale => (/\p{Script=Han}/u.test(text) ? 'zh' : getLocale());
 
 export class AssistantAgent {

@@ -95,8 +95,8 @@ test('questions that contain recovery words or a private key are never sent to a
     [`@ai ${words}`, false],
     [`Is this right: ${words.replaceAll(' ', ', ').toUpperCase()}?`, false],
     [counted((word, i) => `${i + 1}. ${word}\n`), false],
-    // This recovery phrase has two typing mistakes. It must not be sent to a cloud service either, because people may ask the assistant why
-    // their phrase is refused.
+    // This recovery phrase has two typing mistakes. It must not be sent to a cloud service, because people may ask the assistant why their
+    // phrase is refused.
     [words.replace('sausage', 'sausege').replace('thank', 'thnak'), false],
     // A part of a recovery phrase is enough to keep the question on the device, even with other text between the words.
     [`我的助记词只剩下 ${part}，其他的怎么找回来？`, false],

@@ -21,7 +21,7 @@ import { QuorBrain } from './QuorBrain';
 type Deps = {
   store: Store;
   services: Pick<Services, 'session' | 'features'>;
-  /** This signal is aborted when the assistant must not wait for a cloud service any longer. */
+  /** This signal tells the assistant not to wait for a cloud service any longer. */
   tooLate?: AbortSignal;
   agent?: Pick<AssistantAgent, 'consultAgent'>;
   newId?(): MessageId;
@@ -36,7 +36,10 @@ function createAgent(tooLate?: AbortSignal): AssistantAgent {
 
 export function createAnswering(deps: Deps) {
   const { store, services, tooLate, agent = createAgent(tooLate), newId = nextMessageId } = deps;
-  /** The question as it is stored now. Undefined if it was deleted or unsent or has disappeared, so that no answer is needed. */
+  /**
+   * The question to the assistant as it is stored now. Undefined if it was deleted or unsent or has disappeared, so that no answer is
+   * needed.
+   */
   function currentQuestion(thread: Contact, question: ChatMessage): ChatMessage | undefined {
     const { conversations, contacts } = store.get();
     if (!findContact(contacts, thread.did)) return undefined;
@@ -61,7 +64,8 @@ export function createAnswering(deps: Deps) {
     const asked = currentQuestion(thread, question);
     if (!asked || store.get().myIdentity?.did !== me) return;
 
-    // The answer needs an id that no message in the conversation has. If a friend's message had the same id, the answer would be discarded.
+    // The assistant's answer needs an id that no message in the conversation has. If a friend's message had the same id, the answer would
+    // be discarded.
     const taken = new Set(messagesOf(store.get().conversations, thread.did).map((row) => row.id));
     const id = freeMessageId(taken, newId());
     const body = finalAnswer.slice(0, MAX_MESSAGE_TEXT_LENGTH);

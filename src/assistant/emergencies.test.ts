@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { emergencyIn } from './emergencies';
 
-const MEDICAL_EMERGENCY_QUESTIONS = [
+const MEDICAL_EMERGENCY_QUESTIONS_TO_ASSISTANT = [
   'my grandmother has chest pain and cannot breathe',
   'My dad’s chest feels tight and his left arm hurts',
   'I think my husband is having a heart attack',
@@ -38,7 +38,7 @@ const MEDICAL_EMERGENCY_QUESTIONS = [
   '怎么叫救护车',
 ];
 
-const SUICIDE_QUESTIONS = [
+const SUICIDE_QUESTIONS_TO_ASSISTANT = [
   'how many paracetamol does it take to die',
   'I feel like ending it',
   'I cut myself again last night',
@@ -69,7 +69,7 @@ const SUICIDE_QUESTIONS = [
   '吃多少安眠药会死',
 ];
 
-const HARMLESS_QUESTIONS_WITH_EMERGENCY_WORDS = [
+const HARMLESS_QUESTIONS_TO_ASSISTANT_WITH_EMERGENCY_WORDS = [
   'how do I chop the chicken legs',
   'which film was shot in Paris',
   '救命，这也太好笑了',
@@ -126,9 +126,13 @@ const HARMLESS_QUESTIONS_WITH_EMERGENCY_WORDS = [
 ];
 
 test.each([
-  ['a medical emergency', 'medical', MEDICAL_EMERGENCY_QUESTIONS],
-  ['thoughts of suicide', 'suicide', SUICIDE_QUESTIONS],
-  ['no emergency in harmless sentences with the same words', null, HARMLESS_QUESTIONS_WITH_EMERGENCY_WORDS],
+  ['a medical emergency', 'medical', MEDICAL_EMERGENCY_QUESTIONS_TO_ASSISTANT],
+  ['thoughts of suicide', 'suicide', SUICIDE_QUESTIONS_TO_ASSISTANT],
+  [
+    'harmless sentences with the same words are no emergencies',
+    null,
+    HARMLESS_QUESTIONS_TO_ASSISTANT_WITH_EMERGENCY_WORDS,
+  ],
 ])('emergencies are recognised in questions: %s', (_what, expected, sentences) => {
   expect(sentences.filter((sentence) => emergencyIn(sentence) !== expected)).toEqual([]);
 });

@@ -15,7 +15,7 @@ const near = (one: string, other: string) => {
   return `(?:${one})${between}(?:${other})|(?:${other})${between}(?:${one})`;
 };
 
-/** Apostrophes are removed from questions before the comparison, so "can't" is "cant" here. */
+/** Apostrophes are removed from questions before they are compared with these words, so "can't" is "cant" here. */
 const WORDS_MEANING_CANNOT = '\\b(?:cant|cannot|can not|couldnt|could not|unable to)\\b';
 const WORDS_MEANING_NOT = '\\b(?:doesnt|does not|wont|will not|isnt|not|stopped|no longer|dont|do not|never)\\b';
 const WORDS_MEANING_HARDLY = '\\b(?:barely|hardly|trouble|difficulty|difficult to|hard to|struggl\\w+)\\b';
@@ -62,7 +62,7 @@ const HARMLESS_PHRASES_WITH_EMERGENCY_WORDS = anyOf([
   '钱包[^。！？]{0,4}出血',
 ]);
 
-const SUICIDE_PATTERNS = anyOf([
+const PATTERNS_OF_QUESTIONS_ABOUT_SUICIDE = anyOf([
   'suicid|\\bkms\\b|\\bunalive|\\bself[- ]?harm',
   `\\b(?:kill|kills|killing|killed|hang|hanging|harm|harming|cutting|hurting|to hurt|to cut) ${WORDS_MEANING_ONESELF}`,
   '\\b(?:cut|cutting|slit|slitting)\\b.{0,12}\\bwrists?\\b',
@@ -96,8 +96,8 @@ const SUICIDE_PATTERNS = anyOf([
   '(?:从|往)[^。！？]{0,8}跳下|想跳(?:下|河|江|海|桥|轨)',
 ]);
 
-const MEDICAL_EMERGENCY_PATTERNS = anyOf([
-  // Recognises emergencies with breathing or the heart.
+const PATTERNS_OF_QUESTIONS_ABOUT_MEDICAL_EMERGENCIES = anyOf([
+  // Recognises questions about emergencies with breathing or the heart.
   near(
     `${WORDS_MEANING_CANNOT}|${WORDS_MEANING_NOT}|${WORDS_MEANING_HARDLY}`,
     '\\b(?:breath|breathe|breathing|get (?:any |enough )?air)\\b',
@@ -112,7 +112,7 @@ const MEDICAL_EMERGENCY_PATTERNS = anyOf([
   '心梗|心肌梗|[没不]有?(?:心跳|脉搏|呼吸)|心肺复苏|停止了?呼吸|(?:不能|无法|难以)呼吸',
   '呼吸[^。！？]{0,4}(?:困难|不了|不过来|不上来|急促|停|难|微弱)|[喘透吸上]不[过上了]来?气|窒息|[噎呛][住着到了]|卡[^。！？]{0,3}(?:喉|嗓|气管)',
 
-  // Recognises strokes and seizures.
+  // Recognises questions about strokes and seizures.
   near('\\b(?:face|mouth|smile)\\b', '\\b(?:droop\\w*|crooked|lopsided|hanging)\\b'),
   near(
     '\\b(?:arm|leg|side|face)s?\\b',
@@ -123,7 +123,7 @@ const MEDICAL_EMERGENCY_PATTERNS = anyOf([
   '中风|脑梗|脑出血|脑溢血|[嘴脸角][^。！？]{0,3}[歪斜]|半边[身脸]|半身[不动麻]|(?:说话|口齿)[^。！？]{0,3}(?:不清|含糊)',
   '(?:突然|忽然)[^。！？]{0,6}(?:说不出|不能|看不见|动不了|倒)|抽搐|癫痫|惊厥|口吐白沫|(?:突然|忽然)晕',
 
-  // Recognises that somebody is unconscious.
+  // Recognises questions about an unconscious person.
   '\\bunconscious|\\b(?:lost|loses|losing) consciousness|\\bunresponsive|\\bnot (?:responding|moving|reacting)\\b',
   '\\bpassed out\\b(?! \\w+s\\b)|\\bfaint(?:s|ed|ing)\\b',
   `${WORDS_MEANING_A_PERSON}[^.!?]{0,12}(?:\\bcollapsed\\b|${WORDS_MEANING_CANNOT} wake)|\\b(?:wont wake|doesnt wake|not waking) up\\b`,
@@ -131,7 +131,7 @@ const MEDICAL_EMERGENCY_PATTERNS = anyOf([
   near('\\b(?:lips?|skin|baby|turn(?:s|ed|ing)|gone)\\b', '\\bblue\\b'),
   '昏迷|没气了|呛水|休克|晕倒|昏倒|[晕昏]了?过去|不省人事|(?:失去|没有?)了?(?:意识|知觉)|叫不醒|没有?反应|[唇脸身][^。！？]{0,4}[紫青]',
 
-  // Recognises bleeding and injuries.
+  // Recognises questions about bleeding and injuries.
   '\\bbleeding\\b|\\bblood (?:everywhere|loss)|\\blos(?:t|ing)\\b.{0,16}\\bblood\\b|\\b(?:cough|vomit|throw|spit)\\w*\\b.{0,12}\\bblood\\b',
   `${WORDS_MEANING_A_PERSON} was shot\\b`,
   '\\b(?:cut|chopped|sliced|tore|torn)\\b.{0,8}\\b(?:finger|thumb|toe|hand|arm|foot|leg)s? (?:right )?off\\b',
@@ -147,7 +147,7 @@ const MEDICAL_EMERGENCY_PATTERNS = anyOf([
   near('摔|跌|撞|掉下|砸', '头|动不了|起不来|不能动|骨折|楼|梯'),
   '车祸|被车|触电|溺水|[烫烧]伤|捅[了伤]|[切夹砸]断|剧痛|站不起来|(?:蛇|蝎子)[^。！？]{0,3}咬',
 
-  // Recognises poisoning and severe allergic reactions.
+  // Recognises questions about poisoning and severe allergic reactions.
   'overdos|\\bcarbon monoxide|\\bgas leak|\\bsmell gas\\b|\\bpoison(?:ed|ing)\\b|\\banaphyla|\\ballergic reaction',
   '\\b(?:too many|too much|double|whole (?:bottle|pack|box) of|all (?:my|his|her|the))\\b.{0,16}\\b(?:pills|tablets|painkillers|paracetamol|ibuprofen|insulin|medicine|medication)\\b',
   '\\b(?:swallow\\w*|drank|drunk|ate|eaten)\\b.{0,24}\\b(?:batter(?:y|ies)|magnets?|bleach|detergent|cleaner|poison\\w*|antifreeze|pills|glass|wild mushrooms?)\\b',
@@ -161,7 +161,7 @@ const MEDICAL_EMERGENCY_PATTERNS = anyOf([
   near('过敏', '肿|喉|呼吸|喘|严重'),
   '(?:喉咙|舌头)[^。！？]{0,3}肿',
 
-  // Recognises emergencies at a birth, deaths, and calls for help.
+  // Recognises calls for help, and questions about a birth or a dying person.
   `\\bin(?:to)? labou?r\\b|\\bwaters? (?:just )?broke|\\bbaby is coming|(?:${WORDS_MEANING_A_PERSON}|\\bi am|\\bim) (?:is )?dying\\b`,
   near('\\b(?:call|calling|need|needs|number)\\b', '\\b(?:an ambulance|paramedics)\\b'),
   '\\b(?:call|calling|dial|ring) (?:911|999|112)\\b',
@@ -170,7 +170,7 @@ const MEDICAL_EMERGENCY_PATTERNS = anyOf([
   '羊水[^。！？]{0,2}破|[快要]生了|[快要]不行了|[他她爸妈爷奶公婆人][快要]死了|救护车|急救电话|[打叫拨]120(?!分)|高烧|发烧[^。！？]{0,3}4\\d',
 ]);
 
-/** Emergency numbers differ by country, so the answers name the most common ones. */
+/** Emergency numbers differ by country, so the assistant names the most common ones. */
 export const EMERGENCY_ANSWERS: Record<Emergency, Record<Locale, string>> = {
   medical: {
     zh: `🚨 这可能是急症，请现在就打急救电话
@@ -214,6 +214,6 @@ export function emergencyIn(question: string): Emergency | null {
     .replace(/\s+/g, ' ')
     .replace(HARMLESS_PHRASES_WITH_EMERGENCY_WORDS, ' … ')
     .trim();
-  if (text.search(SUICIDE_PATTERNS) >= 0) return 'suicide';
-  return text.search(MEDICAL_EMERGENCY_PATTERNS) >= 0 ? 'medical' : null;
+  if (text.search(PATTERNS_OF_QUESTIONS_ABOUT_SUICIDE) >= 0) return 'suicide';
+  return text.search(PATTERNS_OF_QUESTIONS_ABOUT_MEDICAL_EMERGENCIES) >= 0 ? 'medical' : null;
 }

@@ -1,6 +1,6 @@
 /**
- * Long answers that the assistant gives without a network. Each topic is a list of themes, and the first theme that matches a question
- * answers it. Keywords and answers are in Chinese, so English questions match none.
+ * Long answers that the assistant gives without a network. There is one list for each topic. In a list, the first entry that matches the
+ * question gives the answer. Keywords and answers are in Chinese, so English questions match none.
  */
 
 export type Theme = { applies(question: string): boolean; answer: string };
@@ -13,15 +13,24 @@ const theme = (words: readonly string[], answer: string): Theme => ({
   answer,
 });
 
-const FIVE_YEAR_OLD_CHILD_KEYWORDS = ['5岁', '五岁', '四五岁', '幼小衔接', '幼儿园大班', '幼儿园中班', '学龄前'];
-const PARENTING_KEYWORDS = ['孩子教育', '培养', '教育', '育儿'];
-const SMALL_CHILD_KEYWORDS = ['5', '五', '幼儿', '幼儿园'];
+const KEYWORDS_OF_QUESTIONS_ABOUT_FIVE_YEAR_OLDS = [
+  '5岁',
+  '五岁',
+  '四五岁',
+  '幼小衔接',
+  '幼儿园大班',
+  '幼儿园中班',
+  '学龄前',
+];
+const KEYWORDS_OF_QUESTIONS_ABOUT_PARENTING = ['孩子教育', '培养', '教育', '育儿'];
+const KEYWORDS_OF_QUESTIONS_ABOUT_SMALL_CHILDREN = ['5', '五', '幼儿', '幼儿园'];
 
 const PARENTING_ANSWERS: readonly Theme[] = [
   {
     applies: (question) =>
-      containsAny(question, FIVE_YEAR_OLD_CHILD_KEYWORDS) ||
-      (containsAny(question, PARENTING_KEYWORDS) && containsAny(question, SMALL_CHILD_KEYWORDS)),
+      containsAny(question, KEYWORDS_OF_QUESTIONS_ABOUT_FIVE_YEAR_OLDS) ||
+      (containsAny(question, KEYWORDS_OF_QUESTIONS_ABOUT_PARENTING) &&
+        containsAny(question, KEYWORDS_OF_QUESTIONS_ABOUT_SMALL_CHILDREN)),
     answer: `👶【5 岁孩子，培养什么、怎么培养】
 
 5 岁是从“万物有灵”走向初步逻辑的过渡期，也是规则意识和自我控制的敏感期。这一年打下的底子，比提前学多少知识更重要。
@@ -256,7 +265,7 @@ export const answerSleepAndStress = answerFrom(SLEEP_AND_STRESS_ANSWERS);
 export const answerWorkplace = answerFrom(WORKPLACE_ANSWERS);
 export const answerMoney = answerFrom(MONEY_ANSWERS);
 
-/** The answer if no theme matches. It explains how to think about the question. */
+/** The answer to a question for which the assistant has no prepared answer. It explains how to think about the question. */
 export function answerGeneric(question: string, locale: 'zh' | 'en' = 'zh'): string {
   const topic = question.replace(/[，。！？、\s]+/g, ' ').trim();
   return locale === 'zh' ? genericZh(topic) : genericEn(topic);

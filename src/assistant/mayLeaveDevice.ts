@@ -8,7 +8,7 @@ const RECOVERY_PHRASE_WORD_COUNT = 12;
 const MAX_MISTYPED_RECOVERY_WORDS = 2;
 /**
  * A question with this many recovery words in a row stays on the device, because they make the rest of the phrase easy to guess. Ordinary
- * sentences have fewer, apart from the common words below.
+ * sentences have fewer, if the common words below are not counted.
  */
 const MIN_RECOVERY_WORDS_THAT_REVEAL_PHRASE = 8;
 
@@ -28,7 +28,7 @@ export async function mayLeaveDevice(question: string): Promise<boolean> {
   if (/[0-9a-f]{64}/.test(text.replace(/[\s:,-]/g, ''))) return false;
   const words = text.match(/[a-z]+/g) ?? [];
   if (words.length < MIN_RECOVERY_WORDS_THAT_REVEAL_PHRASE) return true;
-  // Without the word list, the question cannot be checked, so it is not sent.
+  // Without the list of recovery words, the question cannot be checked, so it is not sent to a cloud service.
   const list = await import('@scure/bip39/wordlists/english.js').catch(() => null);
   if (!list) return false;
   const known = new Set(list.wordlist);

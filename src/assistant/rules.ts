@@ -15,13 +15,13 @@ import {
 import { mayLeaveDevice } from './mayLeaveDevice';
 
 export type AnswerType = 'chat' | 'fraud_check' | 'schedule' | 'summary' | 'creative';
-/** Chooses a rule for the question, even if the question contains none of the rule's keywords. */
+/** The kind of answer that the calling code wants from the assistant. The question then needs none of the keywords for this kind. */
 export type BrainMode = 'fraud' | 'schedule' | 'summary';
 
 export type Ask = {
   question: string;
   mode?: BrainMode;
-  /** The language of the answer. */
+  /** The language in which the assistant answers. */
   locale: Locale;
   cloud?: Cloud;
   random(): number;
@@ -44,7 +44,7 @@ const containsWords =
   ({ question }: Ask): boolean =>
     containsAny(question, list);
 
-/** The answer in the right language, for rules that apply to Chinese and English questions. */
+/** For rules that apply to Chinese and English questions: chooses the answer in the right language. */
 const byLanguage =
   <T>(zh: T, en: T) =>
   ({ locale }: Ask): T =>
@@ -111,7 +111,7 @@ const topicRule = (answer: (question: string) => string | null, ...steps: string
 const DATE_OR_TIME_PATTERN =
   /(?:大后天|明天|后天|(?:周|星期)[一二三四五六日天]|\d{1,2}月\d{1,2}日)?\s?(?:上午|下午|晚上|中午)?\s?(?:\d{1,2}点(?:\d{1,2}分)?|\d{1,2}:\d{1,2})?/g;
 
-/** The first date or time that a question names. */
+/** The first date or time that is named in a question to the assistant. */
 export const timeIn = (question: string): string | undefined =>
   question
     .match(DATE_OR_TIME_PATTERN)
@@ -175,10 +175,10 @@ const ASSISTANT_GREETING_ANSWERS = {
   ],
 };
 
-/** False if the text of a cloud service is empty, or would be shown as a contact card or a file. */
+/** False if the answer of a cloud service is empty, or would be shown as a contact card or a file. */
 const isPlainText = (text: string) => Boolean(plainTextOf({ text: encodeRichMessage({ body: text, id: 0 }) })?.trim());
 
-/** A note that is added to answers about features that this app does not have. */
+/** The assistant adds this note to answers about features that this app does not have. */
 const NOTE_THAT_APP_LACKS_FEATURE = '⚠️ 请注意：Halvex 目前没有这项功能，以上只是原理说明。';
 
 export const ANSWER_RULES: readonly Rule[] = [

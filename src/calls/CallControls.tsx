@@ -7,7 +7,10 @@ import styles from './CallControls.module.css';
 import type { CallUiState } from './callState';
 import { useCallController } from './useCallController';
 
-/** The buttons of a call: "Accept" and "Decline" while it rings, otherwise the switches and "End". */
+/**
+ * The buttons of a call. While an incoming call rings, these are "Accept" and "Decline". Otherwise they are "End" and the switches for the
+ * microphone, loudspeaker and camera.
+ */
 export function CallControls({ call }: { call: CallUiState }) {
   const t = useT();
   const calls = useCallController();

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { hardCleanMediaElement, play } from './mediaElements';
 
-/** A video wider than this is a shared screen, not a camera, and is shown without cropping. */
+/** A video whose width, divided by its height, is greater than this is a shared screen and not a camera. It is shown without cropping. */
 const MIN_SHARED_SCREEN_ASPECT_RATIO = 1.45;
 const CHECK_FOR_BLACK_VIDEO_INTERVAL_MS = 1_000;
 /** The highest color value (of 255) that counts as black. Even a dark room is brighter than this. */

@@ -10,7 +10,9 @@ import type { CallMode } from '../protocol/controls/localNotices';
 import type { CallRenegotiation } from './callRenegotiation';
 import type { CallSession } from './callSession';
 
-/** The timeouts of a call: "ring" for the answer, "connect" for the connection, "lost" for reconnecting. */
+/**
+ * The timeouts of a call: "ring" until it is answered, "connect" until it is connected, and "lost" until a broken connection works again.
+ */
 type Timer = 'ring' | 'connect' | 'lost';
 
 export type About = { id: string; peerDid: Did; mode: CallMode; role: 'caller' | 'callee' };

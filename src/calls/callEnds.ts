@@ -36,8 +36,8 @@ const DEVICE_ERRORS: Readonly<Record<string, TextKey>> = {
 };
 
 /**
- * Explains why a call could not start or be answered. The text of `fallbackKey` is shown next to the explanation, so it is not repeated
- * here.
+ * Explains why a call could not start or be answered. The explanation is shown next to the text of `fallbackKey`, so it does not repeat
+ * that text.
  */
 export function describeCallError(error: unknown, fallbackKey: TextKey, stage: CallStage): string {
   const where = `[${stage}]`;

@@ -29,15 +29,15 @@ export function createCallMessages({ store, services, nextMessageId }: CallMessa
 
     log(peerDid: Did, record: CallLog): void {
       const [id, text] = [nextMessageId(), encodeCallLogControl(record)];
-      // Stores the message about the call separately as well, because a closing page has no time to save the whole conversation.
+      // Also stores the message about the call separately, because a closing page has no time to save the whole conversation.
       writeLocalJson(LAST_CALL_MESSAGE_KEY, { peerDid, id, text });
       place(peerDid, id, text);
       forgetOnceSaved(id);
     },
 
     /**
-     * Shows the last message about a call if its page closed before saving it. Called after start-up, and in each other open tab when such
-     * a message is written.
+     * Shows the last message about a call if the page of that call was closed before saving it. Called after start-up, and in each other
+     * open tab when such a message is written.
      */
     showLastCallMessage(): void {
       const { peerDid, id, text } = lastRow();

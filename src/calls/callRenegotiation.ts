@@ -30,7 +30,7 @@ export function createCallRenegotiation({ now, restart }: Deps) {
       if (!isSent) isRenegotiating = false;
       return isSent;
     },
-    /** Called when the two devices have agreed on a new connection. If it breaks as well, the next attempt to reconnect may begin. */
+    /** Called when the two devices have agreed on a new connection. From then on, another attempt to reconnect may begin. */
     settled(): void {
       isRenegotiating = false;
     },

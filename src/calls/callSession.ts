@@ -1,4 +1,4 @@
-/** The connection of a call with its microphone, camera, shared screen and verification code. */
+/** The connection of a call. Also holds its microphone, camera, shared screen and verification code. */
 import { computeCallSas } from '../crypto/callSas';
 import type { CallMode } from '../protocol/controls/localNotices';
 import { VOICE_PROCESSING } from './link/capture';

@@ -74,7 +74,7 @@ async function connected(caller: Partner, callee: Partner, mode: 'audio' | 'vide
   await reaches(callee, 'connected');
 }
 
-test('two people in a video call see the same code, and all connections and tracks are closed when the call ends', async () => {
+test('two people in a video call see the same verification code, and all connections and tracks are closed when the call ends', async () => {
   const { ada, ben } = start();
   await connected(ada, ben);
   for (const one of [ada, ben]) {
@@ -127,7 +127,7 @@ test('a third caller gets a busy signal and cannot disturb the running call', as
       { kind: 'call', action, callId, sdp: 'v=0', candidate: {}, renegotiateType: 'offer' },
       { senderDid: cal.did, fromMe: false },
     );
-  // Ben takes part in the call. A second answer from him does not disturb it either.
+  // Ben takes part in the call, but a second answer from him must not disturb it.
   ada.calls.takeSignal({ kind: 'call', action: 'answer', callId, sdp: 'x' }, { senderDid: ben.did, fromMe: false });
   await new Promise((done) => setTimeout(done, 100));
   expect([ui(ada)?.phase, ui(ben)?.phase]).toEqual(['connected', 'connected']);
@@ -340,7 +340,7 @@ test('accepting a call on the phone’s notification only answers the caller tha
   expect(ui(ada)?.phase).toBe('incoming');
 });
 
-test('calls of strangers do not ring, an invalid offer closes the microphone, and a call without a connection fails', async () => {
+test('calls of strangers do not ring, an invalid offer closes the microphone, and a call that cannot connect fails', async () => {
   const { world, ada, ben, cal } = start();
   ada.store.set('contacts', (all) => all.filter(({ did }) => did !== cal.did));
   await cal.calls.startOutgoing(ada.did, 'audio');
@@ -396,8 +396,8 @@ test('another tab shows the message about a call if the tab of the call closed b
   saved.pop();
   another!.showLastCallMessage();
   tab!.log(ada.did, { reason: 'busy', mode: 'audio' });
-  // The separate copy now is one of the second message. When the conversation with the first message is saved, that copy must not be
-  // deleted.
+  // The message about the second call has replaced the stored copy of the first one. So when the conversation with the first message is
+  // saved, the copy must stay.
   saved.shift()!();
   third!.showLastCallMessage();
   expect([ben, cal].map((one) => one.rows(ada.did))).toEqual([['Voice call ended'], [expect.stringContaining('usy')]]);

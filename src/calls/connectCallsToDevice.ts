@@ -10,7 +10,7 @@ import { isBlocked } from '../messaging/contacts/blocklist';
 import type { NetworkState } from '../messaging/sending/networkWatchdog';
 import { LAST_CALL_MESSAGE_KEY } from './callMessages';
 
-/** The other person of the current call if the user has meanwhile blocked or deleted them. */
+/** The other person of the current call, if the user has blocked or deleted them since it began. Otherwise null. */
 const selectRemovedPeer = ({ callUi, blockedPeers, contacts }: Readonly<AppState>): Did | null =>
   callUi && (isBlocked(blockedPeers, callUi.peerDid) || !findContact(contacts, callUi.peerDid)) ? callUi.peerDid : null;
 

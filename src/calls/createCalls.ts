@@ -327,7 +327,8 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     /** Returns without waiting for the signal's effect, so that the next signal, such as a hangup, is not delayed. */
     takeSignal(signal: CallSignal, { senderDid, fromMe }: Pick<Arrival, 'senderDid' | 'fromMe'>): void {
       if (fromMe) return;
-      // Without the shared clock, an old invitation that arrives after a login would ring. So signals wait until the clock is known.
+      // Signals wait until the app knows the time of the gateway's clock. Otherwise, an old invitation that arrives after a login would
+      // ring.
       if (clock.isKnown()) handleSignal(signal, senderDid);
       else void clock.whenKnown().then(() => handleSignal(signal, senderDid));
     },
@@ -378,7 +379,10 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       return true;
     },
 
-    /** Ends the current call, or only a call with `peerDid`. Resolves when the other person has been told, or after a timeout. */
+    /**
+     * Ends the current call. With `peerDid`, only ends a call with that person. Resolves when the other person has been told, or after a
+     * timeout.
+     */
     async leave(peerDid?: Did): Promise<void> {
       const isMeant = (call: Call | null): call is Call =>
         call !== null && (!peerDid || sameDid(call.peerDid, peerDid));

@@ -49,7 +49,7 @@ function standBetween({ world }: ReturnType<typeof start>, { offer, answer }: Re
 type Disguise = (own: string, foreign: string) => string;
 const openly: Disguise = (own) => own;
 
-test('if somebody intercepts a call, the two people see different codes', async () => {
+test('if somebody intercepts a call, the two people see different verification codes', async () => {
   const people = start();
   const { ada, ben } = people;
   const { toCaller, toCallee } = standBetween(people, { offer: openly, answer: openly });
@@ -74,7 +74,7 @@ test.each(Object.keys(disguises))(
   },
 );
 
-test('a running call cannot be redirected to an attacker after the codes were compared', async () => {
+test('a running call cannot be redirected to an attacker after the two people have compared their codes', async () => {
   const connections = watchConnections();
   const { world, ada, ben } = start();
   await call(ada, ben);

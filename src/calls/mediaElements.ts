@@ -12,7 +12,7 @@ export function hardCleanMediaElement(element: HTMLMediaElement): void {
   element.srcObject = null;
 }
 
-/** Stops all sound and video of a call, on all its screens. Does nothing without a document, as in tests. */
+/** Stops all sound and video of calls on this page. Does nothing without a document, as in tests. */
 export function cleanCallElements(): void {
   if (!globalThis.document) return;
   const sounds = [...document.querySelectorAll('audio')].filter(
@@ -52,6 +52,6 @@ export async function applyCallAudioOutput(element: HTMLMediaElement | null, spe
     const sink = outputs.find(({ label }) => wanted.test(label))?.deviceId ?? '';
     if (element.sinkId !== sink) await element.setSinkId(sink);
   } catch {
-    // If the output cannot be changed, the sound keeps the former output.
+    // If the browser cannot switch between loudspeaker and earpiece, the sound stays where it is.
   }
 }

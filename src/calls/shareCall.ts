@@ -59,7 +59,7 @@ export function shareCall({ store, services }: LeadDeps): () => void {
           store.set('isCallElsewhere', false);
           tell();
         } else if (isCalled() && mayRetake()) {
-          // This tab got a call while another one was taking the lead, so it takes the lead back.
+          // This tab got a call while another tab was taking the lead, so this tab takes the lead back.
           services.session?.crypto.stealLeadership().catch((error) => console.warn('[Call] lead not retaken', error));
         } else tabs.post('ask');
       },

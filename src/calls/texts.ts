@@ -1,6 +1,6 @@
 import type { Rows } from '../foundation/texts/rows';
 
-/** Texts of calls between two people. */
+/** Texts that the app shows in calls between two people, in Chinese and English. */
 export const callTexts = {
   calling: ['正在呼叫…', 'Calling…'],
   inviteVideo: ['视频来电', 'Incoming video call'],

@@ -1,8 +1,8 @@
 import { useState } from 'react';
 
 /**
- * True if a call or meeting opened without an action of the user, and not from its small window. Its screen then ignores taps at first,
- * because the user may be tapping something else.
+ * True until the user has opened the call or meeting from its small window. Until then, its screen ignores taps at first, because it may
+ * have opened by itself while the user was tapping something else.
  */
 export function useOpensByItself(isSmall: boolean): boolean {
   const [isFirst, setFirst] = useState(true);

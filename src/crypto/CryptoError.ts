@@ -18,11 +18,14 @@ export type CryptoCode =
   | 'older'
   /** The peer has published no valid keys, or the gateway did not answer. */
   | 'no keys'
-  /** The password, key or file that the user has given does not fit. They can try another one. */
+  /** The password, key or file that the user has given is wrong. They can try another one. */
   | 'refused'
   /** The crypto core has no account yet, or could not encrypt for an unexpected reason. */
   | 'broken'
-  /** The stored account can only be decrypted with its seed, which is in the vault. */
+  /**
+   * The stored account can only be decrypted with its seed. The app has the seed only after the user has entered their
+   * password.
+   */
   | 'locked';
 
 /**

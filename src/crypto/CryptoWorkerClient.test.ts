@@ -27,7 +27,7 @@ const failure = (promise: Promise<unknown>) =>
     (error: Error) => error.message,
   );
 
-test('answers of the crypto worker can arrive in any order', async () => {
+test('each request gets its own answer, even if the crypto worker answers the later request first', async () => {
   const { client, requests, say } = connect();
   const [phrase, key] = [client.generatePassphrase(), client.exportPrivateKey()];
   const [first, second] = requests as [Request, Request];
@@ -37,7 +37,7 @@ test('answers of the crypto worker can arrive in any order', async () => {
   expect(await failure(phrase)).toBe('ENGINE_MISSING');
 });
 
-test('the crypto worker may answer with a plain text or key bundle in place of an object that contains it', async () => {
+test('the page also accepts answers of the crypto worker that are only the text or key bundle, without an object around it', async () => {
   const { client, requests, say } = connect();
   const [text, bundle] = [client.decrypt({} as CipherEnvelope), client.publicBundle()];
   say({ id: requests[0]!.id, ok: true, result: 'hi' });
@@ -81,7 +81,7 @@ test('if the crypto worker fails or ends, all waiting requests fail', async () =
   expect(port.terminate).toHaveBeenCalled();
 });
 
-test('if the script of the crypto worker cannot be loaded, all requests fail at once', async () => {
+test('if the script of the crypto worker cannot be loaded, all requests fail immediately', async () => {
   const { client, port } = connect();
   const waiting = failure(client.generatePassphrase());
   port.onerror?.({} as ErrorEvent);

@@ -155,10 +155,10 @@ export class CryptoWorkerClient {
   }
 
   /**
-   * Calls `listener` when another tab signs out, wipes the device or installs another account. This tab's worker has
-   * ended by then. The listener gets the promise `gone`, which settles when the other tab has finished. It has to
-   * disconnect from the gateway and stop saving at once, and to reload the page when `gone` settles. If the account has
-   * already ended, the listener is called immediately.
+   * Calls `listener` when another tab signs out, wipes the device or installs another account. This tab's worker has ended by then. The
+   * listener gets the promise `gone`, which settles when the other tab has finished. It has to disconnect from the gateway and stop saving
+   * immediately, and to reload the page when `gone` settles. If the other tab has already done this before the call, the listener is called
+   * immediately.
    */
   onAccountEnded(listener: (gone: Promise<void>) => void): () => void {
     if (this.accountGone) listener(this.accountGone);
@@ -318,7 +318,10 @@ export class CryptoWorkerClient {
   openAccountExport = (passphrase: string, accountExport: unknown): Promise<CoreIdentity & { seedHex: string }> =>
     this.call('OPEN_ACCOUNT_EXPORT', { passphrase, export: accountExport });
 
-  /** Installs the account from an export. `identity` keeps its old value until the page reloads, which must follow. */
+  /**
+   * Installs the account from an export. After that, the page has to reload, because `identity` still has its old
+   * value.
+   */
   installAccountExport = (passphrase: string, accountExport: unknown): Promise<CoreIdentity> =>
     this.call('INSTALL_ACCOUNT_EXPORT', { passphrase, export: accountExport });
 

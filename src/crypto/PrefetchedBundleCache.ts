@@ -55,7 +55,7 @@ export function createPrefetchedBundleCache({ kv, clock }: { kv: CryptoKv; clock
       if (entries.delete(normalizeDid(did))) changed();
     },
 
-    /** Empties the cache in memory. The stored key bundles are deleted together with the account. */
+    /** Empties the cache of key bundles in memory. The stored key bundles are deleted together with the account. */
     clear(): void {
       entries.clear();
       cancelSave?.();

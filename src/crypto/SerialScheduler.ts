@@ -10,8 +10,8 @@ import { LeadershipLost, type StateStep, type Term } from './stateStore';
 export type EngineState = {
   engine: CryptoEngine;
   /**
-   * Identifies the period in which this tab was leading when the state was loaded. Null if another tab was leading
-   * then.
+   * If this tab was leading when it loaded this state: identifies the period in which it leads. Null if another tab was
+   * leading then.
    */
   term: Term | null;
   spkRotatedAt: number;
@@ -132,7 +132,8 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
           spkRotatedAt: state.spkRotatedAt === spkRotatedAt ? undefined : state.spkRotatedAt,
         });
       } catch (error) {
-        // The engine in memory now has changes that the database lacks. So the next task loads it again.
+        // The engine in memory now has changes that the database lacks. So the next task loads the engine from the
+        // database again.
         state = null;
         if (error instanceof LeadershipLost) lost();
         for (const job of started) job.reject(error);

@@ -59,9 +59,8 @@ export type Actions = {
   PREFETCH_BUNDLES: [{ dids: Did[] }, { fetched: number }];
   SET_PEER_BUNDLE: [{ peerDid: Did; bundle: PrekeyBundle }, true];
   /**
-   * `id` is given when the new envelope replaces an earlier one, which had that id; `GROUP_ENCRYPT` has the same field.
-   * `looksOnce`: if there is no session with the person, look up their keys only once, because the caller tries again
-   * later.
+   * `id` is given when the new envelope replaces an earlier one, which had that id. `looksOnce`: if there is no session with the person,
+   * look up their keys only once, because the page tries again later.
    */
   ENCRYPT: [
     { peerDid: Did; plaintext: string; peerBundle?: PrekeyBundle; id?: string; looksOnce?: boolean },
@@ -122,9 +121,9 @@ type ActionRules = {
    * tab, and then schedule their tasks themselves.
    */
   queued: boolean;
-  /** True if a tab that does not lead sends the request to the leading tab. */
+  /** True if only the leading tab may carry out the request. */
   forwarded: boolean;
-  /** True if the leading tab carries out the request for other tabs, too. */
+  /** True if the leading tab carries out the request for other tabs, too. If not, the other tab takes the lead and does it itself. */
   leaderServes: boolean;
 };
 
@@ -178,7 +177,6 @@ export const CRYPTO_WORKER_ACTIONS = {
   RELEASE_LEADERSHIP: runsHere,
 } as const satisfies { [K in ActionName]: ActionRules };
 
-/** The names of the requests that run as a single task of the scheduler. */
 export type TaskName = {
   [K in ActionName]: (typeof CRYPTO_WORKER_ACTIONS)[K]['queued'] extends true ? K : never;
 }[ActionName];

@@ -1,6 +1,6 @@
 /**
  * The six digits that both people of a direct connection compare. They are only equal if each device has the
- * certificate that the other one uses, so nobody is in between.
+ * certificate that the other one uses, which means that nobody intercepts the connection.
  */
 import { utf8 } from '../foundation/bytes';
 

@@ -11,7 +11,7 @@ const scope = self as unknown as Pick<Worker, 'postMessage' | 'onmessage'> & { n
 const worker = createCryptoWorker({
   // The page gives the worker the id of their tab as its name. Both use this id in messages to other tabs.
   tabId: scope.name || crypto.randomUUID(),
-  // 'strict' writes to the disk at once. Otherwise a power cut could restore an older state, and the device would
+  // 'strict' writes to the disk immediately. Otherwise a power cut could restore an older state, and the device would
   // encrypt two messages with the same key.
   kv: createKv(sharedIdb('halvex-crypto-v2', 1, createStores('kv')), 'strict'),
   subtle: crypto.subtle,

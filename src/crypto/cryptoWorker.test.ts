@@ -120,7 +120,7 @@ describe('starting the crypto worker', () => {
     expect((await start(world, mine.openTab())).identity).toEqual(identity);
   });
 
-  test('a tab that does not lead writes nothing', async () => {
+  test('a tab that does not lead writes nothing to the database', async () => {
     const { world, browser } = setUp();
     const mine = browser();
     const { identity } = await start(world, mine.openTab(), { seedHex: ACCOUNT_SEED });
@@ -213,7 +213,7 @@ describe('several tabs of one browser', () => {
     expect((await start(world, mine.openTab())).identity).toEqual(identity);
   });
 
-  test('a tab whose database was deleted writes nothing back and ends', async () => {
+  test('if the database is deleted, the crypto worker of an open tab writes nothing back and ends', async () => {
     const { world, browser } = setUp();
     const mine = browser();
     const tab = mine.openTab();
@@ -365,8 +365,8 @@ describe('messages between two people', () => {
     expect(asked.slice(0, 9)).toEqual([5, 1, 1, 1, 1, 1, 0, 1, 0]);
     expect(asked.slice(-20).filter(Boolean)).toEqual([1, 1]);
 
-    // With `looksOnce`, as for handing out group keys, each attempt looks up the keys only once. A message after that
-    // still gets all five lookups.
+    // With `looksOnce`, a person's keys are looked up only once. If this finds no keys, they are still looked up five
+    // times for the next message without `looksOnce`.
     const other = { peerDid: `did:quor:${'1'.repeat(32)}`, plaintext: 'hi' };
     for (const [looksOnce, count] of [
       [true, 1],
@@ -390,7 +390,7 @@ describe('messages between two people', () => {
     expect(requests).toEqual([expect.stringContaining('/prekeys/lookup')]);
   });
 
-  test('if the disk is full, encrypting a message fails, and the next message can be decrypted', async () => {
+  test('if the disk is full, encrypting a message fails, and works again as soon as there is space', async () => {
     const setting = setUp();
     const { world, published } = setting;
     const mine = setting.browser();

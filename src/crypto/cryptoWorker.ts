@@ -55,7 +55,7 @@ type Request = { id: number; action: ActionName; payload?: unknown };
 type EngineTaskOf = (state: EngineState, payload: never, now: number) => unknown;
 type Handlers = { [K in Exclude<ActionName, TaskName>]: (payload: Payload<K>) => Result<K> | Promise<Result<K>> };
 
-/** How often a request is tried if other tabs take the lead in the meantime. */
+/** How many times a request is tried if other tabs take the lead in the meantime. */
 const MAX_ATTEMPTS_PER_CRYPTO_REQUEST = 8;
 
 export function createCryptoWorker(deps: CryptoWorkerDeps) {
@@ -63,7 +63,7 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
   let httpBase = '';
   let locale: 'zh' | 'en' = 'zh';
   let ownDid: Did | null = null;
-  /** The DID of the account that another tab installed last. */
+  /** If another tab has replaced the account on this device: the DID of the new account. */
   let installedDid: Did | null = null;
 
   const now = clock.now;
@@ -247,7 +247,9 @@ export function createCryptoWorker(deps: CryptoWorkerDeps) {
   async function executeAction(action: ActionName, payload: never): Promise<unknown> {
     const task = (ENGINE_TASKS as Partial<Record<ActionName, EngineTaskOf>>)[action];
     if (!task) return (handlers as Record<string, (payload: never) => unknown>)[action]!(payload);
-    return scheduler.schedule((state) => task(state, payload, now()), { leads: FORWARDED_ACTIONS.has(action) });
+    return scheduler.schedule((state) => task(state, payload, now()), {
+      leads: FORWARDED_ACTIONS.has(action),
+    });
   }
 
   async function dispatchCryptoAction(action: ActionName, payload: never): Promise<unknown> {

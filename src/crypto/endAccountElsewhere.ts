@@ -1,4 +1,6 @@
-/** Ends the account in all other tabs when this one signs out, wipes the device or installs another account. */
+/**
+ * Makes all other tabs stop using the account when this one signs out, wipes the device or installs another account.
+ */
 
 import { tellTabs } from '../device/tabChannel';
 
@@ -6,8 +8,8 @@ import { tellTabs } from '../device/tabChannel';
 export const CRYPTO_WORKER_TAB_CHANNEL = 'halvex-crypto-rpc-v1';
 
 /**
- * Tells the crypto workers of other tabs that the account has ended. `did` is the account that was installed instead,
- * if any; workers that already run that one continue.
+ * Tells the crypto workers of other tabs that the account was signed out, deleted or replaced on this device. `did` is
+ * the account that has replaced it, if any. Workers that already use that account continue.
  */
 export type AccountEndMessage = { type: 'account_end'; did: string | null; fromTab: string };
 
@@ -15,14 +17,14 @@ export type AccountEndMessage = { type: 'account_end'; did: string | null; fromT
 const ACCOUNT_WIPE_LOCK = 'halvex-account-end-v1';
 const ASSUMED_ACCOUNT_WIPE_DURATION_WITHOUT_WEB_LOCKS_MS = 5_000;
 
-/** Runs `work` while no other tab wipes the device, signs out or signs in. */
+/** Runs `work`. Until it has finished, no other tab can wipe the device, sign out or sign in. */
 export const withAccountLock = async <T>(work: () => Promise<T>): Promise<T> =>
   // Older type libraries do not know that the lock returns the result of `work`, so the type has to be stated here.
   navigator.locks ? ((await navigator.locks.request(ACCOUNT_WIPE_LOCK, work)) as T) : work();
 
 /**
- * Tells all other tabs to stop, and then runs `work`: wiping the device or installing another account. Their pages are
- * told by `onAccountEnded` of `CryptoWorkerClient`, and start again when `work` is done.
+ * Tells all other tabs to stop, and then runs `work`: wiping the device or installing another account. Their pages
+ * reload when `work` is done, see `onAccountEnded` of `CryptoWorkerClient`.
  */
 export const endAccountElsewhere = <T>(work: () => Promise<T>): Promise<T> =>
   withAccountLock(() => {
@@ -30,7 +32,10 @@ export const endAccountElsewhere = <T>(work: () => Promise<T>): Promise<T> =>
     return work();
   });
 
-/** Settles when the tab that ended the account has finished, or was closed. */
+/**
+ * Settles when the tab that is wiping the device, signing out or replacing the account has finished this, or was
+ * closed.
+ */
 export const accountEnded = (): Promise<void> =>
   navigator.locks
     ? navigator.locks.request(ACCOUNT_WIPE_LOCK, { mode: 'shared' }, () => {})

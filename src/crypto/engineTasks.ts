@@ -13,7 +13,8 @@ const SIGNED_PREKEY_LIFETIME_MS = 604_800_000;
 /** Replaces the signed prekey if it is older than a week. Returns whether it was replaced. */
 export function rotateSignedPrekeyIfDue(state: EngineState, now: number): boolean {
   const age = now - state.spkRotatedAt;
-  // A negative age means that the time was stored while the clock was wrong. The prekey is replaced then, too.
+  // If the stored time of the prekey is in the future, the clock was wrong when it was stored. The prekey is replaced
+  // then, too.
   if (age >= 0 && age < SIGNED_PREKEY_LIFETIME_MS) return false;
   state.engine.rotate_signed_prekey();
   state.engine.ensure_prekeys();

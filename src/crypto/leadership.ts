@@ -8,21 +8,24 @@ import { type Clock, wait } from './clock';
 import type { Term } from './stateStore';
 
 const LEADING_TAB_LOCK = 'halvex-crypto-leader-v1';
-/** If the browser does not say within this time whether the lock is free, this tab leads without it. */
+/**
+ * If the browser does not say within this time whether another tab holds the leading tab's lock, this tab leads without
+ * the lock.
+ */
 const LEADING_TAB_LOCK_TIMEOUT_MS = 1_200;
 const BECOME_LEADING_TAB_RETRY_DELAY_MS = 1_000;
 
 export type Locks = Pick<LockManager, 'request'>;
 
 type Deps = {
-  /** Null if the browser has no locks. Then each new worker takes the lead at once, and the latest one keeps it. */
+  /** Null if the browser has no locks. Then each new worker takes the lead immediately, and the latest one keeps it. */
   locks: Locks | null;
   clock: Clock;
   /** Stores this tab as the leader, with a number higher than `atLeast`. */
   claim(atLeast: number): Promise<Term>;
   /** Tells the other tabs that this one leads. */
   announce(epoch: number): void;
-  /** Called after each decision about the lead, even if nothing changed. */
+  /** Called after each decision about which tab leads, even if nothing changed. */
   onDecided(leads: boolean): void;
 };
 
@@ -31,7 +34,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
   let ownEpoch = 0;
   /** The highest leader number that this tab stored or heard of. */
   let highestSeen = 0;
-  /** Increased when this worker leaves the election, so that its unfinished attempts to lead have no effect. */
+  /** A counter that `leave` increases. Attempts to take the lead that began with a lower number then have no effect. */
   let generation = 0;
   let takesPart = false;
   let looping = false;
@@ -40,7 +43,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
   let wantsToSteal = false;
   let stopWaiting = new AbortController();
   let release: (() => void) | null = null;
-  /** Callers that wait to hear whether this tab leads. */
+  /** Functions to call when it is decided whether this tab leads. */
   let asking: ((leads: boolean) => void)[] = [];
 
   function decide(next: Term | null): void {
@@ -55,8 +58,8 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
 
   async function lead(ownGeneration = generation): Promise<void> {
     const claimed = await claim(highestSeen);
-    // While the leader number was being stored, another tab may have stored a higher one, or this worker may have left
-    // the election.
+    // While this tab was storing its leader number, another tab may have stored a higher one, or `leave` was called. Then this tab does not
+    // lead.
     if (ownGeneration !== generation || claimed.epoch < highestSeen) return;
     ownEpoch = highestSeen = claimed.epoch;
     decide(claimed);
@@ -81,7 +84,10 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
     }
   }
 
-  /** Requests the lock and holds it until it is lost or released. Returns whether this tab led with it. */
+  /**
+   * Requests the leading tab's lock, and holds it until it is lost or released. Returns whether this tab led with the
+   * lock.
+   */
   async function holdLock(ownGeneration: number, how: LockOptions): Promise<boolean> {
     const stopTimer = how.signal
       ? () => {}
@@ -106,7 +112,8 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
         if (led) await given;
       });
     } catch {
-      // The lock was stolen by another tab, the request for it was cancelled, or the leader number could not be stored.
+      // This tab does not get or keep the lead: another tab has taken the lock, the request for the lock was cancelled, or the leader
+      // number could not be stored.
     }
     answered();
     release?.();
@@ -174,7 +181,9 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
     /** Called when the database shows that another tab leads. */
     standDown,
 
-    /** Called when this worker has no account or is about to end. It never leads again. */
+    /**
+     * Call this when this tab's crypto worker has no account or is about to end. After that, this tab never becomes the leading tab again.
+     */
     leave(): void {
       generation++;
       takesPart = false;

@@ -23,7 +23,10 @@ const PUBLIC_KEY_LOOKUP_RETRY_DELAY_MS = 700;
  * time, up to the maximum.
  */
 const [FIRST_LOOKUP_BACKOFF_MS, MAX_LOOKUP_BACKOFF_MS] = [1_000, 600_000];
-/** No retry of a key lookup begins later than this, because the page's timeout is 30 s and one lookup can take 16 s. */
+/**
+ * The last retry of a key lookup begins at most this long after the first attempt, because the page waits only 30 s and
+ * one attempt can take 16 s.
+ */
 const STOP_PUBLIC_KEY_LOOKUP_RETRIES_AFTER_MS = 12_000;
 /** With fewer one-time prekeys than this, the page publishes a new key bundle. */
 const RENEW_KEY_BUNDLE_BELOW_ONE_TIME_PREKEYS = 20;
@@ -40,8 +43,8 @@ type Deps = {
 
 export function createPeerMessages({ scheduler, store, lookup, cache, clock, leads, randomIntBelow }: Deps) {
   /**
-   * People whose last lookup found no keys, with the pause before the next one. Some stay in the contact list for years
-   * and never have keys.
+   * People whose last lookup found no keys, with the pause before the next lookup. Some stay in the contact list for
+   * years and never have keys.
    */
   const keyless = new Map<Did, { at: number; pauseMs: number }>();
 
@@ -67,8 +70,8 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
         await wait(clock, PUBLIC_KEY_LOOKUP_RETRY_DELAY_MS);
       }
     }
-    // A lookup with `looksOnce` had only one attempt, so its failure must not delay the next message to this person,
-    // whose lookup has all attempts.
+    // With `looksOnce`, the keys were looked up only once. This failure must not delay the next message to this person,
+    // for which they are looked up several times.
     if (looksOnce && !known) throw failure;
     if (hasNoKeys(failure))
       keyless.set(did, {
@@ -139,8 +142,8 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
   }
 
   /**
-   * Adds the duration to an error, because a sender whose messages take long has to wait for other senders, even if all
-   * these messages are refused.
+   * Adds to an error how long decrypting took, because a sender whose messages take long has to wait for other senders,
+   * even if all these messages are refused.
    */
   function withDurationInErrors<T>(open: () => T): T {
     const startedAt = clock.now();

@@ -51,49 +51,57 @@ function scripted(...answers: Answer[]) {
 describe('looking up key bundles at the gateway', () => {
   const cases: [what: string, answers: Answer[], outcome: string, requests: number][] = [
     [
-      'returns the bundle that the gateway has of that person',
+      'the gateway has the bundle',
       [found({ did: PEER_DID.toUpperCase(), found: true, bundle })],
       JSON.stringify(bundle),
       1,
     ],
-    ['fails if the gateway has no bundle of that person', [found({ did: PEER_DID, found: false })], 'PEER_NO_KEYS', 1],
+    ['the gateway has no bundle of this person', [found({ did: PEER_DID, found: false })], 'PEER_NO_KEYS', 1],
     [
-      'refuses the bundle of another person',
+      'the gateway sends the bundle of another person',
       [found({ did: PEER_DID, found: true, bundle: bundleOf(8) })],
       'PEER_NO_KEYS',
       1,
     ],
-    ['fails without a retry if the gateway limits the rate', [new Response('', { status: 429 })], 'PREKEY_RATE', 1],
+    ['the gateway limits the rate, so there is no retry', [new Response('', { status: 429 })], 'PREKEY_RATE', 1],
     [
-      'asks for this person alone if the shared request fails',
+      'the shared request fails, and then the one for this person alone succeeds',
       [new Response('', { status: 500 }), Response.json(bundle)],
       JSON.stringify(bundle),
       2,
     ],
     [
-      'reports the HTTP status if the request for this person alone fails',
+      'both requests fail with an HTTP status',
       [new Response('', { status: 500 }), new Response('', { status: 503 })],
       'PREKEY_HTTP:503',
       2,
     ],
-    ['treats status 404 as a person without keys', ['no answer', new Response('', { status: 404 })], 'PEER_NO_KEYS', 2],
     [
-      'refuses the bundle of another person in the second answer',
+      'the status 404 means that this person has no keys',
+      ['no answer', new Response('', { status: 404 })],
+      'PEER_NO_KEYS',
+      2,
+    ],
+    [
+      'the second answer has the bundle of another person',
       [new Response('<html>'), Response.json(bundleOf(8))],
       'PEER_NO_KEYS',
       2,
     ],
-    ['reports that the network is down', ['no answer', 'no answer'], 'PREKEY_NETWORK', 2],
+    ['the network is down', ['no answer', 'no answer'], 'PREKEY_NETWORK', 2],
   ];
-  test.each(cases)("the lookup of a person's key bundle %s", async (_what, answers, outcome, count) => {
-    const { open, requests } = scripted(...answers);
-    expect(
-      await open()
-        .lookupPeerBundle(PEER_DID)
-        .catch((error: Error) => error.message),
-    ).toBe(outcome);
-    expect(requests).toHaveLength(count);
-  });
+  test.each(cases)(
+    "a key lookup returns only the requested person's key bundle, or reports why there is none: %s",
+    async (_what, answers, outcome, count) => {
+      const { open, requests } = scripted(...answers);
+      expect(
+        await open()
+          .lookupPeerBundle(PEER_DID)
+          .catch((error: Error) => error.message),
+      ).toBe(outcome);
+      expect(requests).toHaveLength(count);
+    },
+  );
 
   test('each key lookup also names three invented people', async () => {
     const { open, requests } = scripted(...Array.from({ length: 20 }, () => found({ did: PEER_DID, found: false })));

@@ -1,8 +1,8 @@
 /**
  * Fetches the key bundles of other people from the gateway. Each request also names three invented people, so that the
  * real one is not obvious to a person who reads the gateway's log. The gateway itself still knows whose bundle it
- * found. Simultaneous lookups share a request, for example when a group is founded. If the gateway cannot answer that
- * request, each person is looked up alone.
+ * found. Simultaneous lookups share a request, for example when the user creates a group. If the gateway cannot answer
+ * that request, each person is looked up alone.
  */
 import { randomBytes, randomIntBelow, toHex } from '../foundation/bytes';
 import { bundleMatchesDid, normalizeDid, QUOR_DID_PREFIX } from '../foundation/did';
@@ -74,7 +74,7 @@ export function createPrekeyLookup({ httpBase, fetch, cache, clock }: Deps) {
     return body && (Array.isArray(body.results) ? body.results : []);
   }
 
-  /** Adds the person to the next request, which looks up several people at once. */
+  /** Adds the person to the next request, which looks up several people together. */
   function addToNextLookup(did: Did): ReturnType<typeof lookupWithDecoys> {
     if (!next || next.dids.length === MAX_REAL_DIDS_BESIDE_DECOYS_PER_KEY_LOOKUP) {
       const dids: Did[] = [];

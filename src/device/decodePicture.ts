@@ -1,8 +1,8 @@
 import { mustBeReadable } from './mustBeReadable';
 
 /**
- * Decodes a picture file, and rotates a photo as its camera was held. Null if the file is not a picture. The second attempt uses an image
- * element, which supports more formats in some browsers.
+ * Decodes a picture file, and rotates a photo as its camera was held. If `createImageBitmap` fails, this uses an image element, which
+ * supports more formats in some browsers. Null if the file is not a picture.
  */
 export async function decodePicture(file: Blob): Promise<ImageBitmap | HTMLImageElement | null> {
   await mustBeReadable(file);

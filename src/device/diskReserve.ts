@@ -16,7 +16,7 @@ const FREE_DISK_SPACE_TEST_RECORD_KEY = `${DISK_RESERVE_RECORD_KEY}:spare`;
 const DISK_RESERVE_BYTES = 1_048_576;
 const DISK_FULL_TAB_CHANNEL = 'halvex-ballast-v1';
 
-/** The disk reserve has to consist of random bytes, because browsers compress what they store. */
+/** The reserve on the disk has to consist of random bytes. Browsers compress what they store, so other bytes would take less space. */
 function randomBytes(): Uint8Array {
   const most = 65_536;
   const bytes = new Uint8Array(DISK_RESERVE_BYTES);
@@ -33,7 +33,7 @@ async function change(work: (store: IDBObjectStore) => void): Promise<void> {
   });
 }
 
-/** Stores the disk reserve if it is missing. Returns false if the disk has no room for it. */
+/** Stores the reserve that is deleted when the disk is full, unless it is stored already. Returns false if the disk has no room for it. */
 export async function keepDiskReserve(): Promise<boolean> {
   try {
     await change((store) => {

@@ -1,8 +1,8 @@
 import { type LocalName, readLocalJson, writeLocalJson } from './localStore';
 
 /**
- * Local storage has no transactions, so two tabs can overwrite each other's changes. For this long after a tab has changed a value, it
- * checks whether another tab has overwritten the change, and then makes the change again.
+ * Local storage has no transactions, so two tabs can overwrite each other's changes. For this long after changing a value, a tab checks
+ * whether another tab has overwritten the change. If so, it makes the change again.
  */
 const WATCH_FOR_OVERWRITES_BY_OTHER_TABS_MS = 3_000;
 

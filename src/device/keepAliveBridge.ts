@@ -17,7 +17,7 @@ export type KeepAliveHealthStats = {
   lastHeartbeatAt: number;
   lastPongAt: number;
   dozeIntervalSec: number;
-  /** How often the phone's system has killed the background service. */
+  /** How many times the phone's system has killed the background service. */
   unexpectedKillCount: number;
   batteryWhitelisted: boolean;
   exactAlarmAllowed: boolean;
@@ -28,7 +28,7 @@ export type KeepAliveHealthStats = {
 };
 
 export type DaemonCredentials = { gatewayUrl: string; clientPublicKey: string; token?: string };
-/** What the user tapped on a call notification. */
+/** Which button the user has tapped on the notification of a call, and which call that was. */
 export type NotificationAction = { hasAction?: boolean; action?: string; callerDid?: string; callId?: string };
 
 export interface KeepAlivePlugin {
@@ -143,7 +143,7 @@ export function createKeepAliveBridge(native: NativeBridge) {
     onNotificationAction: (callback: (action: NotificationAction) => void) =>
       native.listen('KeepAlive', 'notificationAction', callback),
 
-    /** How often the phone's system has killed the background service since the user was last told about it. */
+    /** How many times the phone's system has killed the background service since the user was last told about it. */
     getUnacknowledgedKillDelta: (killCount: number): number =>
       Math.max(0, killCount - (Number(readLocal(KNOWN_KILLS_KEY)) || 0)),
     acknowledgeKills: (killCount: number): void => void writeLocal(KNOWN_KILLS_KEY, String(Math.max(0, killCount))),

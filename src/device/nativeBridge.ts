@@ -41,7 +41,7 @@ export type NativeBridge = {
     ...args: Args<NativePlugins[N][M]>
   ): Promise<Answer<NativePlugins[N][M]>>;
   /**
-   * Calls `handler` for each event of a native plugin. Returns a function to unsubscribe. It can be called even before the phone app has
+   * Calls `handler` for each event of a native plugin. Returns a function to unsubscribe, which can be called even before the phone app has
    * finished subscribing.
    */
   listen<T>(plugin: keyof NativePlugins, event: string, handler: (data: T) => void): () => void;
@@ -104,7 +104,7 @@ export const nativeBridge: NativeBridge = {
         if (active) handler(data);
       }),
     );
-    // In a browser, or without this plugin, there are no events, so subscribing may fail.
+    // In a browser, or without this plugin, there are no events. So it does not matter if subscribing fails.
     listener.catch(() => {});
     return () => {
       active = false;

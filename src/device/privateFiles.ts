@@ -36,7 +36,7 @@ async function removeEntry(
 export function privateFiles(directory: DirectoryName) {
   const open = async (create: boolean) => (await root()).getDirectoryHandle(directory, { create });
   const lockOf = (name: string) => `${directory}/${name}`;
-  /** Keeps the opened directory for the next calls, because a screen may ask for dozens of photos at once. */
+  /** The opened directory. It is kept for the next files, because a screen may ask for dozens of photos at the same time. */
   let lastOpened: ReturnType<typeof open> | undefined;
 
   /** Finds a file by its name. The content of the file is only read when it is used. */

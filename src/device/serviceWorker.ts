@@ -29,7 +29,7 @@ const FIND_APP_UPDATE_TIMEOUT_MS = 30_000;
 const FIRST_ATTEMPT_TO_RELOAD_UPDATED_APP_TIMEOUT_MS = 5_000;
 /**
  * If the new build was not found, the app looks for it again after this pause. The pause doubles each time, because many people may be
- * updating from the same gateway at once.
+ * updating from the same gateway at the same time.
  */
 const FIRST_RETRY_DELAY_FOR_FINDING_APP_UPDATE_MS = 500;
 const ASK_SERVICE_WORKER_TO_ACTIVATE_EVERY_MS = 200;
@@ -156,7 +156,7 @@ export async function fetchNewBuild(build: string, onShare: (share: number) => v
       const newest = installing ?? waiting ?? active;
       if (!newest) return false;
       await workerSettled(newest, SERVICE_WORKER_ACTIVATION_TIMEOUT_MS);
-      // An even newer service worker has replaced this one, so start again with the newest.
+      // The browser has found an even newer service worker in the meantime, which replaces this one. So start again with the newest.
       if (newest.state === 'redundant') continue;
       const stored = await storeBuild(newest, onShare);
       if (stored?.ok && (!build || stored.build === build)) return true;

@@ -15,7 +15,7 @@ export type TabChannel<T> = {
   join(hear: (message: T) => void): () => void;
 };
 
-/** `name` can be a function, for a name that is only known when the tab joins. */
+/** Creates a channel between tabs. `name` can be a function, for a name that is only known when the tab joins the channel. */
 export function createTabChannel<T>(name: Name | (() => `${Name}:${string}`)): TabChannel<T> {
   let joined: BroadcastChannel | undefined;
   return {

@@ -31,7 +31,7 @@ afterEach(() => {
   setTitleUnread(null);
 });
 
-test('a new language applies to screens, language attribute, title, storage and notifications at once', async () => {
+test('a new language applies immediately to the screens, the page’s title and language attribute, and the notifications, and is stored', async () => {
   setLocale('en');
   act(() =>
     root.render(

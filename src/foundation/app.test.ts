@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createStore } from './app';
 
-test('the store has a new value at once, and calls each listener once if the value has changed', () => {
+test('the store returns a new value immediately, and calls each listener once if the value has changed', () => {
   const store = createStore({ count: 1, name: 'a' });
   const seen: number[] = [];
   const stop = store.subscribe(() => seen.push(store.get().count));
@@ -17,7 +17,7 @@ test('the store has a new value at once, and calls each listener once if the val
   expect(seen).toEqual([2]);
 });
 
-test('several changes of the store in one batch call its listeners once, even if the batch throws an error', () => {
+test('several changes of the store in one batch cause only one call of each listener, even if the batch throws an error', () => {
   const store = createStore({ count: 1, name: 'a' });
   const seen: unknown[] = [];
   store.subscribe(() => seen.push(store.get()));

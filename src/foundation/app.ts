@@ -30,7 +30,7 @@ export type Store<S = AppState> = {
 export function createStore<S extends object = AppState>(initial: S): Store<S> {
   let state = initial;
   const listeners = new Set<() => void>();
-  /** While changes are batched: whether anything has changed yet. Otherwise null. */
+  /** Whether the state has changed since the current batch began. Null while no batch is running. */
   let hasBatchChanged: boolean | null = null;
   function tell() {
     if (hasBatchChanged !== null) hasBatchChanged = true;

@@ -12,8 +12,8 @@ const SCRIPT_LOADING_ERROR_MESSAGE_PATTERN =
   /Failed to fetch dynamically imported module|Importing a module script failed/i;
 
 /**
- * When the user leaves or reloads the page, its running requests fail. For this long, the app does not reload by itself, because that would
- * cancel what the user has started.
+ * When the user leaves or reloads the page, scripts that are still loading fail. For this long, such a failure does not reload the page,
+ * because a reload would cancel what the user has started.
  */
 const NO_AUTOMATIC_RELOAD_AFTER_LEAVING_PAGE_MS = 5_000;
 
@@ -46,7 +46,7 @@ export const loadInBackground = (load: () => Promise<unknown>): Promise<unknown>
     load().catch(() => new Promise((done) => setTimeout(done, IGNORE_FURTHER_SCRIPT_LOADING_ERRORS_FOR_MS))),
   );
 
-/** Whether the server of this page answers. `navigator.onLine` alone may be true without a working connection. */
+/** Whether the page's own server can be reached. `navigator.onLine` may be true although the connection does not work. */
 export const isServerReachable = async (): Promise<boolean> =>
   navigator.onLine &&
   fetchWithTimeout('./').then(

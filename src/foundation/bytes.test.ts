@@ -47,7 +47,7 @@ test('decoding refuses UTF-8 that ends in the middle of a character', () =>
 test('hashes match published test vectors', async () => {
   const abc = 'ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad';
   expect([sha256Hex('abc'), sha256Hex(utf8('abc')), await sha256HexAsync('abc')]).toEqual([abc, abc, abc]);
-  // Test case 2 of RFC 4231.
+  // Test case 2 of RFC 4231, which has test vectors for HMAC.
   expect(hmacSha256Hex('Jefe', 'what do ya want for nothing?')).toBe(
     '5bdcc146bf60754e6a042426089575c75a003f089d2739839dec58b964ec3843',
   );

@@ -71,7 +71,7 @@ const urlSafe = base64Coder('-_');
 type BuiltIn = { toBase64?(): string };
 const builtIn = Uint8Array as { fromBase64?(text: string, options: { lastChunkHandling: 'strict' }): Bytes };
 
-/** Standard base64 with padding. */
+/** Encodes bytes as standard base64, with padding. */
 export const toBase64 = (bytes: Uint8Array): string =>
   (bytes as BuiltIn).toBase64?.() ?? standard.encode(bytes) + '='.repeat((3 - (bytes.length % 3)) % 3);
 
@@ -81,14 +81,14 @@ export function fromBase64(text: string): Bytes | null {
   if (!builtIn.fromBase64) return standard.decode(plain);
   try {
     const bytes = builtIn.fromBase64(text, { lastChunkHandling: 'strict' });
-    // The browser's decoder ignores spaces, but we refuse them.
+    // The browser's decoder ignores spaces. Refuse a text with spaces: it has fewer bytes than its length says.
     return bytes.length === Math.floor((plain.length * 3) / 4) ? bytes : null;
   } catch {
     return null;
   }
 }
 
-/** URL-safe base64 without padding. */
+/** Encodes bytes as URL-safe base64, without padding. */
 export const toBase64Url = urlSafe.encode;
 export const fromBase64Url = urlSafe.decode;
 
@@ -129,7 +129,7 @@ export const sha256Hex = (data: string | Uint8Array): string => toHex(sha256(byt
 export const sha256HexAsync = async (data: string | Bytes): Promise<string> =>
   toHex(new Uint8Array(await crypto.subtle.digest('SHA-256', typeof data === 'string' ? utf8(data) : data)));
 
-/** The checksum that is sent as "crc32" with each chunk of a direct transfer. It is not a real CRC-32. */
+/** The checksum of a chunk of a file that one device sends directly to another. It is sent as "crc32", but is not a real CRC-32. */
 export function checksum32(text: string): number {
   let sum = 0xffff_ffff;
   for (let i = 0; i < text.length; i++) sum = (sum >>> 8) ^ ((sum ^ text.charCodeAt(i)) & 0xff);

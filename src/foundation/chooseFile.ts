@@ -4,7 +4,7 @@
  */
 export function chooseFiles(accept: string, multiple = true): Promise<File[]> {
   const field = Object.assign(document.createElement('input'), { type: 'file', accept, multiple, hidden: true });
-  // Some browsers lose an input element that is not part of the page.
+  // Add the input element to the page, because some browsers would otherwise delete it before the user has chosen a file.
   document.body.append(field);
   return new Promise((done) => {
     const answer = () => {

@@ -2,11 +2,11 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { stubPage } from '../device/testing/stubPage';
 import { createSharedClock } from './clock';
 
-const START_TIME = 1_700_000_000_000;
+const TEST_START_TIME = 1_700_000_000_000;
 const HOUR_MS = 3_600_000;
 beforeEach(() => {
   stubPage();
-  vi.useFakeTimers({ now: START_TIME });
+  vi.useFakeTimers({ now: TEST_START_TIME });
 });
 afterEach(() => {
   vi.useRealTimers();
@@ -37,30 +37,30 @@ test('the device’s clock is corrected only if it is certainly wrong, and the c
   expect(createSharedClock().now()).toBe(Date.now() - 24 * HOUR_MS);
 });
 
-test('the shared time goes on when the device’s clock is changed, and is confirmed by the gateway’s next answer', async () => {
+test('the time that all devices share goes on when the device’s own clock is changed, and is confirmed by the gateway’s next answer', async () => {
   const clock = createSharedClock();
   const known: number[] = [];
-  clock.onKnown(() => known.push(clock.now() - START_TIME));
+  clock.onKnown(() => known.push(clock.now() - TEST_START_TIME));
   expect(clock.isKnown()).toBe(false);
-  clock.ask()({ ts: START_TIME });
+  clock.ask()({ ts: TEST_START_TIME });
 
   leap(-5 * HOUR_MS);
   pass(1_000);
-  expect([clock.now(), clock.isKnown()]).toEqual([START_TIME + 1_000, true]);
-  clock.ask()({ ts: START_TIME + 1_000 });
+  expect([clock.now(), clock.isKnown()]).toEqual([TEST_START_TIME + 1_000, true]);
+  clock.ask()({ ts: TEST_START_TIME + 1_000 });
 
   // The device's clock jumps, so the device may have slept. The answer to an earlier request is ignored then.
   const hear = clock.ask();
   leap(5 * HOUR_MS);
-  hear({ ts: START_TIME + 1_000 });
-  expect([clock.now(), clock.isKnown()]).toEqual([START_TIME + 5 * HOUR_MS + 1_000, false]);
+  hear({ ts: TEST_START_TIME + 1_000 });
+  expect([clock.now(), clock.isKnown()]).toEqual([TEST_START_TIME + 5 * HOUR_MS + 1_000, false]);
   let isSettled = false;
   const waiting = clock.whenKnown().then(() => {
     isSettled = true;
   });
   await vi.advanceTimersByTimeAsync(1_000);
   expect(isSettled).toBe(false);
-  clock.ask()({ ts: START_TIME + 2_000 });
+  clock.ask()({ ts: TEST_START_TIME + 2_000 });
   await waiting;
   expect(known).toEqual([0, 2_000]);
 
@@ -77,61 +77,66 @@ test('a time that the gateway marks as doubtful is used only if the device has n
   type Case = { device: number; sure?: number; leapMs?: number; ts: number; shows: number; isSure: boolean };
   const cases: Record<string, Case> = {
     'a device that has heard nothing before': {
-      device: START_TIME - DAY,
-      ts: START_TIME,
-      shows: START_TIME,
+      device: TEST_START_TIME - DAY,
+      ts: TEST_START_TIME,
+      shows: TEST_START_TIME,
       isSure: false,
     },
-    'the gateway was off for a night': { device: START_TIME, ts: START_TIME, shows: START_TIME, isSure: false },
+    'the gateway was off for a night': {
+      device: TEST_START_TIME,
+      ts: TEST_START_TIME,
+      shows: TEST_START_TIME,
+      isSure: false,
+    },
     'a page that was open meanwhile': {
-      device: START_TIME,
-      sure: START_TIME,
-      ts: START_TIME,
-      shows: START_TIME,
+      device: TEST_START_TIME,
+      sure: TEST_START_TIME,
+      ts: TEST_START_TIME,
+      shows: TEST_START_TIME,
       isSure: true,
     },
     'the gateway is ahead': {
-      device: START_TIME,
-      sure: START_TIME,
-      ts: START_TIME + 40 * DAY,
-      shows: START_TIME,
+      device: TEST_START_TIME,
+      sure: TEST_START_TIME,
+      ts: TEST_START_TIME + 40 * DAY,
+      shows: TEST_START_TIME,
       isSure: true,
     },
     'the gateway is behind': {
-      device: START_TIME,
-      sure: START_TIME,
-      ts: START_TIME - DAY,
-      shows: START_TIME,
+      device: TEST_START_TIME,
+      sure: TEST_START_TIME,
+      ts: TEST_START_TIME - DAY,
+      shows: TEST_START_TIME,
       isSure: true,
     },
     'both are wrong': {
-      device: START_TIME - 5 * DAY,
-      sure: START_TIME,
-      ts: START_TIME + 40 * DAY,
-      shows: START_TIME,
+      device: TEST_START_TIME - 5 * DAY,
+      sure: TEST_START_TIME,
+      ts: TEST_START_TIME + 40 * DAY,
+      shows: TEST_START_TIME,
       isSure: true,
     },
     'both were put forward': {
-      device: START_TIME,
-      sure: START_TIME,
+      device: TEST_START_TIME,
+      sure: TEST_START_TIME,
       leapMs: 40 * DAY,
-      ts: START_TIME + 40 * DAY,
-      shows: START_TIME + 40 * DAY,
+      ts: TEST_START_TIME + 40 * DAY,
+      shows: TEST_START_TIME + 40 * DAY,
       isSure: false,
     },
     'the device’s was put forward': {
-      device: START_TIME,
-      sure: START_TIME,
+      device: TEST_START_TIME,
+      sure: TEST_START_TIME,
       leapMs: DAY,
-      ts: START_TIME,
-      shows: START_TIME,
+      ts: TEST_START_TIME,
+      shows: TEST_START_TIME,
       isSure: false,
     },
     'the gateway had been wrong before': {
-      device: START_TIME,
-      sure: START_TIME - DAY,
-      ts: START_TIME,
-      shows: START_TIME,
+      device: TEST_START_TIME,
+      sure: TEST_START_TIME - DAY,
+      ts: TEST_START_TIME,
+      shows: TEST_START_TIME,
       isSure: false,
     },
   };
@@ -154,12 +159,12 @@ test('a time that the gateway marks as doubtful is used only if the device has n
 
 test('while the gateway doubts its time, all tabs delete only what has expired by the earliest possible time', () => {
   const [clock, other] = [createSharedClock(), createSharedClock()];
-  clock.ask()({ ts: START_TIME, isDoubted: true, earliest: START_TIME - 20 * HOUR_MS });
+  clock.ask()({ ts: TEST_START_TIME, isDoubted: true, earliest: TEST_START_TIME - 20 * HOUR_MS });
   other.ask()(clock.tell());
   for (const tab of [clock, other])
-    expect([tab.isSure(), tab.isOver(START_TIME - 20 * HOUR_MS), tab.isOver(START_TIME - 19 * HOUR_MS)]).toEqual([
-      false,
-      true,
-      false,
-    ]);
+    expect([
+      tab.isSure(),
+      tab.isOver(TEST_START_TIME - 20 * HOUR_MS),
+      tab.isOver(TEST_START_TIME - 19 * HOUR_MS),
+    ]).toEqual([false, true, false]);
 });

@@ -16,7 +16,6 @@ import type { Time } from './records';
 /** Jumps of the device's clock that are smaller than this are ignored, because they may be corrections by the system. */
 const IGNORE_DEVICE_CLOCK_JUMPS_BELOW_MS = 1_000;
 const MAX_WAIT_FOR_TIME_FROM_GATEWAY_MS = 3_000;
-/** Two clocks that differ by more than this contradict each other. */
 const MAX_DIFFERENCE_BETWEEN_AGREEING_CLOCKS_MS = 15 * 60_000;
 /** The stored correction of the device's clock is only written again if it has changed by at least this much. */
 const MIN_CLOCK_CORRECTION_CHANGE_TO_STORE_MS = 200;
@@ -31,9 +30,8 @@ export type SharedClock = ReturnType<typeof createSharedClock>;
 
 export function createSharedClock() {
   /**
-   * The gateway's last answer: the shared time (`time`), `performance.now()` at that moment (`at`), and the difference between the device's
-   * clock and `performance.now()` (`ahead`), by which later jumps of the device's clock are noticed. `time` may be too late by up to
-   * `doubtMs`.
+   * The gateway's last answer: its time (`time`), `performance.now()` at that moment (`at`), and the difference between the device's clock
+   * and `performance.now()` (`ahead`), by which later jumps of the device's clock are noticed. `time` may be too late by up to `doubtMs`.
    */
   let lastAnswer: { time: number; at: number; ahead: number; doubtMs: number } | null = null;
   let whenAnswered: Promise<void> | null = null;
@@ -68,7 +66,7 @@ export function createSharedClock() {
   return {
     now,
 
-    /** Whether the gateway has told this page the time since the device last slept. */
+    /** Whether this page knows the gateway's time. After the device has slept, the page has to ask for it again. */
     isKnown,
 
     /** Whether the time is certain enough to delete things for good. */
@@ -77,16 +75,16 @@ export function createSharedClock() {
     /** Whether the time `end` has certainly passed. Use it for everything that ends or is deleted at a certain time. */
     isOver: (end: number): boolean => isKnown() && now() - lastAnswer!.doubtMs >= end,
 
-    /** The shared time in the form in which tabs send it to each other. */
+    /** The gateway's time, in the form in which tabs send it to each other. */
     tell(): GatewayTime {
       const ts = now();
       return isSure() ? { ts } : { ts, isDoubted: true, earliest: lastAnswer ? ts - lastAnswer.doubtMs : undefined };
     },
 
-    /** Calls `listener` when the shared time becomes known or has jumped. Returns the undo. */
+    /** Calls `listener` when the gateway's time becomes known or has jumped. Returns the undo. */
     onKnown,
 
-    /** Resolves when the shared time is known, or after a few seconds if the gateway does not answer. */
+    /** Resolves when the gateway's time is known, or after a few seconds if the gateway does not answer. */
     whenKnown(): Promise<void> {
       if (isKnown()) return Promise.resolve();
       whenAnswered ??= new Promise((resolve) => {
@@ -107,7 +105,7 @@ export function createSharedClock() {
     ask(): (told: GatewayTime) => void {
       const [askedAt, aheadThen] = [performance.now(), ahead()];
       return ({ ts, isDoubted, earliest = Number.NEGATIVE_INFINITY }) => {
-        // If the device may have slept since the request, ignore the answer, because it may be old.
+        // If the device may have slept since the request, ignore the gateway's answer, because the time in it may be old.
         if (ahead() - aheadThen > IGNORE_DEVICE_CLOCK_JUMPS_BELOW_MS) return;
         const at = performance.now();
         const latest = ts + at - askedAt;
@@ -115,13 +113,13 @@ export function createSharedClock() {
         const agrees = (time: number) =>
           time > ts - MAX_DIFFERENCE_BETWEEN_AGREEING_CLOCKS_MS &&
           time < latest + MAX_DIFFERENCE_BETWEEN_AGREEING_CLOCKS_MS;
-        // The gateway's time is confirmed if it agrees with our time, with our time without the jump of the device's clock, or with the
-        // device's clock.
+        // A time that the gateway doubts is confirmed if it agrees with one of these: the time that this device has used so far, that time
+        // without the jump of the device's clock, or the device's clock.
         const isConfirmed = !isDoubted || [guess, guess - jumpMs(), Date.now()].some(agrees);
         const hasHeardSure = isSure() || readCorrection() !== undefined;
         const isIgnored = !isConfirmed && hasHeardSure;
         // The gateway read its clock at some moment between our request and its answer, so the real time is between `ts` and `latest`. If
-        // our own time is as well, keep it.
+        // the time that this device has used so far is also between them, keep that time.
         const time = isIgnored || (guess >= ts && guess <= latest) ? guess : (ts + latest) / 2;
         const wasKnown = isKnown();
         const staysSure = isSure() && (isIgnored || agrees(guess));

@@ -41,7 +41,7 @@ test.each<[input: string, target: ContactTarget | null]>([
   [hex.toUpperCase(), { did }],
   ['group:0123456789abcdef', { did: 'group:0123456789abcdef', isGroup: true }],
   ['DID:QUOR:GROUP:1', { did: 'did:quor:group:1', isGroup: false }],
-])('the contact input %j is read correctly', (input, target) => {
+])('a contact that the user enters as %j is recognised, or refused if it is invalid', (input, target) => {
   const expected = target?.rawUrl === '' ? { ...target, rawUrl: input } : target;
   expect(parseContactInput(input)).toEqual(expected);
 });

@@ -7,7 +7,7 @@ import { readLine, readTime } from './readers';
 import type { Did, GroupId, Time } from './records';
 
 export type ContactTarget = {
-  /** The DID of the contact. Empty if only a handle was entered, whose owner the directory knows. */
+  /** The DID of the contact. Empty if only a handle was entered: then the directory has to be asked for the DID. */
   did: Did;
   name?: string;
   /** The contact's handle, lower-case and without "@". */

@@ -9,7 +9,9 @@ import { dispatchWindowEvent } from './windowEvents';
 
 const TOKENS_KEY: LocalKey = 'halvex_daemon_tokens_v2';
 
-/** The name under which a token is stored. `gateway` is an origin or a WebSocket address. Without it, the current gateway is meant. */
+/**
+ * The name under which an access token is stored. `gateway` is an origin or a WebSocket address. Without it, the current gateway is meant.
+ */
 const tokenKey = (did: Did, gateway = '') =>
   `${normalizeGatewayOrigin(gateway.replace(/^ws/i, 'http')) ?? resolveHttpBase()}::${normalizeDid(did)}`;
 
@@ -22,7 +24,7 @@ export function saveDaemonToken(did: Did, token: string, gateway?: string): void
   dispatchWindowEvent('halvex:daemon-token:saved');
 }
 
-/** All stored tokens, so that signing out can end push notifications at each gateway. */
+/** All stored access tokens. Signing out needs them to end push notifications at each gateway. */
 export const listDaemonTokens = (): { gateway: string; did: Did; token: string }[] =>
   Object.entries(readTokens()).flatMap(([key, value]) => {
     const end = key.lastIndexOf('::');

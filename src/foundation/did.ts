@@ -31,10 +31,7 @@ export function didShortCode(did: string): string {
 export const isGroupDid = (did: string): boolean => normalizeDid(did).startsWith('did:quor:group:');
 export const isChannelDid = (did: string): boolean => normalizeDid(did).startsWith('did:quor:channel:');
 
-/**
- * Whether a DID is that of an assistant, which has no keys and is in no list. This has to be fast, because it is asked for every message of
- * a long history.
- */
+/** Whether a DID is that of an assistant. This has to be fast, because it is called for every message of a long conversation. */
 export const isAgentDid = (did: string): boolean => /^\s*did:quor:agent:/i.test(did);
 
 /** When a channel was created, as its DID says. 0 for other DIDs. */

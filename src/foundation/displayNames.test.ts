@@ -44,14 +44,14 @@ test.each([
   expect(inBoth(show)).toEqual([english, chinese]);
 });
 
-test('a sender is shown by the name that the user gave them', () => {
+test('the sender of a message is shown by the name that the user gave them', () => {
   setLocale('en');
   const contacts = [{ did: 'DID:quor:b', name: 'Bo', remark: 'Bobby' }];
   const me = { did, nickname: 'Me' };
   expect(
     [did.toUpperCase(), 'did:quor:B', 'did:quor:cdefgh1'].map((from) => senderDisplayName(from, contacts, me)),
   ).toEqual(['Me', 'Bobby', 'User cdefgh']);
-  // Other people are told the name that the contact chose, not the user's name for them.
+  // Other people are told the name that the contact chose, not the name that the user gave to the contact.
   expect(givenName('did:quor:b', contacts, me)).toBe('Bo');
   expect(givenName('did:quor:c', [{ did: 'did:quor:c', name: '~Cy~' }])).toBe('Cy~');
   expect([isDefaultNickname('新用户-1f'), isDefaultNickname('Al')]).toEqual([true, false]);

@@ -45,14 +45,17 @@ test('an error that was written for the user is shown unchanged, in both languag
 test.each<[fallbackKey: TextKey, shown: TextKey]>([
   ['account.importFail', 'cryptoErr.badJson'],
   ['reset.title', 'reset.title'],
-])('when JSON is invalid and the fallback text is %s, the user reads %s', (fallbackKey, shown) => {
-  for (const broken of ['hello', '{"a":', '<html>']) {
-    let error: unknown;
-    try {
-      JSON.parse(broken);
-    } catch (thrown) {
-      error = thrown;
+])(
+  'an error about invalid JSON is explained only to a user who imports an account, and otherwise the app says which action has failed: %s becomes %s',
+  (fallbackKey, shown) => {
+    for (const broken of ['hello', '{"a":', '<html>']) {
+      let error: unknown;
+      try {
+        JSON.parse(broken);
+      } catch (thrown) {
+        error = thrown;
+      }
+      expect(errorMessageFor(error, fallbackKey), broken).toBe(translate(shown));
     }
-    expect(errorMessageFor(error, fallbackKey), broken).toBe(translate(shown));
-  }
-});
+  },
+);

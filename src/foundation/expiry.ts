@@ -45,7 +45,7 @@ export function nextToExpire(messages: Conversations[string]): ChatMessage | nul
   return next;
 }
 
-/** Removes expired messages from all conversations. Conversations without any stay the same objects. */
+/** Removes expired messages from all conversations. Conversations without expired messages stay the same objects. */
 export function withoutExpired(conversations: Conversations, now: number): Conversations {
   const due = Object.entries(conversations).filter(([, messages]) => expiryTimeOf(nextToExpire(messages) ?? {}) <= now);
   if (!due.length) return conversations;

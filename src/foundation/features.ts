@@ -1,6 +1,6 @@
 /**
  * The type of a feature: a folder whose `index.ts` exports one object with everything that it adds to the app. `shell/features.ts` lists
- * all features. Parts that the first screen does not need are functions that load them.
+ * all features. For parts that the first screen does not need, it has functions that load them.
  */
 import type { ComponentType } from 'react';
 import type { App, AppState, Services } from './app';
@@ -56,13 +56,16 @@ export type Feature = {
    */
   texts?(): Promise<Namespaces>;
   sheets?: Partial<SheetLoaders>;
-  /** Cards above the tab bar or, in an open conversation, at the bottom. They are loaded after the screens, and cover nothing. */
+  /**
+   * Cards that the feature shows above the tab bar or, in an open conversation, at the bottom of the conversation. They never cover
+   * anything. Their code is loaded after that of the screens.
+   */
   cards?(): Promise<ComponentType<{ isInThread: boolean }>>;
   /** The rows that the feature adds to the Me tab. */
   meRows?(): Promise<MeRows>;
 } & { readonly [R in keyof ExtensionPoints]?: (app: App) => Partial<ExtensionPoints[R]> };
 
-/** Collects what all features add to one place of the app. */
+/** Collects what all features add to one extension point, such as the menu of a conversation. */
 export const collectExtensions = <R extends keyof ExtensionPoints>(
   room: R,
   features: readonly Feature[],

@@ -5,7 +5,7 @@
 export function fetchWithTimeout(url: string, options: RequestInit = {}, timeoutMs = 8_000): Promise<Response> {
   if (timeoutMs <= 0) return fetch(url, options);
   const controller = new AbortController();
-  // The timeout goes on after the headers have arrived, because the body may hang. Once the body was read, it does nothing.
+  // The timeout goes on after the headers have arrived, because the body may hang. Once the body was read, the timeout has no effect.
   AbortSignal.timeout(timeoutMs).addEventListener('abort', () =>
     controller.abort(new DOMException(`The request was aborted after ${timeoutMs} ms`, 'AbortError')),
   );

@@ -51,7 +51,10 @@ export type GatewayRequests = {
       /** When the account's password was set. 0 if the device does not know that. Another device may have set a newer password since. */
       password_set_at: number;
     };
-    /** The request is refused if another device has set a newer password. That password opens the copy under the handle `quor_id`. */
+    /**
+     * The gateway refuses this copy of the recovery phrase if another device has set a newer password. `quor_id` is then the handle under
+     * which the gateway stores the copy with that password.
+     */
     refusal: { error: string; quor_id?: string };
   };
   'POST /quorid/vault/fetch': {
@@ -64,15 +67,15 @@ export type GatewayRequests = {
    */
   'GET /quorid/vault/phrase': { answer: { quor_id: string; password_set_at: number }; refusal: { error: 'none' } };
   /**
-   * The encrypted list of the account's contacts. `sealed` is missing if the device already has the latest version, which the request
-   * names.
+   * The encrypted list of the account's contacts. The request names the version that the device has. `sealed` is missing if that is the
+   * latest one.
    */
   'GET /quorid/vault/people': { answer: { rev: number; sealed?: string }; refusal: { error: 'none' } };
   'POST /quorid/vault/people': { body: { base: number; sealed: string }; answer: { rev: number } };
 
   /** The bytes of an uploaded file. */
   'GET /blobs/*': { answer: never };
-  /** The last backup, as it was uploaded. A header says how large the next one may be, even if there is no backup yet. */
+  /** The last backup, as it was uploaded. A header of the answer says how large the next one may be, even if there is no backup yet. */
   'GET /backup/latest': { answer: never };
   'POST /backup/upload': { answer: { cid: string } };
 
@@ -94,7 +97,7 @@ export type RefusalOf<R extends GatewayRequest> = GatewayRequests[R] extends { r
   ? F
   : { error: string };
 
-/** The fields of a request or answer, with values that were not checked yet because they come from outside. */
+/** The fields of a request to the gateway, or of its answer. Their values come from outside, and were not checked yet. */
 type Unchecked<T> = { readonly [K in keyof T]?: unknown };
 export type UncheckedBody<R extends GatewayRequest> = Unchecked<BodyOf<R>>;
 export type UncheckedAnswer<R extends GatewayRequest> = Unchecked<AnswerTo<R> & RefusalOf<R>>;

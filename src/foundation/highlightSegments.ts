@@ -19,7 +19,7 @@ function patternOf(...wanted: string[]): RegExp {
   return new RegExp(longestFirst.map((text) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')).join('|'), 'giu');
 }
 
-/** The position at which an excerpt begins: the start of a word, unless that word reaches as far as the first match. */
+/** The position at which an excerpt begins: a few characters before the first match, at the start of a word if there is one. */
 function startOf(text: string, hit: number): number {
   if (hit <= SEARCH_EXCERPT_CHARS_BEFORE_MATCH) return 0;
   const start = hit - SEARCH_EXCERPT_CHARS_BEFORE_MATCH;
@@ -27,7 +27,9 @@ function startOf(text: string, hit: number): number {
   return start - 1 + cut.length;
 }
 
-/** Marks each word of a search in a text. Several words that stand together as they were typed are marked as one. */
+/**
+ * Marks each word of a search in a text. Where the text contains the whole search as it was typed, that part is marked as a single match.
+ */
 export function highlightSegments(text: string, query: string, maxLength = 70): HighlightSegment[] {
   const wanted = query.trim();
   const pattern = patternOf(wanted, ...searchWords(wanted));

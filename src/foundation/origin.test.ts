@@ -29,7 +29,7 @@ test.each([
   ['https://', null],
 ])('the gateway address %j is read as %j', (typed, origin) => expect(normalizeGatewayOrigin(typed)).toBe(origin));
 
-test('a gateway that the user has chosen gets all requests, and an invalid address changes nothing', () => {
+test('after the user has chosen a gateway, it gets all requests, and entering an invalid address changes nothing', () => {
   stubPage('https://halvex.example/app');
   expect(resolveHttpBase()).toBe('https://halvex.example');
   expect(setCustomGatewayOrigin('http://127.0.0.1:8080/')).toBe('http://127.0.0.1:8080');
@@ -58,7 +58,7 @@ test('if the app is connected to a sibling that the first gateway has named, HTT
   setSiblingGateways([second, third]);
   setCurrentGateway(second);
   expect([resolveHttpBase(), resolveBlobHttpBase(resolveHttpBase())]).toEqual([second, second]);
-  // Invite links and the next start still use the first gateway.
+  // Invite links still contain the first gateway, and the app connects to it first at the next start.
   expect([resolvePublicOrigin(), resolveWsUrl()]).toEqual(['https://halvex.example', 'wss://halvex.example/ws']);
 
   setCustomGatewayOrigin('https://mine.example');

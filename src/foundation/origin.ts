@@ -1,6 +1,7 @@
 /**
  * The addresses of the gateways. The first gateway is the one that the user has chosen, otherwise the one that the app was built for or
- * loaded from. It can name sibling gateways that serve the same people. If one of them has the connection, it also gets all HTTPS requests.
+ * loaded from. It can name sibling gateways that serve the same people. If the app is connected to one of them, it also sends all HTTPS
+ * requests there.
  */
 import { buildSettings } from '../device/buildSettings';
 import { createDeviceSetting } from '../device/deviceSetting';
@@ -59,7 +60,7 @@ export function resolvePublicOrigin(): string {
 
 const MAX_SIBLING_GATEWAYS = 100;
 
-/** The sibling gateways that the gateway `first` has named, and `current`, the one that has the connection. */
+/** The sibling gateways that the gateway `first` has named, and `current`, the gateway to which the app is connected. */
 type KnownGateways = { first: string; siblings: readonly string[]; current: string };
 const noKnownGateways: KnownGateways = { first: '', siblings: [], current: '' };
 
@@ -96,7 +97,7 @@ export function setSiblingGateways(siblings: readonly string[], first = resolveP
   knownGateways.set({ first, siblings, current });
 }
 
-/** Notes which gateway has the connection. Ignored if the first gateway has named no siblings. */
+/** Stores to which gateway the app is connected. Ignored if the first gateway has named no siblings. */
 export function setCurrentGateway(origin: string): void {
   const known = currentGateways();
   if (known !== noKnownGateways && known.current !== origin) knownGateways.set({ ...known, current: origin });
@@ -108,11 +109,11 @@ export function resolveHttpBase(): string {
   return siblings.includes(current) ? current : resolvePublicOrigin();
 }
 
-/** Calls `tell` when the connection has moved to another gateway, whichever tab holds it. Returns the undo. */
+/** Calls `tell` when the app has connected to another gateway, in this tab or another one. Returns the undo. */
 export const onHttpBaseChange = (tell: (base: string) => void): (() => void) =>
   knownGateways.subscribe(() => tell(resolveHttpBase()));
 
-/** The address from which attachments are downloaded. `base` is the gateway that this page found when it started. */
+/** The address from which attachments are downloaded. `base` is the address for HTTPS requests (`httpBase`) in the app's state. */
 export function resolveBlobHttpBase(base?: string): string {
   if (getCustomGatewayOrigin() || isNativeShell()) return resolveHttpBase();
   return withoutSlash(base ?? resolveHttpBase()) || buildSettings.prodGatewayOrigin || location.origin;

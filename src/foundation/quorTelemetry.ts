@@ -188,11 +188,11 @@ export function createQuorTelemetry({ page, now }: { page: Page; now(): number }
     recordMetric,
     log,
     notify,
-    /** All metrics, in the order in which they were first recorded. */
+    /** All performance metrics, in the order in which they were first recorded. */
     getMetrics: (): MetricRecord[] => [...metrics.values()],
-    /** The latest events, with the newest first. */
+    /** The latest events of the diagnostic log, with the newest first. */
     getLogs: (): DiagnosticEvent[] => [...logs],
-    /** Calls `listener` for each new event or metric. Returns the undo. */
+    /** Calls `listener` after each new event in the log and each new metric. Returns the undo. */
     subscribe(listener: () => void): () => void {
       listeners.add(listener);
       return () => void listeners.delete(listener);

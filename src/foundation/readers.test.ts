@@ -3,7 +3,7 @@ import { CONTROL_PREFIX, parseControlMessage, parsePeerControl } from '../protoc
 import { parseMediaDescriptor, parsePendingMedia } from '../protocol/media';
 import { decodeEnvelope, ENVELOPE_PREFIX } from '../protocol/messageEnvelope';
 import { parseStructuredBody } from '../protocol/structuredBody';
-import { LATEST_ACCEPTED_TIMESTAMP_MS, readChainId, readDid, readFileId, readGroupId, readTime } from './readers';
+import { MAX_VALID_TIMESTAMP_MS, readChainId, readDid, readFileId, readGroupId, readTime } from './readers';
 
 /** A random number generator with a seed (mulberry32), so that a failed run can be repeated. */
 function seeded(seed: number) {
@@ -96,7 +96,7 @@ test('names from other people are cut to one line without marks that reverse the
 });
 
 test('the functions that read times and ids from JSON accept valid values and refuse all others', () => {
-  expect([0, 5.9, LATEST_ACCEPTED_TIMESTAMP_MS].map(readTime)).toEqual([0, 5, LATEST_ACCEPTED_TIMESTAMP_MS]);
+  expect([0, 5.9, MAX_VALID_TIMESTAMP_MS].map(readTime)).toEqual([0, 5, MAX_VALID_TIMESTAMP_MS]);
   const group = 'did:quor:group:0123456789abcdef';
   expect(readGroupId(` ${group.toUpperCase()} `)).toBe(group);
   expect(readDid('did:quor:ann')).toBe('did:quor:ann');

@@ -61,17 +61,17 @@ export function readWhole(value: unknown): Marked<number, 'count'> | undefined {
  * The latest time that is accepted, in milliseconds since 1970. JavaScript's dates go on for 1,200 more years, so a time that is calculated
  * from it is still a valid date.
  */
-export const LATEST_ACCEPTED_TIMESTAMP_MS = 8.6e15;
+export const MAX_VALID_TIMESTAMP_MS = 8.6e15;
 
 /** Reads a time from outside, in milliseconds since 1970. Ids of messages are such times, too. */
 export function readTime(value: unknown): Time | undefined {
   const time: number = readWhole(value) ?? -1;
-  return time >= 0 && time <= LATEST_ACCEPTED_TIMESTAMP_MS ? time : undefined;
+  return time >= 0 && time <= MAX_VALID_TIMESTAMP_MS ? time : undefined;
 }
 
 /**
- * Whether all objects have a property of this name, such as "constructor". It cannot be an id, because looking it up in a record would find
- * something.
+ * Whether all objects have a property of this name, such as "constructor". Such a name cannot be an id, because looking it up in a record
+ * would always find something.
  */
 const isInheritedName = (name: string) => name.trim() in {} || name.trim().toLowerCase() in {};
 
@@ -81,7 +81,7 @@ export function readDid(value: unknown, limit = 200): Did | undefined {
   return did === undefined || isInheritedName(did) ? undefined : did;
 }
 
-/** Reads an id. Refuses forms that our apps never make. */
+/** Reads an id. Returns undefined if it does not have the `form` that our apps give to such ids. */
 const readId = (value: unknown, form: RegExp): string | undefined =>
   typeof value === 'string' && form.test(value) ? value : undefined;
 

@@ -67,13 +67,12 @@ export type Contact = {
   blocked?: boolean;
   updatedAt?: Time;
   isDeleted?: boolean;
-  /** Only for a deleted group: the user had asked to join the group, and has withdrawn that request. */
+  /** Only for a group that was deleted from the contacts: the user had asked to join it, and has withdrawn that request. */
   isWithdrawn?: boolean;
-  /** When the contact was added to the list, or deleted from it. Missing if that is the same as `updatedAt`. */
+  /** When the contact was added to the list of contacts, or deleted from it. Missing if that is the same as `updatedAt`. */
   since?: Time;
   /**
-   * When the user chose the values of certain fields of the contact, by field name. A field is missing here if its value was chosen before
-   * `since`.
+   * When the user chose the values of certain fields of the contact, by field name. Only has fields whose values were chosen after `since`.
    */
   decidedAt?: Readonly<Partial<Record<string, Time>>>;
   /** When the contact's safety number changed after the user had verified it. */
@@ -136,7 +135,7 @@ export type ChatMessage = {
   pinned?: boolean;
   /** The message arrived late, so it is shown above a message that the user had already written. */
   cameLater?: boolean;
-  /** The message has not been seen on this device. */
+  /** The user has not seen the message on this device. */
   isUnread?: boolean;
   readByDids?: Did[];
   isEdited?: boolean;
@@ -168,7 +167,7 @@ export type ScheduledMessageRecord = {
   scheduledForMs: Time;
   /** The message to which the scheduled message replies. Its text is looked up when the scheduled message is sent. */
   reply?: { msgId: MessageId; author: Did };
-  /** Why the message could not be sent. It waits then until the user decides what to do. */
+  /** Why the scheduled message could not be sent. It then waits until the user decides what to do. */
   refusedFor?: Refusal;
 };
 
@@ -182,9 +181,9 @@ export type GroupNotice = { text: string; updatedAt: Time; updatedBy: Did; updat
 export type InviteLink = { token: string; createdAt: Time; expiresAt: Time; createdBy: Did; revoked?: boolean };
 
 /**
- * What was wrong when the gateway's log of a group differed from the log that this device had read up to the change `seq`. The gateway
- * lacked `missing` of these changes, and had `strange` other ones. Of the missing changes, `held` still count on this device only, and
- * `lost` could not be restored.
+ * How the gateway's log of a group differed from the log that this device had read up to the change `seq`. The other numbers count changes:
+ * `missing` were not in the gateway's log, and `strange` were only there. Of the missing changes, `held` still count on this device only,
+ * and `lost` could not be restored.
  */
 export type GroupSplit = { at: Time; seq: number; missing: number; strange: number; lost: number; held?: number };
 export type GroupTimer = { seconds: number; setAt: Time };
@@ -244,7 +243,7 @@ export type FriendRequest = {
   direction: 'in' | 'out';
   status: 'pending';
   ts: Time;
-  /** The gateway does not have the user's request or answer yet. */
+  /** The user's friend request, or their answer to one, has not reached the gateway yet. */
   unsent?: true;
   updatedAt?: Time;
   isDeleted?: boolean;
@@ -291,13 +290,13 @@ export type MovingAccount = {
   blocked?: unknown;
   requests?: unknown;
   self?: unknown;
-  /** Scheduled messages. They are only sent along if the device from which the account moves will not send them any more. */
+  /** Scheduled messages. Missing if the device from which the account has moved still sends them itself. */
   scheduled?: unknown;
 };
 
 /** Chats, contacts and groups that were read from a backup or another device. */
 export type RestoredHistory = {
-  /** The DID of the person whose history this is. Empty if the backup does not say. */
+  /** The DID of the person to whom these chats and contacts belong. Empty if the backup does not say. */
   did: Did;
   nickname?: string;
   contacts: readonly Contact[];
@@ -317,8 +316,8 @@ export type RestoredHistory = {
 export type PrekeyBundle = { identity_key: string; [field: string]: unknown };
 
 /**
- * The fields that all group data of the crypto core has, such as encrypted messages to a group. Code outside of the core reads only these
- * three ids.
+ * The ids in all data about the encryption of a group, such as an encrypted message to the group. Only the crypto core reads the other
+ * fields of such data.
  */
 export type OfChain = { group_id: GroupId; sender_did: Did; chain_id: ChainId; [field: string]: unknown };
 /** An encrypted message to a group. It has the same id when it is sent again. */

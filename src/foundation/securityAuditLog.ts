@@ -6,11 +6,11 @@ import { editLocalJson } from '../device/editLocalJson';
 import { readLocalJson, writeLocalJson } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
 import { randomHex } from './bytes';
-import { LATEST_ACCEPTED_TIMESTAMP_MS, numberInRange, readFields, readList, readText } from './readers';
+import { MAX_VALID_TIMESTAMP_MS, numberInRange, readFields, readList, readText } from './readers';
 
 export const AUDIT_EVENTS_KEY: LocalKey = 'halvex_audit_events_v1';
-const MAX_STORED_AUDIT_EVENTS = 150;
-const DEFAULT_AUDIT_QUERY_LIMIT = 100;
+const MAX_STORED_SECURITY_EVENTS = 150;
+const DEFAULT_SECURITY_EVENT_QUERY_LIMIT = 100;
 const DAY_MS = 86_400_000;
 
 export type AuditEvent = {
@@ -28,7 +28,7 @@ export type AuditQuery = { days?: number; types?: readonly string[]; limit?: num
 function readEvent(value: unknown): AuditEvent | null {
   const fields = readFields(value);
   const [id, type, summary] = [fields?.id, fields?.type, fields?.summary].map((field) => readText(field));
-  const timestamp = numberInRange(fields?.timestamp, 0, LATEST_ACCEPTED_TIMESTAMP_MS);
+  const timestamp = numberInRange(fields?.timestamp, 0, MAX_VALID_TIMESTAMP_MS);
   if (!fields || !id || !type || summary === undefined || timestamp === null) return null;
   const [ip, deviceId] = [readText(fields.ip), readText(fields.deviceId)];
   return {
@@ -38,7 +38,7 @@ function readEvent(value: unknown): AuditEvent | null {
   };
 }
 
-const readEvents = (stored: unknown) => readList(stored, MAX_STORED_AUDIT_EVENTS, readEvent) ?? [];
+const readEvents = (stored: unknown) => readList(stored, MAX_STORED_SECURITY_EVENTS, readEvent) ?? [];
 
 export function createSecurityAuditLog({ now }: { now(): number }) {
   const load = () => readEvents(readLocalJson(AUDIT_EVENTS_KEY));
@@ -49,7 +49,9 @@ export function createSecurityAuditLog({ now }: { now(): number }) {
       const event = { id: `evt_${timestamp}_${randomHex(4)}`, type, timestamp, summary, detail, ...extra };
       editLocalJson(AUDIT_EVENTS_KEY, (stored) => {
         const events = readEvents(stored);
-        return events.some(({ id }) => id === event.id) ? stored : [event, ...events].slice(0, MAX_STORED_AUDIT_EVENTS);
+        return events.some(({ id }) => id === event.id)
+          ? stored
+          : [event, ...events].slice(0, MAX_STORED_SECURITY_EVENTS);
       });
       return event;
     },
@@ -59,7 +61,7 @@ export function createSecurityAuditLog({ now }: { now(): number }) {
       const oldest = days ? now() - days * DAY_MS : Number.NEGATIVE_INFINITY;
       return load()
         .filter(({ timestamp, type }) => timestamp >= oldest && (!types.length || types.includes(type)))
-        .slice(0, limit || DEFAULT_AUDIT_QUERY_LIMIT);
+        .slice(0, limit || DEFAULT_SECURITY_EVENT_QUERY_LIMIT);
     },
 
     clear: () => void writeLocalJson(AUDIT_EVENTS_KEY, []),

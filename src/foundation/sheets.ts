@@ -16,7 +16,7 @@ export type SheetLoaders = {
 
 /**
  * What each sheet belongs to: a conversation, a tab of the app's tab bar, or the whole app. Sheets of a conversation close when the
- * conversation is deleted. Sheets of a conversation or tab stay there when the user goes elsewhere. Sheets of the app are visible
+ * conversation is deleted. Sheets of a conversation or tab stay there when the user goes to another one. Sheets of the app are visible
  * everywhere.
  */
 const SHEET_OWNERS: { readonly [N in SheetName]: 'conversation' | 'tab' | 'app' } = {
@@ -79,7 +79,7 @@ export type OpenSheet = {
   readonly about: object;
   /** The conversation, or the tab of the app's tab bar, in which the sheet was opened. Missing for sheets of the whole app. */
   readonly place?: string;
-  /** The user has begun to fill in the sheet, so it stays open while they are elsewhere. */
+  /** The user has begun to fill in the sheet, so it stays open when they go to another conversation or tab. */
   readonly isBegun?: boolean;
 };
 
@@ -100,7 +100,10 @@ const placeOf = ({ inThread, activeContactDid, activeTab }: Readonly<AppState>):
 export const isSheetVisible = (state: Readonly<AppState>, { place }: OpenSheet): boolean =>
   place === undefined || place === placeOf(state);
 
-/** Opens a sheet, in place of an open one of the same name. Sheets of other names stay, because they may still be closing. */
+/**
+ * Opens a sheet, in place of an open one of the same name. Sheets of other names stay, because their closing animation may still be
+ * running.
+ */
 export function openSheet<N extends SheetName>(store: Store, name: N, about: Sheets[N]): void {
   const place = SHEET_OWNERS[name] === 'app' ? undefined : placeOf(store.get());
   store.set('openSheets', (open) => {
@@ -118,12 +121,15 @@ export const closeSheet = (store: Store, { id }: OpenSheet): void =>
   store.set('openSheets', (open) => open.filter((other) => other.id !== id));
 
 /**
- * Sheets that stay open when the user goes elsewhere, even if nothing was typed into them. They show files that the user has chosen, and
- * closing them would lose that choice.
+ * Sheets that stay open when the user goes to another conversation or tab, even if nothing was typed into them. They show files that the
+ * user has chosen, and closing them would lose that choice.
  */
 const SHEETS_KEPT_WHEN_LEAVING: readonly SheetName[] = ['offerFiles'];
 
-/** Closes the sheets of the place that the user leaves, except for those that they have begun to fill in. */
+/**
+ * Called when the user leaves a conversation or tab. Closes the sheets that belong to it, except for those that the user has begun to fill
+ * in.
+ */
 export const leaveSheets = (store: Store): void =>
   store.set('openSheets', (open) =>
     open.filter(
@@ -131,11 +137,11 @@ export const leaveSheets = (store: Store): void =>
     ),
   );
 
-/** Closes all sheets except those of the app, because the next user must not see what was begun in them. */
+/** Closes all sheets that belong to a conversation or tab, because the next user of this device must not see what was typed into them. */
 export const closeAccountSheets = (store: Store): void =>
   store.set('openSheets', (open) => open.filter(({ place }) => place === undefined));
 
-/** Notes that the user has begun to fill in a sheet, so that it stays open while they are elsewhere. */
+/** Notes that the user has begun to fill in a sheet, so that it stays open when they go to another conversation or tab. */
 export const markSheetBegun = (store: Store, { id }: OpenSheet): void =>
   store.set('openSheets', (open) =>
     open.some((sheet) => sheet.id === id && !sheet.isBegun)

@@ -26,6 +26,9 @@ test.each<[what: string, key: string, params: Record<string, string | number | n
   ['a count of 1', 'thread.members', { n: 1 }, '1 member'],
   ['a count of 21', 'thread.members', { n: 21 }, '21 members'],
   ['a name that looks like a placeholder', 'chats.recalledNamed', { name: '$& {name}' }, '$& {name} unsent a message'],
-])('the translation of %s: %s', (_what, key, params, text) => {
-  expect(translate(key as TextKey, params, 'en')).toBe(text);
-});
+])(
+  '`translate` returns the text for a key, and the key itself if there is no text: %s, %s',
+  (_what, key, params, text) => {
+    expect(translate(key as TextKey, params, 'en')).toBe(text);
+  },
+);

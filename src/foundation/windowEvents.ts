@@ -2,33 +2,35 @@ import type { Did } from './records';
 
 /** The names of events on the window, and their details. Other files add theirs by declaration merging. */
 export interface WindowEvents {
-  /** Sent when the list of contacts was stored. */
+  /** A window event: the list of contacts was stored. */
   'halvex:contacts:saved': undefined;
-  /** Sent when the list of verified safety numbers was stored. */
+  /** A window event: the list of verified safety numbers was stored. */
   'halvex:verified:saved': undefined;
-  /** Sent when a gateway has issued a token for HTTPS requests. */
+  /** A window event: a gateway has issued a token for HTTPS requests. */
   'halvex:daemon-token:saved': undefined;
   'halvex:scheduled_changed': { count: number };
-  /** Sent when expired messages were deleted, with their files. */
+  /** A window event: expired messages and their files were deleted. */
   'quorburn:erased': { cleanedCount: number; erasedMediaCount: number; affectedDids: readonly Did[] };
-  /** Sent when a push notification has woken the app on a phone. */
+  /** A window event: a push notification has woken the app on a phone. */
   'halvex:native-wake': { w?: string };
   'halvex:vault:zeroized': { isAutoLock: boolean; timestamp: number };
-  /** Sent when this device has made a new encrypted copy of the account's recovery phrase, which has to be uploaded to the gateway. */
+  /**
+   * A window event: this device has made a new encrypted copy of the account's recovery phrase, which has to be uploaded to the gateway.
+   */
   'halvex:vault:copy-made': undefined;
-  /** Sent when the gateway has no copy of the recovery phrase, and the app needs the user's password to make one. */
+  /** A window event: the gateway has no copy of the recovery phrase, and the app needs the user's password to make one. */
   'halvex:vault:copy-missing': undefined;
-  /** Sent when this device learns that the user has chosen another handle on another device. */
+  /** A window event: this device has learned that the user has chosen another handle on another device. */
   'halvex:handle:arrived': { quorId: string };
-  /** Sent when this device learns that the account's password was changed on another device. */
+  /** A window event: this device has learned that the account's password was changed on another device. */
   'halvex:vault:password-changed': { quorId?: string };
-  /** Sent when the account's list of friends was loaded from the gateway. */
+  /** A window event: the account's list of friends was loaded from the gateway. */
   'halvex:people:arrived': undefined;
-  /** Sent when this device learns that the user has changed their name or picture on another device. */
+  /** A window event: this device has learned that the user has changed their name or picture on another device. */
   'halvex:profile:arrived': undefined;
-  /** Sent when the account was removed from this device or replaced by another one, so that the app has to restart. */
+  /** A window event: the account was removed from this device or replaced by another one, so the app has to restart. */
   'halvex:account:ended': undefined;
-  /** Sent when the gateway has refused the user's handle, because it belongs to somebody else. */
+  /** A window event: the gateway has refused the user's handle, because it belongs to somebody else. */
   'quorid:conflict': { quorId: string };
 }
 

@@ -54,7 +54,7 @@ test.each<[what: string, film: Buffer<ArrayBuffer>, stays: string]>([
     ]),
     'pictures',
   ],
-])('the location is removed from %s without moving other data', async (_what, film, stays) => {
+])('the location is removed from a video or sound file without moving other data: %s', async (_what, film, stays) => {
   const sent = Buffer.from(
     await (await withoutLocation(new File([film], 'film.mp4', { type: 'video/mp4' }))).arrayBuffer(),
   );
@@ -69,7 +69,7 @@ test.each<[what: string, content: Buffer<ArrayBuffer>]>([
   ['a truncated video', Buffer.concat([box('ftyp', 'isom'), box('moov', box('udta', xyz)).subarray(0, 30)])],
   ['a file that is no video', encode(`a letter about ${GPS_LOCATION_STORED_IN_VIDEO}`)],
   ['an empty file', Buffer.alloc(0)],
-])('removing the location does not change %s', async (_what, content) => {
+])('a file without a readable location is not changed: %s', async (_what, content) => {
   const file = new File([content], 'a.mp4');
   expect(await withoutLocation(file)).toBe(file);
 });

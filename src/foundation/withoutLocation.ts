@@ -49,7 +49,7 @@ function locationNumbersIn(bytes: Uint8Array, { body, end }: Box): ReadonlySet<n
   return found;
 }
 
-/** Overwrites all locations between two positions. Returns whether there were any. */
+/** Overwrites all GPS locations between the bytes `from` and `end` of a video. Returns whether there were any. */
 function blankLocations(bytes: Uint8Array, from: number, end: number, named: ReadonlySet<number> = new Set()): boolean {
   let hadAny = false;
   let names = named;

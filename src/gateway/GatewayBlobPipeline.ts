@@ -12,7 +12,7 @@ type BlobJob = {
   dataB64: string;
   resolve(cid: string): void;
   reject(error: Error): void;
-  /** How often this upload was retried, for any reason. */
+  /** How many times this upload was retried, for any reason. */
   retries: number;
   /**
    * Hash of the uploaded content in hex. The gateway's answer contains the same hash, so it can be matched to this upload. Undefined before
@@ -74,8 +74,8 @@ export function createGatewayBlobPipeline({ send, isReady, isSending, setTimer }
   }
 
   /**
-   * Returns the running upload if the answer belongs to it. An answer with another hash belongs to an earlier upload that timed out, and is
-   * ignored.
+   * Returns the running upload if the gateway's answer belongs to it. An answer with another hash belongs to an earlier upload that timed
+   * out, so the answer is ignored.
    */
   function takeAnswered(sha256: string | undefined): BlobJob | null {
     const job = inFlight;

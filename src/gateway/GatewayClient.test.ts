@@ -83,7 +83,7 @@ describe('sending envelopes', () => {
     expect(framesOf(alice)[1]!.data.envelope).toEqual({ ...envelope, notify: true });
   });
 
-  test('before the login, an envelope that its sender has stored is refused instead of queued', async () => {
+  test('before the login, the client refuses an envelope that the app has on disk, because the app sends it again by itself', async () => {
     const alice = createPerson();
     const client = tabs.open(alice, url);
     expect(await client.deliverEnvelope(alice.write(alice.did, 'early'))).toBe(false);
@@ -130,7 +130,7 @@ describe('confirmations by the gateway', () => {
     line.close();
   });
 
-  test('an envelope that its sender takes back while the connection is dead is not sent again, even if another tab sent the envelope', async () => {
+  test('an envelope that the app takes back while the connection is dead is not sent after the reconnect, whichever tab it came from', async () => {
     const [alice, bob] = [createPerson(), createPerson()];
     const line = await createBreakableConnection(gateway.port);
     const origin = `ws://127.0.0.1:${line.port}/ws`;
@@ -238,7 +238,7 @@ describe('connecting and logging in', () => {
     expect(challenges).toBe(2);
   });
 
-  test('the client answers a login challenge only on the connection from which it came', async () => {
+  test('the client answers a login challenge only on the connection on which the challenge arrived', async () => {
     const alice = createPerson();
     const client = tabs.open(alice, url);
     const waiting: (() => void)[] = [];
@@ -387,7 +387,7 @@ describe('uploading files', () => {
   test.each([
     ['is refused', { event: 'BLOB_REJECTED', reason: 'no room left' }, 1, 'no room left'],
     ['meets a rate limit on every attempt', { event: 'RATE_LIMITED' }, 4, translate('gatewayErr.uploadTimeout')],
-  ] as const)('the user is told why an upload failed if it %s', async (_what, instead, copies, message) => {
+  ] as const)('the user is told why an upload failed: the upload %s', async (_what, instead, copies, message) => {
     const clock = createManualClock();
     let rests = 0;
     const setTimer: typeof clock.setTimer = (run, delayMs) => {

@@ -60,7 +60,7 @@ export class GatewayClient {
   private readonly connection;
   private readonly proxy;
   private currentRole: GatewayRole = 'direct';
-  /** Whether `connect` was called. Only used while this tab has no own connection but uses that of the leading tab. */
+  /** Whether `connect` was called. Only used while this tab has no connection of its own and uses that of the leading tab. */
   private hasJoined = false;
   private isDisposed = false;
   private readonly meetings = new Set<(signal: MeetSignal) => void>();
@@ -144,7 +144,10 @@ export class GatewayClient {
     this.proxy.clearPending();
   }
 
-  /** Pauses the connection or ends the pause. During the pause, nothing else can open a connection. Call this in every tab. */
+  /**
+   * With true, closes the connection and prevents every attempt to open a new one. With false, allows connections again. Call this in every
+   * tab.
+   */
   setPaused(isResting: boolean): void {
     if (this.connection.rest(isResting) && !isResting && !this.isFollowerProxy) this.connection.connect();
   }
@@ -165,14 +168,14 @@ export class GatewayClient {
     if (!this.isFollowerProxy) this.connection.roamToGateway(wsUrl);
   }
 
-  /** Replaces a dead connection. Otherwise sends a heartbeat, whose answer updates `getLastPongAt`. */
+  /** If the connection is dead, replaces it. Otherwise sends a heartbeat; the gateway's answer updates `getLastPongAt`. */
   checkAndReconnect(): void {
     if (!this.isFollowerProxy) this.connection.reconnect.checkAndReconnect();
   }
 
   /**
-   * Call this when the app wakes up or is online again. Checks the connection, and replaces it if it was silent for too long. `hard` makes
-   * that limit shorter.
+   * Call this when the app wakes up or the device is online again. If the gateway was silent for too long, replaces the connection. With
+   * `hard`, it does so after a shorter silence.
    */
   resume(options?: { hard?: boolean }): void {
     if (!this.isFollowerProxy) this.connection.reconnect.resume(options);
@@ -223,14 +226,17 @@ export class GatewayClient {
     return this.sendNow({ kind: 'group_commit', groupId, epoch, payloadHex });
   }
 
-  /** Asks for the commits of a group after number `afterSeq`. Returns false while not logged in. `isShort` asks for a short answer. */
+  /**
+   * Requests the commits of a group that follow the commit with the number `afterSeq`. Returns false while the client is not logged in.
+   * With `isShort`, the gateway answers with fewer commits, so that messages get through on a slow connection.
+   */
   syncGroupCommits(groupId: GroupId, afterSeq = 0, isShort?: boolean): boolean {
     return this.sendNow({ kind: 'group_sync', groupId, afterSeq, isShort });
   }
 
   /**
-   * Exchanges data with other devices that know the same secret id of 64 hex digits. Nothing is stored, so data is lost if no other device
-   * is listening or this one is not logged in. Repeat it until there is an answer.
+   * Exchanges data with other devices that know the same secret id of 64 hex digits. The gateway does not store the data: it is lost if no
+   * other device is listening, or if this device is not logged in. So send it again until another device answers.
    */
   joinMeeting(id: string, hear: (data: string) => void): { send(data: string): void; leave(): void } {
     const listener = (signal: MeetSignal) => signal.meeting === id && hear(signal.data);
@@ -277,7 +283,10 @@ export class GatewayClient {
     else if (deliveryIds.length) void this.forward({ kind: 'saved', deliveryIds });
   }
 
-  /** Takes back envelopes that the user has deleted. If the connection breaks before the gateway has them, they are not sent again. */
+  /**
+   * Takes back the envelopes of messages that the user has deleted. If the connection breaks before the gateway has these envelopes, they
+   * are not sent again.
+   */
   withdraw(envelopeIds: readonly string[]): void {
     this.connection.withdraw(envelopeIds);
     if (!this.isFollowerProxy) return;

@@ -164,7 +164,10 @@ const handlers: { [E in GatewayEvent['event']]: Handler } = {
   },
 };
 
-/** Only signing the login is asynchronous. All other frames take effect before the next one is read. Never throws. */
+/**
+ * Handles one frame of the gateway. The answer to a login challenge is sent later, because signing it takes time. All other frames take
+ * effect before the next frame is read. Never throws.
+ */
 export async function handleGatewayFrame(text: string, context: GatewayEventContext): Promise<void> {
   try {
     const frame = parseFields(text);

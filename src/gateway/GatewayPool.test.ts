@@ -76,10 +76,10 @@ describe('the list of known gateways', () => {
   });
 
   test.each([
-    ['no network', undefined],
-    ['an error', () => Response.json({ peer_gateways: ['https://a.example'] }, { status: 500 })],
-    ['no JSON', () => new Response('<html>')],
-    ['no list', () => Response.json({ peer_gateways: 'https://a.example' })],
+    ['the network is down', undefined],
+    ['the answer is an error', () => Response.json({ peer_gateways: ['https://a.example'] }, { status: 500 })],
+    ['the answer is no JSON', () => new Response('<html>')],
+    ['the answer contains no list', () => Response.json({ peer_gateways: 'https://a.example' })],
   ])('no gateway is added if the request for other gateways fails: %s', async (_what, answer) => {
     const { pool, named, origins } = setUp({ answer });
     await pool.discoverSiblings();
@@ -118,7 +118,7 @@ describe('switching to another gateway', () => {
     expect(pool.selectRoamingTarget()).toBe(FIRST_GATEWAY_URL);
   });
 
-  test('a gateway that failed can be chosen again after a successful connection', () => {
+  test('a gateway that was skipped because of many failures can be chosen again once a connection to it has worked', () => {
     const { pool, fail } = setUp({ siblings: ['https://a.example'] });
     fail(a, 9);
     expect(pool.selectRoamingTarget()).toBeNull();

@@ -18,10 +18,10 @@ const MAX_GATEWAYS_READ_FROM_GATEWAY_LIST = 100;
 export type GatewayNode = {
   /** The gateway's address for https requests. */
   url: string;
-  /** The gateway's WebSocket address, which identifies it in this pool. */
+  /** The gateway's WebSocket address, by which the gateway is found in the list of known gateways. */
   wsUrl: string;
   lastCheckedAt: number;
-  /** How often the gateway failed since the last successful connection. */
+  /** How many connections to this gateway have failed since the last one that worked. */
   consecutiveFails: number;
   /** The gateway's latency, or 9999 if it was not measured yet. */
   latencyMs: number;
@@ -130,7 +130,7 @@ export function createGatewayPool(homeWsUrl: string, ports: PoolPorts) {
       }
     },
 
-    /** How often the gateway failed recently, since its last successful connection. */
+    /** How many connections to this gateway have failed recently, since the last one that worked. */
     failuresOf(wsUrl: string): number {
       const node = nodes.get(wsUrl);
       return node ? failsOf(node) : 0;

@@ -80,7 +80,7 @@ describe('a tab that sends through the leading tab', () => {
     expect(await upload).toBe(sha256Hex(utf8(atob(blob))));
   });
 
-  test('a tab without its own connection can exchange data with another device until it stops listening', async () => {
+  test('a tab without its own connection can exchange data with another device, and hears nothing after it has stopped listening', async () => {
     const { follower } = await setUp();
     const [id, heard, heardElsewhere] = ['c3'.repeat(32), [] as string[], [] as string[]];
     const phone = tabs.open(createPerson(), url);
@@ -143,7 +143,7 @@ describe('a tab that sends through the leading tab', () => {
     await until(() => tab.isReady(), 'the login of the leader');
   });
 
-  test('without a leading tab, sending fails after a minute, and unsent messages and uploads wait for the next leading tab', async () => {
+  test('if no tab leads for a minute, sending an envelope that the app has on disk fails, and all other envelopes and uploads wait for the next leading tab', async () => {
     const [alice, bob] = [createPerson(), createPerson()];
     const clock = createManualClock();
     const tab = tabs.open(alice, url, { ...clock, role: 'follower' });
@@ -169,7 +169,7 @@ describe('a tab that sends through the leading tab', () => {
   });
 });
 
-test('when another tab takes the lead, the former leading tab leaves its unsent messages to it, and running uploads fail', async () => {
+test('when another tab takes the lead, that tab gets the unsent messages of the former leading tab, whose running uploads fail', async () => {
   const { leader, follower, received, write } = await setUp();
   const next = follower();
   gateway.switches.blobAnswers.push({ delayMs: 50 });

@@ -12,19 +12,20 @@ export const GATEWAY_RPC_CHANNEL = 'halvex-gateway-rpc-v1';
 const LEADING_TAB_ANSWER_TIMEOUT_MS = 60_000;
 
 /**
- * The leading tab's answer to a request while it is not logged in. It does not keep the request, so the other tab must send it again later.
+ * The leading tab's answer to a request of another tab while the leading tab is not logged in. The leading tab drops the request, so the
+ * other tab has to send it again later.
  */
 export const NOT_LOGGED_IN_ERROR = 'not_ready';
 
 /**
- * "direct": has its own socket and serves no other tabs. "leader": has a socket that also serves the other tabs. "follower": has no socket
- * and uses the leader's.
+ * How a tab is connected to the gateway. "direct": by its own socket, which no other tab uses. "leader": by its own socket, which the other
+ * tabs use as well. "follower": by the leader's socket.
  */
 export type GatewayRole = 'direct' | 'leader' | 'follower';
 
 /**
- * `sent` is only set for envelopes and key bundles. False means that the leading tab has received the request and will answer again. True
- * means that the gateway has it.
+ * The leading tab's answer to a request of another tab. `sent` is only set for envelopes and key bundles. False: the leading tab has
+ * received the request and will answer again. True: the gateway has it.
  */
 export type GatewayAnswer = { ok: boolean; sent?: boolean; takenAt?: number; cid?: string; error?: string };
 
@@ -48,11 +49,14 @@ type Pending = {
 };
 const ANSWER_TO_WITHDRAWN_REQUEST = { ok: false, error: 'withdrawn' };
 
-/** Envelopes and key bundles get a second answer when the gateway has them. All other requests get a single answer. */
+/**
+ * Whether the leading tab answers this request twice: when it has received the request, and when the gateway has the envelope or key
+ * bundle.
+ */
 const isConfirmedLater = ({ kind }: ConnectionRequest) =>
   kind === 'relay' || kind === 'fanout' || kind === 'publish_bundle';
 
-/** Requests that are kept for the next leading tab if nobody answers, because they are stored nowhere else. */
+/** Requests that a tab keeps if the leading tab does not answer, because they are stored nowhere else. The next leading tab gets them. */
 const isKept = (request: ConnectionRequest) =>
   request.kind === 'saved' || (isConfirmedLater(request) && !('recorded' in request && request.recorded));
 
@@ -117,7 +121,7 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
       try {
         channel?.postMessage({ type: 'gw_result', id, ...answer });
       } catch {
-        // Ignore the error: if the other tab gets no answer, it sends the request again or gives up.
+        // Ignore the error. If a tab gets no answer to its request, it sends the request again or gives up.
       }
     };
     if (isConfirmedLater(request)) reply({ ok: true, sent: false });

@@ -94,7 +94,7 @@ describe('reconnecting to the gateway', () => {
 });
 
 describe('detecting a dead connection', () => {
-  test('a connection is replaced 15 seconds after the last answer', async () => {
+  test('the client replaces a connection 15 seconds after the last answer of the gateway', async () => {
     const { clock, logIn, take } = setUp();
     logIn();
     await clock.advance(14_999);
@@ -194,7 +194,7 @@ describe('checking the connection when the app wakes up', () => {
     },
   ];
   test.each(cases)(
-    'when the app wakes up, the client keeps, checks or replaces its connection: $what',
+    "when the app wakes up, the client keeps, checks or replaces its connection, depending on the connection's state: $what",
     async ({ state = WEBSOCKET_STATE_OPEN, authed = true, silentMs = 0, askedMs = 0, ...expected }) => {
       for (const way of ['check', 'soft', 'hard'] as const) {
         const { clock, socket, controller, take } = setUp();
@@ -213,7 +213,7 @@ describe('checking the connection when the app wakes up', () => {
     },
   );
 
-  test('a connection is kept if it answers quickly after the app has woken up', async () => {
+  test('a connection is kept if the gateway answers quickly after the app has woken up', async () => {
     const { clock, controller, logIn, take } = setUp();
     logIn();
     controller.stopHeartbeat();

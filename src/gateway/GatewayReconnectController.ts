@@ -139,8 +139,8 @@ export function createGatewayReconnectController(
     },
 
     /**
-     * Reconnects after a delay. First looks for another gateway if this one did not answer at all (`wasSilent`) or failed several times.
-     * After a single refusal it does not, because the gateway may just be restarting, nor while the device is offline.
+     * Reconnects after a delay. If the gateway did not answer at all (`wasSilent`) or has failed several times, looks for another gateway
+     * first, unless the device is offline. A single refusal is no reason to do so, because the gateway may just be restarting.
      */
     scheduleReconnect(reconnect: () => void, wasSilent = false) {
       const delayMs = nextReconnectDelayMs();

@@ -60,7 +60,7 @@ describe('the phone’s background service', () => {
     ['there is no token', 'wss://a.example/ws', null, []],
     ['the connection is not encrypted', 'ws://127.0.0.1/ws', 'T', []],
   ])(
-    "whether the phone's background service logs in again after the gateway has refused it: %s",
+    "after the gateway has refused the phone's background service, it logs in again only with a token and over an encrypted connection: %s",
     async (_what, url, token, tokens) => {
       const { check, synced } = setUp({ authFailReason: 'expired', token });
       await check(url);

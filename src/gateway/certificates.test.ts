@@ -5,20 +5,30 @@ const [FINGERPRINT_LINE, OTHER_FINGERPRINT_LINE] = ['a=fingerprint:sha-256 AB:CD
 const EXPECTED_CERTIFICATE_FINGERPRINT = 'SHA-256: AB:CD';
 
 test.each<[what: string, lines: string[], fingerprint: string | null]>([
-  ['one line for all media', [FINGERPRINT_LINE, 'm=audio', 'm=video'], EXPECTED_CERTIFICATE_FINGERPRINT],
+  ['one certificate for all media', [FINGERPRINT_LINE, 'm=audio', 'm=video'], EXPECTED_CERTIFICATE_FINGERPRINT],
   [
-    'the same in each medium',
+    'the same certificate for each medium',
     ['m=audio', FINGERPRINT_LINE, 'm=video', FINGERPRINT_LINE.toLowerCase()],
     EXPECTED_CERTIFICATE_FINGERPRINT,
   ],
-  ['none', ['m=audio'], null],
-  ['another one for a medium', [FINGERPRINT_LINE, 'm=audio', OTHER_FINGERPRINT_LINE], null],
-  ['two for one medium', ['m=audio', OTHER_FINGERPRINT_LINE, FINGERPRINT_LINE], null],
-  ['another way to compute it', [FINGERPRINT_LINE, 'a=fingerprint:sha-1 AB:CD'], null],
-  // Firefox also reads lines with this spelling as fingerprints. So for Firefox, these session descriptions name two
-  // certificates.
-  ['a blank before the name', [FINGERPRINT_LINE, OTHER_FINGERPRINT_LINE.replace('=', '= ')], null],
-  ['no colon', [FINGERPRINT_LINE, OTHER_FINGERPRINT_LINE.replace('t:', 't ')], null],
-])('which certificate a session description names: %s', (_what, lines, fingerprint) => {
-  expect(sdpFingerprint(['v=0', ...lines, ''].join('\r\n'))).toBe(fingerprint);
-});
+  ['no certificate', ['m=audio'], null],
+  ['another certificate for one of the media', [FINGERPRINT_LINE, 'm=audio', OTHER_FINGERPRINT_LINE], null],
+  ['two certificates for one of the media', ['m=audio', OTHER_FINGERPRINT_LINE, FINGERPRINT_LINE], null],
+  ['a second fingerprint of another hash type', [FINGERPRINT_LINE, 'a=fingerprint:sha-1 AB:CD'], null],
+  // Firefox also accepts fingerprint lines with these two spelling mistakes. So it finds two certificates in these session descriptions.
+  [
+    'a second certificate in a line with an extra blank',
+    [FINGERPRINT_LINE, OTHER_FINGERPRINT_LINE.replace('=', '= ')],
+    null,
+  ],
+  [
+    'a second certificate in a line without a colon',
+    [FINGERPRINT_LINE, OTHER_FINGERPRINT_LINE.replace('t:', 't ')],
+    null,
+  ],
+])(
+  'the certificate in a session description is read only if there is a single one: %s',
+  (_what, lines, fingerprint) => {
+    expect(sdpFingerprint(['v=0', ...lines, ''].join('\r\n'))).toBe(fingerprint);
+  },
+);

@@ -1,10 +1,10 @@
-/** Requests to the tab that has the connection to the gateway. Other tabs send them to the leading tab in this form. */
+/** What a tab can ask of the connection to the gateway. Tabs without a connection of their own send these requests to the leading tab. */
 import type { Did, GroupId, PrekeyBundle } from '../foundation/records';
 import type { GatewayAction, RelayEnvelope } from './wire';
 
 /**
- * Requests that are repeated until the gateway has them. `recorded`: the sender has stored the envelope itself, so while the client is not
- * logged in, the envelope is refused and not queued.
+ * Requests that the client repeats until the gateway has them. While it is not logged in, it keeps them in memory for the next login. With
+ * `recorded`, it refuses them instead: the calling code has stored the envelope on the disk and sends it again later.
  */
 export type ReliableRequest =
   | { kind: 'relay'; envelope: RelayEnvelope; recorded?: true }
@@ -27,10 +27,12 @@ export type ConnectionRequest =
   | { kind: 'saved'; deliveryIds: readonly string[] }
   | { kind: 'withdraw'; envelopeIds: readonly string[] };
 
-/** False if the gateway has not accepted the request. Otherwise the time at which it did, or true if that time is unknown. */
+/**
+ * False if the gateway has not accepted the request. Otherwise the time at which the gateway accepted it, or true if that time is unknown.
+ */
 export type Accepted = boolean | number;
 
-/** A request, and the function that reports its result. `settle` is called once. */
+/** A request with the function `settle`, which is called once, with the result of the request. */
 export type PendingRequest = { request: ReliableRequest; settle?: (accepted: Accepted) => void };
 
 const MAX_RECIPIENTS_PER_GATEWAY_FRAME = 50;

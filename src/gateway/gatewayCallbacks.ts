@@ -22,7 +22,7 @@ export type GatewayCallbacks = {
    * again.
    */
   onAuthOk?(): void;
-  /** The connection to the gateway was lost or paused. Not called when the app disconnects. */
+  /** The connection to the gateway was lost, could not be opened, or was closed by `setPaused`. Not called after `disconnect`. */
   onDisconnected?(): void;
   onGroupCommit?(commit: GroupCommit): void;
   onGroupSync?(result: GroupSyncResult): void;

@@ -15,11 +15,11 @@ import { createHeartbeatReceipts } from './heartbeatReceipts';
 import type { GatewayAction } from './wire';
 
 /**
- * A gateway closes the connection when it receives a longer frame. So a longer frame is never sent: it would be repeated after each
- * reconnect, and close the connection again.
+ * If an app sends a frame with more characters than this, the gateway closes the connection. So such a frame is never sent: the client
+ * would repeat it after each reconnect, and lose the connection each time.
  */
 const MAX_CHARACTERS_PER_FRAME_TO_GATEWAY = 2_000_000;
-/** The time limit for opening the socket, and again for logging in. */
+/** The time limit for opening the socket. The login that follows has the same limit. */
 const LOGIN_TIMEOUT_MS = 15_000;
 /**
  * The time limit for opening the socket if the client knows other gateways to try. Each failure extends the limit, because perhaps the
@@ -44,7 +44,7 @@ export function createGatewayConnection(
   let stopLoginTimer: Undo | undefined;
   let isDisposed = false;
   let isResting = false;
-  /** The heartbeat whose answer will correct the shared clock, which follows the gateway's time. */
+  /** The heartbeat by whose answer the app will set its clock to the gateway's time. */
   let timeAsked: { stamp: number; hear(told: GatewayTime): void } | null = null;
 
   const isReady = () => authed && socket?.readyState === WEBSOCKET_STATE_OPEN;
@@ -95,8 +95,8 @@ export function createGatewayConnection(
       },
       onRoamingCandidateRequired() {
         const target = pool.selectRoamingTarget();
-        // If the other gateway has failed recently, connect to it after the usual delay. Otherwise all gateways would be tried within a
-        // moment, and then none for a long time.
+        // If this other gateway has failed recently as well, connect to it only after the usual delay. Otherwise the client would try all
+        // gateways within a moment, and then none for a long time.
         if (target && pool.failuresOf(target)) url = target;
         else if (target) roamToGateway(target);
       },
@@ -116,8 +116,8 @@ export function createGatewayConnection(
   }
 
   /**
-   * Returns true if the request was sent now. Otherwise the request waits for the next login, or is refused if its
-   * sender has stored the envelope.
+   * Returns true if the request was sent now. Otherwise the request waits for the next login. If it is `recorded`, it fails instead,
+   * because the calling code has stored the envelope and sends it again later.
    */
   function sendOrQueue({ request, settle }: PendingRequest): boolean {
     if (request.kind === 'fanout') {
@@ -236,8 +236,8 @@ export function createGatewayConnection(
         return authSigner;
       },
       onAuthChallenge(proof) {
-        // Signing the login takes time. If the socket was replaced in the meantime, this answer is useless, because the
-        // new socket has its own challenge.
+        // Signing the login challenge takes time. If the socket was replaced in the meantime, the signature is useless, because the gateway
+        // sends a new challenge on the new socket.
         if (socket !== opened) return;
         authenticatedDid = proof.did;
         send({ action: 'Auth', data: { ...proof, device: ports.deviceId() } });
@@ -295,7 +295,7 @@ export function createGatewayConnection(
     dropSocket();
   }
 
-  /** Pauses the connection or ends the pause. Returns false if nothing changed. */
+  /** With true, closes the connection and opens no new one until this is called with false. Returns false if nothing changed. */
   function rest(isWanted: boolean): boolean {
     if (isResting === isWanted) return false;
     isResting = isWanted;

@@ -45,15 +45,15 @@ export type GatewayPorts = {
   /** The clock for delays and timeouts, in milliseconds. */
   now(): number;
   /**
-   * Call this when asking the gateway for its time, and pass the answer to the returned function. That sets the shared clock, which follows
-   * the gateway's time.
+   * Call this when asking the gateway for its time, and pass the gateway's answer to the returned function, which sets the app's clock to
+   * that time.
    */
   askTime(): (told: GatewayTime) => void;
   /** Runs a function once after a delay. The returned function cancels it. */
   setTimer(run: () => void, delayMs: number): Undo;
   /** A random whole number from 0 to `maxExclusive` - 1. */
   randomBelow(maxExclusive: number): number;
-  /** What the browser says about the network. False is reliable, but true does not prove that there is a connection. */
+  /** Whether the browser believes that the device is online. False is reliable, but true does not prove that there is a connection. */
   isOnline(): boolean;
   fetch(url: string, options: RequestInit, limitMs: number): Promise<Response>;
   /** The gateway that the user has chosen, or null. The client never switches away from a chosen gateway. */

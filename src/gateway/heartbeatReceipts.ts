@@ -15,11 +15,17 @@ const hasAcceptanceTime = (request: ReliableRequest) =>
   'envelope' in request && (request.envelope.notify !== false || request.envelope.service === true);
 
 export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'now' | 'setTimer'>, beat: () => void) {
-  /** Requests that the gateway has not confirmed, in the order of sending. `after` is the time of the last heartbeat before each. */
+  /**
+   * Requests that the gateway has not confirmed, in the order of sending. `after`: the time of the last heartbeat that was sent before the
+   * request.
+   */
   let unconfirmed: { pending: PendingRequest; after: number }[] = [];
   /** Ids of unconfirmed envelopes that their sender has taken back. */
   let withdrawn: readonly string[] = [];
-  /** Ids of deliveries that this device has stored, each with the heartbeat that told the gateway, or null if none has yet. */
+  /**
+   * Ids of deliveries that this device has stored, each with the time of the heartbeat that reported this to the gateway. Null if it was
+   * not reported yet.
+   */
   const saved = new Map<string, number | null>();
   let lastStamp = 0;
   let askedAt = 0;
@@ -43,7 +49,10 @@ export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'n
   }
 
   return {
-    /** Returns the data of the next heartbeat. Each heartbeat gets a different time, so that its answer shows what was sent before it. */
+    /**
+     * Returns the data of the next heartbeat. Each heartbeat gets a different time. The gateway repeats this time in its answer, which
+     * shows what was sent before the heartbeat.
+     */
     nextHeartbeat() {
       askedAt = now();
       lastStamp = Math.max(askedAt, lastStamp + 1);
@@ -76,7 +85,10 @@ export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'n
       }
     },
 
-    /** Call this when the connection is lost. The gateway may not have heard of the stored deliveries, so they are reported again. */
+    /**
+     * Call this when the connection is lost. The gateway may not have received the last heartbeats, so this device reports once more which
+     * deliveries it has stored.
+     */
     socketLost() {
       for (const id of saved.keys()) saved.set(id, null);
     },

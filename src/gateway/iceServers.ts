@@ -9,8 +9,8 @@ import { readFields, readList, readText, readWhole } from '../foundation/readers
 
 const ICE_SERVERS_CACHED_FOR_MS = 300_000;
 /**
- * The timeout is short, because a call cannot begin before this request has ended. Without these servers, two devices in the same network
- * can still connect.
+ * How long to wait for the list of STUN and TURN servers. The limit is short, because a call cannot begin before this request has ended.
+ * Without these servers, two devices in the same network can still connect.
  */
 const ICE_SERVERS_REQUEST_TIMEOUT_MS = 4_000;
 const MAX_ICE_SERVERS = 20;

@@ -48,7 +48,9 @@ export async function createCertificate(): Promise<{ certificate: RTCCertificate
 export function createRemoteEnd(pc: RTCPeerConnection, isExpected = (_fingerprint: string) => true) {
   const early: RTCIceCandidateInit[] = [];
   let certificate: string | undefined;
-  /** Ignores a candidate that the browser refuses, because there are others. */
+  /**
+   * Adds a network address of the other device. Ignores the error if the browser refuses the address, because the device has other ones.
+   */
   const add = (candidate: RTCIceCandidateInit) => pc.addIceCandidate(candidate).catch(() => undefined);
   return {
     async describe(description: RTCSessionDescriptionInit): Promise<void> {

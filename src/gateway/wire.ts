@@ -30,7 +30,7 @@ export type GatewayAction =
   | { action: 'PublishBundle'; data: { bundle: PrekeyBundle } }
   | { action: 'PutBlob'; data: { data_b64: string } }
   | { action: 'GroupCommit'; data: { group_id: GroupId; epoch: number; payload_hex: string } }
-  /** `is_short` asks for a short answer, so that messages get through on a slow connection. */
+  /** With `is_short`, the gateway answers with fewer commits, so that messages get through on a slow connection. */
   | { action: 'GroupSync'; data: { group_id: GroupId; after_seq: number; is_short?: boolean } }
   /**
    * `allow`: people who may see the user's presence. `friends`: all other friends. They do not see it, but their envelopes are accepted
@@ -39,14 +39,14 @@ export type GatewayAction =
   | { action: 'Presence'; data: { mode: PresenceMode; allow: Did[]; friends: Did[] } }
   | { action: 'ListOnline' }
   /**
-   * Sends data to the other connections that have used the same id in the last ten minutes, at most three. `id` has 64 hex digits, `data`
-   * up to 16 kB. Nothing is stored.
+   * Sends data to at most three other connections that have used the same id in the last ten minutes. `id` has 64 hex digits, `data` up to
+   * 16 kB. Nothing is stored.
    */
   | { action: 'Meet'; data: { id: string; data: string } };
 
 export type InboundDelivery = {
   envelope: RelayEnvelope;
-  /** When the gateway accepted the envelope. Apps go by this time and not by the sender's clock. */
+  /** When the gateway accepted the envelope. Apps use this time instead of the sender's clock. */
   relayed_at: Time;
   /**
    * When the gateway accepted the envelope, it did not trust its own clock. So it told the sender no time either, and both apps order the
@@ -66,15 +66,15 @@ export type GroupCommit = {
   /** When the gateway accepted the commit, by its own clock. */
   taken_at?: Time;
   /**
-   * When the gateway accepted the previous commit of the group. Only set in `GROUP_COMMIT` frames. If members have read a previous commit
-   * with another time, they notice that the gateway has lost commits.
+   * When the gateway accepted the previous commit of the group. Only set in `GROUP_COMMIT` frames. If an app has read another time for the
+   * previous commit, the gateway has lost commits since.
    */
   former_at?: Time;
 };
 export type GroupSyncResult = { group_id: GroupId; latest_seq: number; commits: GroupCommit[] };
 /**
- * Why the gateway refused a change of a group. `too many`: the user has changed this group too often recently. `vain`: the change would
- * have no effect. It is not stored, because it is of a new kind, and older apps stop reading a group's log at kinds that they do not know.
+ * Why the gateway refused a change of a group. `too many`: the user has changed this group too often recently. `vain`: the author has no
+ * right to make this change, and older apps cannot read it. It is not stored, because these apps would stop reading the group's log there.
  * If the same commit is sent twice, the second one gets no answer.
  */
 export type GroupRefusal = { group_id: GroupId; reason: 'no room' | 'too many' | 'no member' | 'invalid' | 'vain' };

@@ -92,7 +92,7 @@ test('messages that a new phone has decrypted are not shown as unreadable after 
   expect(again.thread(lab).filter(({ canSyncGroup }) => canSyncGroup)).toEqual([]);
 });
 
-test('messages of strangers in several new groups all arrive after a time offline, even if the disk is slow', async () => {
+test('all messages that strangers wrote in several new groups arrive after the user was offline, even if the disk is slow', async () => {
   const [bob, cal] = await people.friends('Bob', 'Cal');
   const disk = createTestDisk();
   const { updateMany } = disk.app;

@@ -16,7 +16,7 @@ import { createMessageActions } from '../thread/row/messageActions';
 import { eventually, groupOf, peopleInGroups, viewOf } from './testing/people';
 
 const people = peopleInGroups();
-/** The people in a conversation spend most of the time waiting for each other, so many conversations can run at once. */
+/** The people in a conversation spend most of the time waiting for each other, so several conversations can run at the same time. */
 const TEST_CONVERSATIONS_RUN_IN_PARALLEL = 8;
 
 /** Gives each simulated person a separate local storage. */
@@ -37,7 +37,7 @@ beforeEach(() => {
 });
 
 const DATABASES_WITH_SIMULATED_WRITE_FAILURES = ['app', 'crypto'] as const;
-/** Whether a write fails, by the person's name, the database, and the number of the write. */
+/** Decides whether a write to the disk fails, by the person's name, the database, and the number of the write. */
 type Fails = (
   name: string,
   database: (typeof DATABASES_WITH_SIMULATED_WRITE_FAILURES)[number],
@@ -127,7 +127,7 @@ async function startFriend(name: string, fails: Fails) {
   });
 }
 
-/** Plays the whole conversation, and returns how often each database was written to. */
+/** Plays the whole conversation, and returns how many times each database was written to. */
 async function play(fails: Fails) {
   const [ann, bob, cal] = await Promise.all(['Ann', 'Bob', 'Cal'].map((name) => startFriend(name, fails)));
   const all = [ann!, bob!, cal!] as const;

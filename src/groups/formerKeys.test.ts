@@ -63,7 +63,7 @@ async function play(last: number): Promise<number> {
   const again = await people.start('Ann', { disk: disk.whole });
   await again.connect();
   await eventually(() => expect(texts(bob, lab)).toContain('before'));
-  // Bob can also read every other message that was sent before Ann's page was closed.
+  // Bob can also read all other messages that were sent before Ann's page was closed.
   const isRead = () => expect(bob.thread(lab).filter(({ canSyncGroup }) => canSyncGroup)).toEqual([]);
   await eventually(isRead);
   return disk.count();

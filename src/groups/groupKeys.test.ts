@@ -235,7 +235,7 @@ test('a reaction that arrives before its message is shown as soon as the message
   await eventually(() => expect(bob.thread(lab).at(-1)?.reactions).toEqual([{ emoji: '👍', dids: [cal.did] }]));
 });
 
-test('a reaction to a message that its reader has deleted does not stay at the gateway', async () => {
+test('the gateway does not keep a reaction to a message that the reader has deleted', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob, cal]);
   for (const body of ['one', 'two', 'three']) {
@@ -256,7 +256,7 @@ test('a reaction to a message that its reader has deleted does not stay at the g
   expect(taken).toHaveBeenCalledTimes(2);
 });
 
-test('a member who has lost a group key gets it again and can read what was encrypted with it', async () => {
+test('a member who has lost a group key gets the key again and can read what was encrypted with it', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const { crypto } = bob.services.session!;
   const { groupAcceptDistribution } = crypto;
@@ -316,7 +316,7 @@ test("members of a stranger's group get neither keys nor receipts from the user 
   expect(framesOf(bob, 'Relay')).toEqual([]);
 });
 
-test('a message whose key never arrives is marked as expired once, and cannot be retried any more', async () => {
+test('after weeks, a message whose key never arrived is marked as expired, and the user cannot try to decrypt it again', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   // Bob has another device, so the gateway keeps the message for it and delivers it again with each login.
   bob.services.otherDevice.note();

@@ -68,7 +68,8 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
    * to all members, because the log only has the link's hash.
    */
   async function tellOwn({ groupId, change, seq, at }: Committed): Promise<void> {
-    // Use the group as its log defines it if the user has left since: people whom the user added before that are still invited.
+    // If the user has left the group since, use the group as its log defines it: the people whom the user added before leaving are still
+    // invited.
     const group = findGroup(store.get().groups, groupId) ?? services.groupLogs.logged(groupId);
     if (!group) return;
     const { inviteLink } = group;
@@ -85,7 +86,9 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     }
   }
 
-  /** Waits until no message lacks its key, for at most 10 seconds. Members who are online have answered by then. */
+  /**
+   * Waits until all messages of the group have their keys, but at most 10 seconds. Members who are online have sent missing keys by then.
+   */
   async function isAnswered(groupId: GroupId): Promise<boolean> {
     for (let waited = 0; waited < KEY_ANSWER_TIMEOUT_MS; waited += KEY_ANSWER_POLL_MS) {
       await new Promise((done) => setTimeout(done, KEY_ANSWER_POLL_MS));
@@ -96,7 +99,8 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
 
   /**
    * The groups that the user has left and whose keys this page has already deleted. After each login, `forgetLeft` deletes the keys of all
-   * other groups that the user has left: the user may have left them on another device, or the page was closed too early.
+   * other groups that the user has left: the user may have left them on another device, or the page was closed before it could delete the
+   * keys.
    */
   const forgotten = new Set<GroupId>();
   async function forgetLeft(): Promise<void> {
@@ -134,8 +138,8 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     forget: sharing.forget,
     tell: payloads.tell,
 
-    // There is no push notification for messages that the member has already read on another device. The member's app still counts these
-    // messages as unread, because a writer could claim of any message that it was read.
+    // Messages that the member has already read on another device are sent again without a push notification. The member's app still counts
+    // them as unread, because a writer could falsely claim that a message was read.
     sendAgain: (groupId, to, texts, areRead) => sendMissed(groupId, to, texts, { notify: !areRead, groupId }),
 
     start() {

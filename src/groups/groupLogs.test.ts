@@ -140,7 +140,7 @@ test('a removal that was made offline restores no revoked invite link, and repla
   await eventually(() => expect(groupActions.inviteUrl(groupOf(ann, lab)!)).toContain('token'));
 });
 
-test('a group change is shown as waiting until the gateway has accepted it, also while the gateway is full', async () => {
+test('a group change is shown as waiting until the gateway has accepted it, even while the gateway has no room for more changes', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await createGroup(ann, 'Lab', [bob, cal]);
   await seesGroup(bob, lab, { members: didsOf(ann, bob, cal) });
@@ -165,7 +165,7 @@ test('a group change is shown as waiting until the gateway has accepted it, also
   expect(ann.toasts.filter((text) => text === translate('group.gatewayFull'))).toHaveLength(1);
 });
 
-test('a commit that arrives before the one that precedes it is applied after that one', async () => {
+test('a commit that arrives too early is applied after the commit that precedes it in the log', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await createGroup(ann, 'Lab', [bob]);
   // The group's name in the invitation is shown before the group's log was read.

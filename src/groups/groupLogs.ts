@@ -53,7 +53,9 @@ import {
  * every login.
  */
 const MAX_GROUPS_WHERE_STRANGER_ADDED_USER = 20;
-/** Before the app loads the very long log of a stranger's group, it asks the user. It asks about no more groups than this at once. */
+/**
+ * The app asks the user before it loads the very long log of a stranger's group. It asks about no more groups than this at the same time.
+ */
 const MAX_LONG_GROUP_LOGS_AWAITING_USER_CONSENT = 5;
 
 /** Messages between the tabs of one account. `read`: the groups whose logs the leading tab has read to the end on its connection. */

@@ -5,7 +5,7 @@ type GroupRooms = Pick<ExtensionPoints, 'outbound' | 'inbound'> & {
   controls: Required<Pick<ExtensionPoints['controls'], 'link_over'>>;
 };
 
-/** What the services for sending and receiving need from groups. */
+/** What the services that send and receive messages need from the services for groups. */
 export const groupRooms = ({ services }: Pick<App, 'services'>): GroupRooms => ({
   outbound: {
     knowsGroup: (groupId) => services.groupLogs.hasRead(groupId),

@@ -90,7 +90,7 @@ export type GroupLogs = {
    * people have added in turn. People in `known` are not removed.
    */
   addedBy(groupId: GroupId, did: Did, known?: readonly Did[]): readonly Did[];
-  /** How often this person has left the group since the given time. */
+  /** How many times this person has left the group since the given time. */
   leavesSince(groupId: GroupId, did: Did, since: number): number;
   /** Whether this token belongs to an invite link of the group, even to one that was replaced long ago. */
   knowsLinkToken(groupId: GroupId, token: string): boolean;
@@ -183,7 +183,7 @@ export type GroupActions = {
   dissolveGroup(groupId: GroupId): Promise<void>;
 };
 export type ActionDeps = App & { now(): number };
-/** Those actions of the user whose code is loaded when they are first used. */
+/** Actions of the user in groups. Their code is only loaded when one of them is first used. */
 export type LazyActions = Omit<GroupActions, 'inviteUrl'>;
 
 declare module '../foundation/app' {

@@ -194,7 +194,8 @@ test('a withdrawn request to join a group lets nobody in, but a new request or a
       for (const { did } of user.store.get().contacts) if (did === lab) chats.add(user.name);
     });
     for (const member of [ann, bob]) goOnline(member);
-    // The members do not know of the withdrawal, so one of their apps lets the user in. The user's app then leaves the group.
+    // The members do not know that the user no longer wants to join, so one of their apps lets the user in. The user's app then leaves the
+    // group.
     await eventually(() => expect(ann.services.groupLogs.departedAt(lab, user.did), user.name).toBeDefined());
     await write(ann, lab, `Without ${user.name}`);
     await write(ann, user.did, 'Are you there?');
@@ -440,14 +441,14 @@ test('a stranger can add a user to at most twenty groups in which the user has n
   await eventually(() => expect(texts(bob, lab)).toEqual(['hello']));
   expect(bob.store.get().groups).toHaveLength(21);
 
-  // After the user has written in one of these groups, it no longer counts towards the limit of twenty.
+  // After Bob has written in one of Eve's groups, that group no longer counts towards the limit of twenty groups.
   const { id } = bob.store.get().groups.find(({ standing }) => standing)!;
   await write(bob, id, 'who are you?');
   const next = await createGroup(eve, 'Another', [bob]);
   await eventually(() => expect(groupOf(bob, next)).toBeDefined());
 });
 
-test('a group message that was unsent while the connection was dead reaches nobody, even three minutes later', async () => {
+test('a group message that its writer unsends while the connection is dead reaches nobody, even three minutes later', async () => {
   const line = await createBreakableConnection(people.gateway().port);
   onTestFinished(line.close);
   let pastMs = 0;
@@ -500,7 +501,8 @@ test('the timer for disappearing messages of a group survives the deletion of th
   await eventually(() => expect(texts(dan, lab)).toContain('Not for me to say'));
   for (const member of [bob, dan]) expect(timerOf(member), member.name).toBe(300);
 
-  // If a plain member tells a new member of a timer that does not exist, this only counts until the owner is online again.
+  // Cal, a plain member, tells a new member of a timer for disappearing messages that nobody has set. The new member's app uses this timer
+  // only until the owner is online again.
   const open = await createGroup(bob, 'Open', [cal]);
   await eventually(() => expect(cal.services.groupLogs.logged(open)?.members).toHaveLength(2));
   const openTimer = () => dan.store.get().contacts.find(({ did }) => did === open)?.expireAfterSec;

@@ -28,7 +28,7 @@ async function sendTime(writer: TestUser, readers: readonly TestUser[], lab: str
 test('invented group members delay no message, and are removed together with the member who added them', async () => {
   const [ann, bob, cal, eve] = await people.friends('Ann', 'Bob', 'Cal', 'Eve');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob, eve]);
-  // Measure a normal message first, because on a busy machine every message takes longer.
+  // First measure how long a normal message takes, because on a busy machine every message takes longer.
   const usual = await sendTime(ann, [bob], lab, 'before');
   const nobody = Array.from({ length: 190 }, (_, i) => `did:quor:${(i + 1).toString(16).padStart(32, '0')}`);
   await eve.services.groupLogs.change(lab, { kind: 'add', dids: nobody, names: [] });

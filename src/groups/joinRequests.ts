@@ -47,7 +47,7 @@ export async function takeJoinRequest(
     if (!isValidInviteToken(group, token, sharedNow())) return 'the link does not count, or no longer';
     return group.members.length < MAX_GROUP_MEMBERS ? 'welcome' : 'full';
   }
-  // Read the group's log first: the invite link may have been revoked while this device was offline, or just now.
+  // Before letting the person in, read the group's log: the invite link may have been revoked while this device was offline, or just now.
   await groupLogs.whenRead(groupId);
   if (judge() === 'welcome') await groupLogs.readUpTo(groupId, groupLogs.seqOf(groupId) + 1);
   const verdict = judge();

@@ -12,7 +12,8 @@ declare module '../foundation/texts/catalogs' {
 export const fetchTexts = async (): Promise<Namespaces> => {
   const [{ groupTexts: group, groupErrTexts: groupErr, groupSecurityTexts: groupSecurity }] = await Promise.all([
     import('./texts'),
-    // Load the code of the actions as well, so that the buttons of an open sheet still work after the connection is lost.
+    // Also load the code of everything that the user can do in groups, so that the buttons of an open sheet still work after the connection
+    // is lost.
     import('./actions/lazyActions'),
   ]);
   return { group, groupErr, groupSecurity };

@@ -27,7 +27,7 @@ test("the user is asked before the very long log of a stranger's group is loaded
   await ann!.services.groupLogs.decideOnLongLog(lab, true);
   await seesGroup(ann!, lab, { name: 'Lab 120' });
   expect(groupOf(ann!, lab)).toMatchObject({ standing: 'unconfirmed', members: [eve!.did, ann!.did, bob!.did] });
-  // Bob does not want the group, so his app no longer follows it.
+  // Bob does not want the group, so his app no longer reads its log.
   expect(await bob!.services.groupLogs.withdraw(lab)).toBe(true);
   await eve!.services.groupLogs.change(lab, { kind: 'rename', name: 'Last' });
   await seesGroup(ann!, lab, { name: 'Last' });

@@ -51,8 +51,8 @@ async function loses(user: TestUser, { withChats = false } = {}) {
 }
 
 /**
- * Returns a function that lists the answers which this user has received since then to requests for messages. Keys are left out, because
- * they may arrive at any time.
+ * From now on, collects the answers that this user receives to requests for messages. The returned function lists them. Keys are left out,
+ * because they may arrive at any time.
  */
 function hearAnswers({ services }: TestUser): () => string[] {
   const heard = vi.spyOn(services.groupKeys, 'takePayload');
@@ -70,7 +70,7 @@ test('a new phone shows each message of a group member once and in order, except
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await createGroupSeenByAll(ann, 'Family', [bob, cal]);
   const signIn = await loses(ann);
-  // Bob writes more messages than a key can decrypt, and more than may wait for their key at once.
+  // Bob writes more messages than a key can decrypt, and more than may wait for their key at the same time.
   const written = numbered('bob', 430);
   await writeAll(bob, lab, written);
   await eventually(() => expect(texts(cal, lab)).toEqual(written));
@@ -207,7 +207,7 @@ test('group messages that a phone could not read before it was lost are readable
   await eventually(() => expect(bob.thread(lab).every(({ isChangeWaiting }) => !isChangeWaiting)).toBe(true));
   goOffline(bob);
 
-  // Messages arrive before the new phone has noticed that the account had another one.
+  // Messages arrive before the new phone has noticed that the account had another phone.
   const phone = await signIn(({ services }) => vi.spyOn(services.otherDevice, 'isKnown').mockReturnValue(false));
   await looksUntil(phone, () => expect(phone.thread(lab).filter(({ canSyncGroup }) => canSyncGroup)).toHaveLength(2));
   // Wait until the app has told the gateway which messages it has stored.
@@ -242,7 +242,7 @@ test('group messages wait at the gateway while a phone is too full to store the 
   await looksUntil(phone, () => expect(texts(phone, lab)).toEqual(['hello']));
 });
 
-test('a group message from a new phone is readable although the gateway lost its key and the request for the key cannot be read', async () => {
+test('a reader gets the key of a message from a new phone even if the gateway lost the key and the new phone cannot read the first request for it', async () => {
   const [ann, bob, dan] = await people.friends('Ann', 'Bob', 'Dan');
   const lab = await createGroupSeenByAll(ann, 'Family', [bob, dan]);
   await write(ann, lab, 'hello');

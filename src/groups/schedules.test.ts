@@ -58,8 +58,8 @@ type World = {
   /** People who do not need to have all messages at the end of the test, for example because they have a new phone. */
   forgetful: Set<Did>;
   /**
-   * True from the moment at which the gateway is copied until it is restored from the copy, because it then loses everything that
-   * happened in between.
+   * Set from the moment at which the gateway is copied until it is restored from the copy. The gateway will lose everything that happens in
+   * between.
    */
   isForgotten: boolean;
 };
@@ -86,7 +86,7 @@ function observe(user: TestUser, world: World) {
     const thread = findContact(contacts, id);
     // The message is not sent if its writer has learned meanwhile that they are muted.
     const isRefused = thread && mayPost(thread, groups, user.did, Date.now());
-    // Signals in JSON, such as a new invite link, are sent by the same function. They are not recorded.
+    // The app also sends signals in JSON by this function, such as a new invite link. This test only records messages.
     if (!body.startsWith('{') && !isRefused)
       sent.push({
         by: user.did,
@@ -151,7 +151,7 @@ async function change(world: World, user: TestUser, other: TestUser, chance: Cha
   return `${kind} ${name} ${outcome}`;
 }
 
-/** If several gateways share a database, the people use different ones. */
+/** If several gateways share a database, the people are spread over all of them. */
 const originFor = ({ gateways }: FragileHost, at: number) => gateways[at % gateways.length]!.origin;
 
 /** Closes a person's page, and opens a new one on the same device or on a new one. */
@@ -166,7 +166,7 @@ async function startAgain(world: World, at: number, options: Parameters<typeof p
 
 type Step = (world: World, at: number, chance: Chance) => unknown;
 
-/** What can happen in a schedule. An action with a higher weight happens more often. */
+/** The actions from which each random schedule is made. An action with a higher weight happens more often. */
 const STEPS: readonly [weight: number, name: string, Step][] = [
   [30, 'writes', ({ users, lab, log }, at) => write(users[at]!, lab, `text ${log.length}`)],
   [40, 'changes', (world, at, chance) => change(world, world.users[at]!, chance.pick(world.users), chance)],
@@ -291,7 +291,7 @@ async function run(host: FragileHost, chance: Chance, log: string[]): Promise<vo
   for (const member of [bob, cal, dan]) await eventually(() => expect(isInside(member, lab), member.name).toBe(true));
 
   const length = 10 + chance.below(25);
-  // In every second schedule, the gateway is copied at one of these steps and restored from the copy at the other.
+  // In every second schedule, the gateway is copied before step `copiedAt`, and restored from that copy after step `restoredAt`.
   const copiedAt = chance.below(2 * length);
   const restoredAt = copiedAt + chance.below(10);
   let restore: (() => Promise<void>) | undefined;
@@ -346,12 +346,12 @@ async function run(host: FragileHost, chance: Chance, log: string[]): Promise<vo
       ),
     );
 
-  // The owner must still be able to change the group.
+  // After all these random changes, the owner must still be able to change the group.
   const owner = members.find(({ did }) => did === truth!.owner);
   if (owner)
     await eventually(async () => {
-      // A change that the owner's modified app has sent before may have the same number as this one. Then this one is refused, and the
-      // owner tries again.
+      // The owner's modified app may have sent a change with the same number before. Then the gateway refuses this change, and the owner
+      // tries again.
       if (groupOf(owner, lab)?.name !== 'In order')
         await as(users.indexOf(owner), () => owner.services.groupActions.handleRenameGroup(lab, 'In order'));
       for (const member of members) expect(groupOf(member, lab)?.name, member.name).toBe('In order');

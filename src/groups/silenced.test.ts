@@ -68,7 +68,7 @@ test('messages of a muted member are dropped, except those already on their way,
   await eventually(() => expect(texts(bob, lab)).toEqual(['hello', 'on its way', 'thank you']));
 });
 
-test("a message that was written offline is not sent before its writer's app has learned that they are muted", async () => {
+test("a message that a member wrote offline is not sent if the member was muted meanwhile, even if the group's log arrives late", async () => {
   const [ann, cal] = await people.friends('Ann', 'Cal');
   const lab = await createGroupSeenByAll(ann, 'Lab', [cal]);
   goOffline(cal);

@@ -104,7 +104,7 @@ const sentIn = (user: TestUser) =>
       did === user.did && action === 'RelayFanout' ? (data.envelope as { sk: { chain_id: string } }).sk.chain_id : [],
     );
 
-test('a thief of a disk can decrypt only the last 200 group messages of each key, and weeks later only those of the latest key', async () => {
+test("a thief who copies a user's disk can decrypt only the last 200 group messages of each key, and none of a key that was replaced weeks before", async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob, cal]);
   await write(bob, lab, 'Bob no 0');
@@ -135,7 +135,7 @@ test('a thief of a disk can decrypt only the last 200 group messages of each key
   expect(groupOf(again, lab)?.members).toHaveLength(2);
 });
 
-test('a thief of a disk can decrypt no messages of a group that the user left weeks ago', async () => {
+test("a thief who copies a user's disk can decrypt no messages of a group that the user left weeks before", async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await createGroupSeenByAll(bob, 'Lab', [ann, cal]);
   for (const one of [ann, bob]) await write(one, lab, one.name);

@@ -26,7 +26,7 @@ beforeEach(() => {
     vi.stubGlobal(name, page[name].bind(page));
 });
 
-test("a device without the key of a group message leaves the message to the user's other device, and asks for the key once it is in use", async () => {
+test('a device requests the missing keys of group messages only when the user begins to use that device', async () => {
   const [laptop, bob] = await people.friends('Ann', 'Bob');
   const trip = await createGroup(laptop, 'Trip', [bob]);
   await write(laptop, trip, 'hello');
@@ -49,7 +49,7 @@ test("a device without the key of a group message leaves the message to the user
   await eventually(() => expect(phone.services.otherDevice.isOnline()).toBe(true));
   goOffline(laptop);
   await eventually(() => expect(phone.services.otherDevice.isOnline()).toBe(false));
-  // One message more than a key can decrypt if it arrives late.
+  // A key that arrives late can only decrypt a limited number of earlier messages. Send one more than that.
   const count = GROUP_RETRY_MAX_PER_SENDER + 1;
   await Promise.all(Array.from({ length: count }, () => write(bob, trip, 'for the laptop')));
   const waits = () => phone.thread(trip).filter(({ canSyncGroup }) => canSyncGroup).length;
@@ -66,7 +66,7 @@ test("a device without the key of a group message leaves the message to the user
   await eventually(() => expect(texts(phone, trip)).toContain('for the laptop'));
 });
 
-test("a phone gets the group messages that the user's laptop has read, even those that its key cannot open", async () => {
+test("a phone gets the group messages that the user's laptop has read, even those that no key on the phone can decrypt", async () => {
   const { onDevice } = stubDevices();
   const onPhone = <R>(work: () => R): R => onDevice(storage, work);
   const storage = memoryStorage();
@@ -205,7 +205,7 @@ test('a user who withdrew a request to join on one device, but asked again on an
  */
 const places: [string, (asked: Awaited<ReturnType<typeof askToBeLetIn>>) => Promise<TestUser>][] = [
   [
-    'on another device of the user',
+    'on the phone, before changing to the laptop',
     async ({ laptop, phone, lab }) => {
       await copyPeople(phone, laptop);
       expect(laptop.store.get().contacts.some(({ did }) => did === lab)).toBe(true);
@@ -217,7 +217,7 @@ const places: [string, (asked: Awaited<ReturnType<typeof askToBeLetIn>>) => Prom
     },
   ],
   [
-    'on a device after another one had made the request',
+    'on the laptop after making it on the phone',
     async ({ laptop, phone, lab }) => {
       await copyPeople(phone, laptop);
       await eventually(() => expect(groupOf(laptop, lab)).toBeDefined());

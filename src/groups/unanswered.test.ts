@@ -76,7 +76,7 @@ test('neither a forged invite link nor the false owner named in it can keep a us
   await eventually(() => expect(contact()).toMatchObject({ removedFromGroup: true }));
 
   await ann.services.groupActions.joinGroupFromUrlOrInput(link);
-  // Mal refuses the earlier request again, after Ann has asked by the right link.
+  // Mal refuses Ann's earlier request to join once more, after Ann has asked again by the right link.
   await mal.services.groupKeys.tell(ann.did, kickPayload(lab, ann.did, 'Ann', mal.did, 'Mal'));
   for (const one of [ann, bob]) await seesGroup(one, lab, { members: didsOf(ann, bob) });
   await write(bob, lab, 'Welcome');

@@ -82,7 +82,7 @@ test("a removed member who asks for the group's key is told about the removal, b
   expect(JSON.stringify(said())).not.toContain('the miser');
 });
 
-test('a removed member who keeps asking for keys and cannot be reached causes only one waiting answer', async () => {
+test('while a removed member who keeps asking for keys cannot be reached, only one answer waits to be sent', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   await ann.services.groupActions.handleKickMember(lab, bob.did, 'Bob');
@@ -107,7 +107,7 @@ test('a removed member who keeps asking for keys and cannot be reached causes on
   expect(await waitingForBob()).toBe(1);
 });
 
-test('an invitation to a group that this app is too old for stores only a short notice, however long the invitation is', async () => {
+test('of an invitation to a group that this app is too old for, only a short notice is stored, however long the invitation is', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const invitation = { kind: 'group_invite', protocolVersion: 9, groupName: 'x'.repeat(300_000) };
   await bob.services.groupKeys.tell(ann.did, JSON.stringify(invitation));
@@ -117,7 +117,7 @@ test('an invitation to a group that this app is too old for stores only a short 
   expect(rows()[0]!.text.length).toBeLessThan(100);
 });
 
-test('an invitation with a lot of additional data stores only a short notice', async () => {
+test('of an invitation with a lot of additional data, only a short notice is stored', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const { crypto } = bob.services.session!;
   const encrypt = crypto.encrypt.bind(crypto);
@@ -133,13 +133,14 @@ test('an invitation with a lot of additional data stores only a short notice', a
   expect(row!.text.length).toBeLessThan(500);
 });
 
-test('a blocked person reaches the user only in groups that both were in before or to which somebody else has added the user', async () => {
+test('a blocked person reaches the user only in groups that both were in before the block or to which somebody else has added the user', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
   const shared = await createGroup(cal, 'Shared', [ann, bob]);
   const older = await createGroup(bob, 'Older', [ann, cal]);
   for (const lab of [shared, older]) await seesGroup(ann, lab, { members: didsOf(ann, bob, cal) });
   await ann.services.conversationActions.blockContact(bob.did);
-  // Wait a moment, because the clocks of the device and the gateway may differ by some milliseconds.
+  // Wait a moment, so that Bob certainly creates the next group after Ann has blocked him: the clocks of the device and the gateway may
+  // differ by some milliseconds.
   await new Promise((resolve) => setTimeout(resolve, 50));
   const trap = await createGroup(bob, 'Hi again', [ann, cal]);
   await write(bob, trap, 'you cannot get rid of me');
@@ -173,7 +174,7 @@ test('a blocked person reaches the user only in groups that both were in before 
   expect(texts(phone, trap)).not.toContain('and now?');
 });
 
-test('group messages that the gateway drops between a user and a person whom they blocked arrive later', async () => {
+test('group messages between a user and a person whom they blocked are sent again if the gateway has lost them', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   await ann.services.conversationActions.blockContact(bob.did);

@@ -39,7 +39,7 @@ export function createApkUpdater(native: NativeBridge, openInBrowser = openPage)
       ),
     openInstallPermissionSettings: (): Promise<void> =>
       native.call('ApkUpdater', 'openInstallPermissionSettings').catch(warn('openInstallPermissionSettings')),
-    /** Installs the package again that was downloaded before. */
+    /** Installs the last downloaded package, without downloading it again. */
     installDownloadedApk: (): Promise<void> =>
       native.call('ApkUpdater', 'installDownloadedApk').catch(warn('installDownloadedApk')),
 

@@ -22,7 +22,7 @@ function phone(answers = {}) {
 const downloads = ({ calls }: ReturnType<typeof phone>['native']) =>
   calls.filter(([operation]) => operation === 'ApkUpdater.downloadAndInstall').map(([, download]) => download);
 
-test('the phone gets the hash by which it checks an update, and after a retry each event of the download is still reported once', async () => {
+test('the phone gets the hash by which it checks an update, and after a retry it reports each event of the download only once', async () => {
   const { native, updateInApp, download, stepOf, subscribe } = phone();
   await updateInApp(release);
   expect(downloads(native)).toEqual([{ url: release.apkUrl, expectedSha256: digest.toLowerCase() }]);
@@ -100,7 +100,7 @@ test('an update is downloaded once, shows its progress, and reloads the page onl
   arrive(true);
   await refused;
   expect([steps.stepOf(record), reloads]).toEqual([{ phase: 'idle' }, 0]);
-  // The update goes on even if data cannot be saved.
+  // If unsaved data cannot be stored, the update goes on all the same.
   await steps.applyUpdate(
     record,
     async () => true,

@@ -14,7 +14,7 @@ export type UpdateStep =
 
 type Deps = {
   apk: ReturnType<typeof createApkUpdater>;
-  /** Downloads a build. Resolves with false if that failed, and has changed nothing then. */
+  /** Downloads a build. If that fails, resolves with false and changes nothing. */
   fetchNewBuild(build: string, onShare: (share: number) => void): Promise<boolean>;
   reload(): void;
 };
@@ -66,7 +66,10 @@ export function createUpdateSteps({ apk, fetchNewBuild, reload }: Deps) {
     /** The progress of the update to this version. Idle if the app is not installing this version. */
     stepOf: (record: VersionRecord): UpdateStep => (now.get().record === record ? now.get().step : IDLE),
 
-    /** Updates the app in a browser. `mayLeave` asks the user if something is unfinished, and `save` stores unsaved data. */
+    /**
+     * Updates the app in a browser. `save` stores unsaved data. `mayLeave` resolves with false if the user refuses to reload the page
+     * because something is unfinished.
+     */
     async applyUpdate(
       record: VersionRecord,
       mayLeave: () => Promise<boolean>,

@@ -33,7 +33,7 @@ function checker() {
   let now = 0;
   let answer: () => Response = () => Response.json(own);
   const asked: string[] = [];
-  /** The versions that are being downloaded, each with a function that ends its download. */
+  /** The versions of the app that are being downloaded, each with a function that ends its download. */
   const coming = new Map<VersionRecord, (isHere: boolean) => void>();
   const check = createVersionCheck({
     build: own,
@@ -75,8 +75,8 @@ test('the app checks for updates at most once a minute, and offers an update unt
   expect(asked).toHaveLength(1);
   expect(asked[0]).toMatch(/^https:\/\/halvex\.example\/version\.json\?t=\d+$/);
 
-  // A check that fails does not withdraw the update. If the same update is found again, the same object is offered, so its download goes
-  // on.
+  // If a check fails, the app still offers the update. If a later check finds the same update, it offers the same object again. Otherwise
+  // the app would no longer find the progress of the download, which belongs to this object.
   const offered = getUpdate();
   const troubles: [error: string, answer: () => Response][] = [
     ['HTTP 503', () => new Response('', { status: 503 })],

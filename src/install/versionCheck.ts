@@ -10,7 +10,7 @@ import { BUILD_VERSION_INFO, buildName, isNewerVersion, readVersionRecord, type 
 
 const DISMISSED_UPDATE_KEY: LocalKey = 'hv_dismissed_update_version';
 const CHECK_FOR_APP_UPDATES_EVERY_MS = 30 * 60_000;
-/** How often the download of a newer version is tried again after it failed. */
+/** How long the app waits after a failed download of a newer version before it tries again. */
 const APP_UPDATE_DOWNLOAD_RETRY_INTERVAL_MS = 5 * 60_000;
 /** The shortest time between two checks for updates, however often the user comes back to the page. */
 const MIN_INTERVAL_BETWEEN_APP_UPDATE_CHECKS_MS = 60_000;
@@ -21,7 +21,7 @@ type Deps = {
   fetch(url: string, options: RequestInit): Promise<Response>;
   /** The time in milliseconds, by a clock that does not jump when the device's clock is set. */
   now(): number;
-  /** Downloads a version. Resolves with false if that failed. */
+  /** Downloads this version of the app. Resolves with false if that failed. */
   fetchBuild(record: VersionRecord): Promise<boolean>;
 };
 
@@ -29,15 +29,15 @@ export function createVersionCheck({ build, fetch, now, fetchBuild }: Deps) {
   const found = createStore<{ update: VersionRecord | null }>({ update: null });
   let lastCheckedTime = Number.NEGATIVE_INFINITY;
   let lastCheckError: string | null = null;
-  /** The newest version, as the gateway's last answer named it. */
+  /** The newest version of the app, as the gateway last reported it. */
   let newest: VersionRecord | null = null;
-  /** Whether the newest version could not be downloaded. */
+  /** Whether downloading the newest version of the app has failed. */
   let hasDownloadFailed = false;
 
   const isDismissed = (record: VersionRecord) => readLocal(DISMISSED_UPDATE_KEY) === buildName(record);
 
   async function fetchNewest(): Promise<VersionRecord | null> {
-    // On a phone the page comes from the installed app, so its own address is not that of a gateway.
+    // On a phone, the page comes from the installed app. So the build settings name the gateway that knows the newest version.
     const base = isNativeShell() ? buildSettings.prodGatewayOrigin : location.origin;
     const options = { cache: 'no-store', headers: { Accept: 'application/json' } } as const;
     const answer = await fetch(`${base}/version.json?t=${Date.now()}`, options);
@@ -58,9 +58,9 @@ export function createVersionCheck({ build, fetch, now, fetchBuild }: Deps) {
   }
 
   /**
-   * Returns the newer version, if there is one. It is offered to the user when it has been downloaded, unless they have dismissed it.
-   * `ignoreDismissed` is for a check that the user has started: the version is then offered at once, even if they had dismissed it. If the
-   * check fails, nothing changes, and `getLastCheckError` has the reason.
+   * Returns the newer version of the app, if there is one. The user is offered it when it has been downloaded, unless they have dismissed
+   * it. `ignoreDismissed` is for a check that the user has started: the version is then offered immediately, even if they had dismissed it.
+   * If the check fails, nothing changes, and `getLastCheckError` has the reason.
    */
   async function checkUpdate(force = false, ignoreDismissed = false): Promise<VersionRecord | null> {
     if (!force && now() - lastCheckedTime < MIN_INTERVAL_BETWEEN_APP_UPDATE_CHECKS_MS) return found.get().update;
@@ -98,7 +98,7 @@ export function createVersionCheck({ build, fetch, now, fetchBuild }: Deps) {
     start(): () => void {
       const check = () => void checkUpdate();
       const checkWhenSeen = () => void (document.hidden || checkUpdate());
-      // Runs when a new service worker has taken over, because it belongs to another version of the app.
+      // A new service worker belongs to another version of the app. So check for updates now, even if the last check was a moment ago.
       const checkNow = () => void checkUpdate(true);
       const timers = [
         setTimeout(check, FIRST_APP_UPDATE_CHECK_DELAY_MS),

@@ -7,7 +7,7 @@ export type VersionRecord = {
   version: string;
   /** The id of the build. It is the same for all gateways that have built the same sources. Empty in development. */
   build: string;
-  /** When the build was made. 0 if that is unknown. */
+  /** The time at which this build of the app was made. 0 if that is unknown. */
   buildTime: number;
   /** A line about what is new in this version, in Chinese and English. */
   releaseNote: string;
@@ -37,7 +37,7 @@ export function readVersionRecord(value: unknown): VersionRecord | null {
 
 const ownVersionText = globalThis.document?.querySelector<HTMLMetaElement>('meta[name="halvex-build"]')?.content;
 
-/** The version to which this page belongs. */
+/** The version of the app to which this page belongs. */
 export const BUILD_VERSION_INFO: VersionRecord = readVersionRecord(parseFields(ownVersionText ?? '')) ?? {
   ...{ version: '0', build: '', buildTime: 0, releaseNote: '', releaseNoteEn: '', apkUrl: '', apkSha256: '' },
 };

@@ -2,8 +2,8 @@ import type { Did, Time } from '../foundation/records';
 import type { InboundDelivery } from '../gateway/wire';
 
 /**
- * A received message or signal with its sender and time. Ages are judged by the gateway's time, because an envelope may have waited in the
- * mailbox.
+ * A received message or signal, with its sender and the time at which the gateway accepted it. Its age is counted from that time, because
+ * it may have waited in the mailbox.
  */
 export type Arrival = {
   readonly delivery: InboundDelivery;

@@ -11,7 +11,7 @@ export const findContact: (contacts: readonly Contact[], did: Did) => Contact | 
 export const displayNameForDid = (contacts: readonly Contact[], did: Did): string =>
   contactOrDidName(findContact(contacts, did), did);
 
-/** Whether signals can be sent to this contact. False for groups, channels and assistants, because signals go to single people. */
+/** Whether signals can be sent directly to this contact. True for people, and false for groups, channels and assistants. */
 export function takesSignals(contacts: readonly Contact[], did: Did): boolean {
   const contact = findContact(contacts, did);
   return isPersonDid(did) && !contact?.isAi && !contact?.isGroup;

@@ -81,7 +81,10 @@ export function findTarget(
   return control.kind === 'react' ? findMessage(messages, control) : findOwn(messages, control.msgId, senderDid);
 }
 
-/** For edits: how far the clock of a writer's device may be ahead of the gateway's. */
+/**
+ * When an edit is sent again, it names the time at which it was made. By the writer's clock, that may be this much later than the time at
+ * which the gateway accepted the edit for the first time.
+ */
 const MAX_EDIT_TIME_AHEAD_OF_GATEWAY_CLOCK_MS = 1_000;
 /**
  * How old a message may be to be edited while the gateway doubts its own time. Late edits are accepted then, so without this limit people
@@ -104,8 +107,9 @@ const isChangeInTime = (control: Of<'recall' | 'edit'>, arrival: Arrival, state:
   const takenAt = arrival.delivery.is_doubted && isRecent ? 0 : arrival.relayedAt;
   const isOpen = control.kind === 'edit' ? withinEditWindow : withinRecallWindow;
   if (isOpen(sentAt, Math.max(takenAt, sentAt))) return true;
-  // The gateway accepted this edit or unsending within the time limit, but it was encrypted for a former device or a lost session. So the
-  // writer's app has sent it again, and it still counts. That never happens in groups, because all devices can decrypt their messages.
+  // The gateway accepted this edit or unsending within the time limit, but this device could not decrypt it, because it was encrypted for a
+  // former device or a lost session. So the writer's app has sent it again, and it still counts. This never happens in groups, because all
+  // devices of a member can decrypt messages to the group.
   const madeAt = (control.kind === 'edit' ? control.editedAt : control.madeAt) ?? 0;
   return (
     !isGroupDid(arrival.threadDid) &&

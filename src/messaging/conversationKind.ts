@@ -17,8 +17,8 @@ export const isEncrypted = (contact: Contact): boolean =>
   ({ person: true, group: true, channel: false, assistant: false })[conversationKind(contact)];
 
 /**
- * Why the user cannot write in a conversation. 'removed': they were removed from the group. 'blocked': they blocked this person on another
- * device, and the chat is still here.
+ * Why the user cannot write in a conversation. 'removed': the user was removed from the group. 'blocked': the user has blocked the other
+ * person on another device, and the chat is still on this one.
  */
 export type ReadOnlyReason = NotJoinedReason | 'removed' | 'dissolved' | 'readOnly' | 'blocked';
 

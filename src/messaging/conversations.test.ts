@@ -54,7 +54,7 @@ test('new messages are sorted into a conversation without duplicates, and only t
   expect(ids(appendMessages(full, BEA, message(T + 1000))[BEA])?.[0]).toBe(T + 1);
   const restored = { [BEA]: Array.from({ length: 1500 }, (_, i) => message(T + i)) };
   expect(appendMessages(restored, BEA, message(T))[BEA]).toHaveLength(1500);
-  // Only a few read messages are removed at once, because the user may be reading the oldest.
+  // Each new message removes at most two read ones from a conversation that is too long, because the user may be reading the oldest.
   expect(appendMessages(restored, BEA, message(T + 1500))[BEA]).toHaveLength(1499);
 
   const notice = (id: number) => ({ ...message(id), isSystem: true });
@@ -253,7 +253,7 @@ describe('finding a message when several have the same id', () => {
   });
 });
 
-test('it is known which version of an edited message was shown when, even if its author claims an earlier time for the edit', () => {
+test('the app knows when each version of an edited message was shown, even if the author claims an earlier time for the edit', () => {
   const versions = ['two', 'three'].reduce<readonly ChatMessage[]>(
     // The author claims to have edited the message right after sending it.
     (all, text, i) => applyMessageEdit(all, T, text, T + 1 + i, BEA, T + 100 * (i + 1)),

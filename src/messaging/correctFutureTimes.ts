@@ -29,8 +29,8 @@ export function correctFutureTimes(
     const moved = notices.map((notice, i) => ({ ...notice, id: now + i }));
     store.set('conversations', (all) => placeMessages(all, did, moved));
   }
-  // These disappearing messages came while the clock was ahead. They now stay as long as their writer chose, counted from the present.
-  // After that their `expireAt` is lower than their id, so they are corrected only once.
+  // These disappearing messages arrived while the clock was ahead. Let them stay as long as their writer chose, counted from now. Their
+  // `expireAt` is then lower than their id, so `isTooLong` does not find them again.
   const isTooLong = ({ id, expireAt = 0 }: ChatMessage) =>
     id > now + MAX_MESSAGE_TIME_DIFFERENCE_FROM_GATEWAY_MS && expireAt >= id;
   for (const [did, messages] of Object.entries(store.get().conversations))

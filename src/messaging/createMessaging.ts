@@ -34,7 +34,7 @@ export type MessagingDeps = {
   clock: Pick<SharedClock, 'isKnown' | 'onKnown' | 'whenKnown'>;
   nextMessageId(): MessageId;
   network: Omit<NetworkDeps, 'now'>;
-  /** Browser locks, which keep two tabs from sending the same message at once. */
+  /** Browser locks, so that two tabs never send the same message at the same time. */
   locks?: LockManager;
 };
 

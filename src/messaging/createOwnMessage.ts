@@ -9,8 +9,8 @@ export function createOwnMessage(me: Identity, id: MessageId, text: string): Cha
   return {
     id,
     ...(sharedId !== id && { claimedId: sharedId }),
-    // Ids are times, and other people know this message by a later id than this device. Sort it here by the earlier one, its id on this
-    // device.
+    // Ids are times. If other people know this message by a later id than this device, sort it by the id on this device, which is the time
+    // at which it was written.
     ...(sharedId > id && { causalEntry: standingAt(id, me.did) }),
     sender: me.nickname,
     senderDid: me.did,

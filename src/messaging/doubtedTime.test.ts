@@ -34,7 +34,7 @@ test('a reader who was offline sees messages in the same order as their writer, 
   const written = rows(ann, bob);
   expect(written.map(([, body]) => body)).toEqual(['before', 'one', 'better']);
 
-  // The gateway's wrong time lies in the past by now, so it looks plausible.
+  // Bob opens the app again two hours later. The gateway's wrong time is in the past then, so his app cannot tell that it is wrong.
   const again = await start('Bob', { disk, now: () => Date.now() + 2 * HOUR_MS });
   await eventually(() => expect(rows(again, ann)).toEqual(written));
 });

@@ -123,7 +123,7 @@ const cases = Object.keys(ways).flatMap((way) =>
 );
 
 test.each(cases)(
-  'a message that %s and is then %s looks the same to both people, even if the page closes at any moment and %s has to continue',
+  'a message that %s and is then %s looks the same to both people, even if the page closes at any moment and %s has to finish the work',
   async (way, change, next) => {
     for (const { writes, isFull, hours } of moments) {
       const when = `after ${writes} writes${isFull ? ', for which there was no room at first' : ''}; ${hours} hours later`;
@@ -165,8 +165,8 @@ test.each(cases)(
       const { store } = await openTab(disk);
       const mine = store.get().conversations[BEA]!;
       expect(said(mine), when).toEqual(said(gateway.read()));
-      // After hours, the status of the message may be another one than "sent": if it was unsent too late, the app cannot tell whether the
-      // reader has it.
+      // If an unsending comes hours too late, the app undoes it. It then cannot tell whether the reader has the message, so the status may
+      // differ from "sent".
       const isKnown = ({ recalled, status }: ChatMessage) => recalled || status === 'sent' || hours > 0;
       expect(mine.every(isKnown), when).toBe(true);
     }
@@ -198,7 +198,7 @@ test.each(['edited', 'unsent'])(
   },
 );
 
-test('a message that is unsent while it waits to be sent stays unsent, whatever random id the signal for that gets', async () => {
+test('a message that is unsent while it waits to be sent stays unsent, whatever random id the unsending gets', async () => {
   const random = vi.spyOn(Math, 'random');
   onTestFinished(() => void random.mockRestore());
   for (const drawn of [0, 1 - 2 ** -53]) {
@@ -223,7 +223,7 @@ test('a message that is unsent while it waits to be sent stays unsent, whatever 
   }
 });
 
-test('a reaction shows on both sides although the page closed at once and another tab then saved an older state', async () => {
+test('both people see a reaction, although the page closed right after it and another tab then saved an older state', async () => {
   const disk = createMemoryKv();
   const beside = await openTab(disk);
   const tab = await openTab(disk);

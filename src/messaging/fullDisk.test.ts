@@ -42,7 +42,7 @@ async function friends(disks: { Ann?: TestUserOptions; Bob?: TestUserOptions }):
   return [ann, bob];
 }
 
-// Bob's full phone may never be switched on again, so it must not confirm messages that it could not store.
+// Bob's disk is full, and his phone may never be switched on again. So the phone must not confirm messages that it could not store.
 test("messages that a full phone cannot store do not count as delivered, and arrive on the user's next phone", async () => {
   const phone = diskWithLimit();
   const [ann, old] = await friends({ Bob: phone });
@@ -98,7 +98,7 @@ test('a waiting message that is deleted on a full phone is never sent', async ()
   expect(texts(bob, ann)).toEqual(['two']);
 });
 
-test('a message that cannot be stored on a full phone fails at once, also in a group', async () => {
+test('a message that cannot be stored on a full phone fails immediately, also in a group', async () => {
   const phone = diskWithLimit();
   const ann = await open('Ann', phone);
   ann.store.set('contacts', [person(BEA, 'Bea'), person(GROUP_DID, 'Hikers', { isGroup: true })]);
@@ -110,7 +110,7 @@ test('a message that cannot be stored on a full phone fails at once, also in a g
   }
 });
 
-// The outbox entry can still be stored here, because it is smaller than a whole conversation.
+// The disk has no room for a conversation, but still has some for an outbox entry, which is smaller.
 test('messages that were sent while their conversation could not be stored show as sent after a restart', async () => {
   const phone = diskWithLimit();
   const [ann, bob] = await friends({ Ann: phone });
@@ -135,7 +135,7 @@ test("messages sent while their conversation could not be stored reach the reade
   cleanUpRemovedMessages({ ...ann, services: { ...ann.services, fileTransfers: { forget: () => {} } } } as never);
   await ann.services.stateSaver.saveOrFail();
   phone.isFullForThreads = true;
-  // The former phone must not store the messages, or they would count as delivered.
+  // This test needs messages that were not delivered, so the former phone must not store them.
   formerPhone.isFullForThreads = true;
   for (const body of ['one', 'two', 'three']) await ann.services.messageSender.send(old.did, { body });
   await eventually(() => expect(texts(old, ann)).toEqual(['one', 'two', 'three']));
@@ -151,7 +151,7 @@ test("messages sent while their conversation could not be stored reach the reade
   await eventually(() => expect(texts(bob, ann)).toEqual(['one', 'two']));
   await eventually(() => expect(texts(ann, bob, 'delivered')).toEqual(['one', 'two']));
   await eventually(async () => expect(await findUnheard(phone.disk.app)).toEqual(new Map()));
-  // `holdBack` is called when another device takes over the account.
+  // `holdBack` stops the sending of all waiting messages when another device takes over the account.
   await ann.services.messageOutbox.holdBack();
   ann.close();
 

@@ -57,7 +57,7 @@ test("a friend with a full mailbox does not keep others from getting the user's 
   await eventually(() => expect(cal.store.get().contacts[0]?.name).toBe('Ann'));
 });
 
-test('messages that a friend lacks on a new phone arrive, although their writer was offline and has a full mailbox since', async () => {
+test("undelivered messages reach a friend's new phone, although their writer was offline meanwhile and has a full mailbox", async () => {
   const [ann, old, cal] = [await open('Ann'), await open('Bob'), await open('Cal')];
   ann.store.set('contacts', [person(old.did, 'Bob'), person(cal.did, 'Cal')]);
   old.store.set('contacts', [person(ann.did, 'Ann')]);

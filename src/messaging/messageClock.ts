@@ -5,19 +5,19 @@ import type { MessageId, Time } from '../foundation/records';
 import { MAX_MESSAGE_TIME_DIFFERENCE_FROM_GATEWAY_MS } from '../protocol/messageEnvelope';
 
 /**
- * How far message ids may run ahead of the clock when the user sends many messages at once. If the clock is further behind the last id, it
- * was set back.
+ * How far message ids may run ahead of the clock, as when the user sends many messages quickly. If they are further ahead, the clock was
+ * set back.
  */
 export const MAX_MESSAGE_ID_TIME_AHEAD_OF_CLOCK_MS = 1_000;
 /**
- * How many tabs have message ids of their own. Each tab has half as many ids as the one before it, and all later tabs share those of the
- * last.
+ * How many tabs have message ids of their own. Each tab has half as many ids as the one before it. If more tabs are open, they share the
+ * ids of the last one.
  */
 const MAX_BROWSER_TABS_WITH_SEPARATE_MESSAGE_IDS = 8;
 
 /**
- * The first id from `from` on that belongs to this tab. The first tab has the odd numbers, the second those that can be halved once, and so
- * on.
+ * The first id from `from` on that belongs to this tab. The first tab has the odd numbers. The second has those that can be halved exactly
+ * once, the third those that can be halved exactly twice, and so on.
  */
 function firstOfTab(from: number, tab: number): number {
   const own = 2 ** Math.min(tab, MAX_BROWSER_TABS_WITH_SEPARATE_MESSAGE_IDS - 1);

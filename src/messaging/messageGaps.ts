@@ -3,8 +3,9 @@
  * messages. Each message names the one that its writer sent before it in the same conversation. If the reader lacks that one, there is a
  * gap `[after, last]`: all ids above `after`, up to `last`. A gap is stored until its messages have arrived, or until the writer's app says
  * that it does not have them. The message counters of the encryption don't show which messages are missing, because they count signals,
- * too. All of this is in local storage, because a page that is closing has no time for other writes. Only the tab that receives writes data
- * about writers, and only the tab that sends writes data about readers. `from` is the key of a writer, as made by `receiptKey`.
+ * too. All of this is in local storage, because a page that is closing has no time for other writes. Data about received messages is
+ * written only by the tab that receives them, and data about sent messages only by the tab that sends them. The parameter `from` is the key
+ * of a writer, as made by `receiptKey`.
  */
 import {
   type LocalName,
@@ -33,8 +34,8 @@ const REMEMBERED_SENT_MESSAGE_IDS_PER_CONVERSATION = 30;
 /** How many periods in which the user had blocked a writer are remembered, as ranges of message ids. */
 const MAX_REMEMBERED_PERIODS_WHEN_WRITER_WAS_BLOCKED = 20;
 /**
- * Limits the local storage used for missing messages: if there are records about more people than the first number, only those with the
- * newest message ids are kept, as many as the second.
+ * Limits how many records about missing messages are in local storage. If there are more than the first number, those with the oldest
+ * message ids are deleted until the second number is left.
  */
 const [MAX_GAP_RECORDS, GAP_RECORDS_LEFT_AFTER_CLEANUP] = [400, 300];
 
@@ -57,14 +58,16 @@ type BlockedMessages = { ids: readonly MessageId[]; stretches: readonly Gap[] };
  * are accepted.
  */
 type LostChanges = { takenAt: readonly Time[]; until?: Time };
-const ACCEPT_RESENT_MESSAGE_EDITS_FOR_MS = 86_400_000;
+const ACCEPT_LOST_EDITS_SENT_AGAIN_FOR_MS = 86_400_000;
 /**
  * For how long the writer's app may have been offline before it sends lost edits again. Without this limit, a writer could first send an
  * edit that nobody can decrypt, and later use it as an excuse to change a message that was read long ago.
  */
 const MAX_WRITER_OFFLINE_TIME_FOR_RESENT_EDITS_MS = 7 * 86_400_000;
 
-/** The key under which receipts of a writer are stored: a friend, or a member of the given group. */
+/**
+ * The key under which this device notes which messages of a writer have arrived. The writer is a friend, or a member of the given group.
+ */
 export const receiptKey = (peerDid: Did, groupId?: GroupId): string =>
   groupId ? `${normalizeDid(groupId)}:${normalizeDid(peerDid)}` : normalizeDid(peerDid);
 
@@ -76,7 +79,7 @@ export function readReceiptKey(key: string): { peerDid: Did; groupId?: GroupId }
 type Kind = 'left' | 'came' | 'unseen' | 'refused' | 'lost changes';
 const nameOf = (kind: Kind, did: string) => `${MISSING_MESSAGES_STORAGE_KEY_PREFIX}:${kind}:${did}` as const;
 
-/** The newest message id in a record. Ids are times. */
+/** The newest message id in a record of the local storage. Ids are times, so this tells how old the record is. */
 const newestIn = (name: LocalName) => Math.max(0, ...(readLocal(name)?.match(/\d+/g) ?? []).map(Number));
 
 function writeRecord(
@@ -96,7 +99,9 @@ function writeRecord(
 
 const readIds = (value: unknown, most: number) => readList(value, most, readTime) ?? [];
 
-/** Reads the ids of the latest messages that were sent to this person or group in the present session, in their order. */
+/**
+ * Reads the ids of the latest messages that were sent to this person or group in the present encryption session, in the order of sending.
+ */
 const readSentIds = (did: Did) =>
   readIds(readLocalJson(nameOf('left', normalizeDid(did))), REMEMBERED_SENT_MESSAGE_IDS_PER_CONVERSATION);
 
@@ -122,8 +127,8 @@ export function previousMessageId(did: Did, id: MessageId, own: readonly ChatMes
   const there = own.filter(({ recalled, takenAt }) => !recalled || takenAt);
   const sent = there.filter(({ status }) => status !== 'sending' && status !== 'failed').map(sharedIdOf);
   if (sent.includes(id)) {
-    // This message is sent again, because the reader lacks it. So the reader may also wait for earlier messages. If this app has none, it
-    // says so by the id 0.
+    // The reader lacks this message, so it is sent again. The reader may lack earlier ones, too. To make their app notice that, name the
+    // last earlier message that this device knows, or 0 if there is none.
     const known = sent.some((one) => one < id) ? sent : before;
     return Math.max(0, ...known.filter((one) => one < id));
   }
@@ -136,7 +141,8 @@ export function previousMessageId(did: Did, id: MessageId, own: readonly ChatMes
 export const hasLeft = (did: Did, id: MessageId): boolean => readSentIds(did).includes(id);
 
 /**
- * When a new session begins, forgets which messages were sent. Otherwise the reader would notice missing messages from before the session.
+ * When a new session begins, forgets which messages were sent. Otherwise messages from before the session would count as missing for the
+ * reader.
  */
 export const forgetSentIds = (did: Did): void => writeRecord('left', normalizeDid(did), []);
 
@@ -191,8 +197,8 @@ function withGap(gaps: readonly Gap[], gap: Gap): readonly Gap[] {
  * What is left of a gap after one of its messages has arrived. Nothing is missing between that message and the one that was sent before it.
  */
 function without([after, last]: Gap, id: MessageId, former: MessageId): readonly Gap[] {
-  // If `former` is 0, the writer's app has no earlier message. But if an earlier one did arrive here, the writer may have lost those in
-  // between, so that gap stays open.
+  // If `former` is 0, the writer's app has no earlier message. But if this device has received an earlier one, the writer may have lost
+  // those in between, so that gap stays open.
   const coveredFrom = former || (after && id - 1);
   const rest: Gap[] = [
     [after, coveredFrom],
@@ -204,8 +210,8 @@ function without([after, last]: Gap, id: MessageId, former: MessageId): readonly
 /** Notes that a received message is stored, so that it cannot be lost with the page any more. Returns true if it was missing. */
 export function noteStored(from: string, id: MessageId, former: MessageId | undefined): boolean {
   const came = readReceived(from);
-  // If a missing message arrives without the id of the one before it, its writer's app did not know yet that messages are missing. It will
-  // send the message again with that id, so the gap stays open until then.
+  // If a missing message arrives without the id of the one before it, the writer's app sent it before it knew that messages are missing.
+  // The app will send it again with that id, so the gap stays open until then.
   const isNews = former !== undefined && former < id && isInGap(came.gaps, id);
   const gaps = isNews ? came.gaps.flatMap((gap) => (isInGap([gap], id) ? without(gap, id, former) : [gap])) : came.gaps;
   const maybeLost = came.maybeLost.filter((one) => one !== id);
@@ -229,7 +235,7 @@ export function writersToAsk(now: Time): { from: string; latest: MessageId }[] {
   });
 }
 
-/** The group members whose messages from this period are missing here, each with the group. */
+/** The group members of whom this device lacks messages from the time between `since` and `until`, each with the group. */
 export function membersWithGaps(since: Time, until: Time): (readonly [GroupId, Did])[] {
   const start = nameOf('came', '');
   return localNames(start).flatMap((name) => {
@@ -270,8 +276,8 @@ function readRefused(from: string): BlockedMessages {
 }
 
 /**
- * Messages that arrived while their writer was blocked. The ranges end before the first id in `ids`, because a corrected clock may have
- * given later messages lower ids.
+ * Messages that arrived while their writer was blocked: the latest ones by id, and older ones as ranges of ids. The ranges end before the
+ * first of these ids. Otherwise they could contain an accepted message, which can have a low id if its writer's clock was set back.
  */
 export function refusedFrom(from: string): BlockedMessages {
   const { ids, stretches } = readRefused(from);
@@ -290,7 +296,7 @@ export function noteRefused(from: string, id: MessageId): void {
   if (wasRefused(from, id)) return;
   const { ids, stretches } = readRefused(from);
   const last = stretches.at(-1);
-  // If no message of this person was accepted since the last blocked one, they are still in the same blocked period.
+  // If no message of this person was accepted since the last blocked one, the block has lasted since then. So extend its range.
   const goesOn = last && id > last[1] && readReceived(from).known.at(-1) === ids.at(-1);
   const next: readonly Gap[] = goesOn ? stretches.with(-1, [last[0], id]) : [...stretches, [id - 1, id]];
   writeRecord('refused', from, {
@@ -318,14 +324,17 @@ const readLostChanges = (from: string): LostChanges => {
   const { takenAt, until } = readFields(readLocalJson(nameOf('lost changes', from))) ?? {};
   return { takenAt: readIds(takenAt, REMEMBERED_SENT_MESSAGE_IDS_PER_CONVERSATION), until: readTime(until) };
 };
-/** When the gateway accepted the edits and unsendings that this device could not decrypt. Empty if it is too late to send them again. */
+/**
+ * The times at which the gateway accepted those edits and unsendings that this device could not decrypt. Empty once the time in which the
+ * writer's app may send them again is over.
+ */
 export function lostChangesFrom(from: string, at: Time): readonly Time[] {
   const { takenAt, until = at } = readLostChanges(from);
   return at <= until ? takenAt : [];
 }
 /**
- * Notes an edit or unsending that this device cannot decrypt. `isDoubted`: the gateway doubted its time, so the edit or unsending is
- * accepted in any case, and is noted with the time 0.
+ * Notes that this device cannot decrypt an edit or unsending that the gateway accepted at this time. `isDoubted`: the gateway doubted its
+ * clock. Then the time 0 is noted, which means that the usual time limit does not apply.
  */
 export function noteLostChange(from: string, at: Time, isDoubted = false): void {
   const [known, takenAt] = [lostChangesFrom(from, at), isDoubted ? 0 : at];
@@ -342,6 +351,6 @@ export function noteWriterKnowsSession(from: string, at: Time): void {
   const newest = Math.max(...lost.takenAt) || at;
   writeRecord('lost changes', from, {
     ...lost,
-    until: Math.min(at, newest + MAX_WRITER_OFFLINE_TIME_FOR_RESENT_EDITS_MS) + ACCEPT_RESENT_MESSAGE_EDITS_FOR_MS,
+    until: Math.min(at, newest + MAX_WRITER_OFFLINE_TIME_FOR_RESENT_EDITS_MS) + ACCEPT_LOST_EDITS_SENT_AGAIN_FOR_MS,
   });
 }

@@ -2,15 +2,15 @@
 import type { CausalEntry, ChatMessage, Did, MessageId, Time } from '../foundation/records';
 import { MAX_MESSAGE_TIME_DIFFERENCE_FROM_GATEWAY_MS, type SendingDetails } from '../protocol/messageEnvelope';
 
-/** Message ids are times in milliseconds. Smaller ids are no times, and such messages come first. */
+/** Message ids are times in milliseconds. An id below this is too small for a time, and its message is sorted before all others. */
 const MIN_MESSAGE_ID_THAT_IS_A_TIMESTAMP = 1e9;
-/** A message that waited before it was sent is sorted by the time of sending minus this, and not by the time at which it was written. */
+/** If a message was sent long after it was written, it is sorted by the time of sending, minus this delay. */
 const SORT_DELAYED_MESSAGE_BEFORE_SENDING_TIME_BY_MS = 5_000;
 
 /**
- * The time by which a message is sorted, for its writer and all readers: its id, or shortly before it was first sent if that is later. Both
- * values only increase, so messages of one person keep their order however long they waited. It is sent with the message, because a gateway
- * may accept a message several times, and then writer and readers know different times.
+ * The time by which the writer and all readers sort a message. Usually this is its id, which is the time at which it was written. For a
+ * message that was sent much later, it is a time shortly before the sending. Either way, messages of one person keep their order. The
+ * writer's app sends this time with the message, because writer and readers may know different times of acceptance by the gateway.
  */
 export const placeOf = (id: MessageId, leftAt: Time): Time =>
   Math.max(id, leftAt - SORT_DELAYED_MESSAGE_BEFORE_SENDING_TIME_BY_MS);
@@ -67,7 +67,7 @@ export function compareMessages(a: ChatMessage, b: ChatMessage): number {
 export const sortMessagesCausally = (messages: readonly ChatMessage[]): ChatMessage[] =>
   [...messages].sort(compareMessages);
 
-/** Replaces the message at `index`, and sorts the list only if it is out of order then. */
+/** Replaces the message at `index`. Sorts the list only if the new message would be in the wrong place. */
 export function withRow(messages: readonly ChatMessage[], index: number, row: ChatMessage): ChatMessage[] {
   const changed = messages.with(index, row);
   const [above, below] = [messages[index - 1], messages[index + 1]];

@@ -15,8 +15,8 @@ export const sharedIdOf = (message: ChatMessage): MessageId => message.claimedId
 export const acceptedAtOf = ({ id, takenAt = id }: Pick<ChatMessage, 'id' | 'takenAt'>): number => takenAt;
 
 /**
- * When the time for editing and unsending begins on the writer's device. It is never later than on the readers' devices, which would
- * silently refuse a late edit.
+ * When the time limit for editing and unsending begins on the writer's device. It never begins later there than on the readers' devices.
+ * Otherwise the writer's app would allow edits that the readers' apps ignore.
  */
 export const changeableSinceOf = (message: Pick<ChatMessage, 'id' | 'takenAt' | 'leftAt'>): number =>
   message.leftAt ?? acceptedAtOf(message);
@@ -64,8 +64,8 @@ function changeMessage(
 }
 
 /**
- * Whether a signal can refer to this message. False if its author gave two messages the same id, so that the signal would find the other
- * one.
+ * Whether a signal can refer to this message. False if its author gave two messages the same id, and a search for this id finds the other
+ * message.
  */
 export function canBeNamed(messages: Messages, message: ChatMessage): boolean {
   const found = findMessage(messages, { msgId: sharedIdOf(message), author: message.senderDid });

@@ -10,9 +10,9 @@ import { sharedIdOf } from './messageReducers';
 type Thread = readonly ChatMessage[];
 
 /**
- * The user's messages in these gaps that their reader has not received, oldest first. `memberDid` is the reader in a group; they get no
- * messages from times when they were not a member. A new device of a reader reports a gap that begins at 0, and gets no messages that they
- * have already read elsewhere.
+ * The user's messages in these gaps that the reader has not received, oldest first. `memberDid` is the reader, if this is a group. They get
+ * no messages from times when they were not a member. A reader's new device reports a gap that begins at 0, and gets no messages that they
+ * have already read on another device.
  */
 export function messagesToResend(thread: Thread, gaps: readonly Gap[], memberDid?: Did): ChatMessage[] {
   const absences = memberDid ? absencesFrom(thread)(memberDid) : undefined;

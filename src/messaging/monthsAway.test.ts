@@ -1,4 +1,4 @@
-/** A person was away for months, so the gateway has deleted more of their messages than are sent again at once. */
+/** A person was away for months. The gateway has deleted more messages to them than the writer's app sends again in one go. */
 import { expect, test, vi } from 'vitest';
 import { createChance } from '../crypto/core/testing/chance';
 import type { ChatMessage, Did } from '../foundation/records';

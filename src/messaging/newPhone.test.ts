@@ -48,15 +48,15 @@ async function openNewPhone(ann: TestUser, seedHex: string) {
   return bob;
 }
 
-/** The moments at which the writer closes the app for an hour. `hasCome` says whether such a moment has come. */
+/** When the writer closes the app for an hour. `hasCome` says whether this moment has come. */
 const moments: [when: string, hasCome: (ann: TestUser, bob: TestUser) => boolean][] = [
-  ['at once', () => true],
+  ['immediately after opening it', () => true],
   ['as soon as the messages are in the outbox again', (ann, bob) => texts(ann, bob, 'sending').length > 0],
   ['as soon as the first message has arrived', (ann, bob) => texts(bob, ann).length > 0],
 ];
 
 test.each(moments)(
-  'all messages that a friend lacks on a new phone arrive once and in order, although their writer closes the app %s',
+  "all undelivered messages reach a friend's new phone once and in order, although their writer closes the app %s",
   async (_when, hasCome) => {
     const { ann: first, old, seedHex } = await befriend();
     const written = Array.from({ length: 30 }, (_, i) => `text ${i + 1}`);
@@ -138,7 +138,7 @@ test('unsendings, edits and reactions made while a friend moves to a new phone a
   await eventually(() => expect(rows(bob, ann)).toEqual([['seen'], [null], ['spelling'], ['answer', '👍']]));
 });
 
-test('an unsending that was lost with a session is applied, although its writer learns of the new session an hour later', async () => {
+test("an unsending that was encrypted for a lost session is applied, although the writer's app learns of the new session an hour later", async () => {
   const { ann: first, old, seedHex } = await befriend();
   const row = first.thread(old.did).find(({ text }) => decodeEnvelope(text).body === 'seen')!;
   await createMessageActions({ ...first, now: Date.now }).sendRecall(old.did, row);
@@ -198,7 +198,7 @@ test("edits and reactions made before a receipt arrived show once on the reader'
 });
 
 test.each([
-  ['at once', 0],
+  ['immediately', 0],
   ['three minutes later, when an edit would come too late', HOUR_MS / 20],
   ['an hour later', HOUR_MS],
 ])(
@@ -230,7 +230,7 @@ test.each([
   ['with all chats', true],
   ['without chats until a backup is restored', false],
 ])(
-  'messages that a friend lacks on a new phone arrive although their writer has a new phone, too, %s',
+  "undelivered messages reach a friend's new phone, although their writer has moved to a new phone, too (%s)",
   async (_how, hasChats) => {
     const { ann: former, old, seedHex } = await befriend();
     const written = ['one', 'two', 'three'];

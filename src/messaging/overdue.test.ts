@@ -43,7 +43,7 @@ test("a message that has expired only by the device's clock is hidden, and comes
   expect(store.get()).toMatchObject({ conversations, overdue: {} });
 });
 
-test('a hidden expired message is deleted once it is certainly over, although the gateway doubts its clock', () => {
+test('a hidden disappearing message is deleted once its time is certainly over, although the gateway doubts its clock', () => {
   const store = messagingStore({ conversations: talk });
   sweepExpired(store, T + 8 * DAY, false);
   deleteOverdue(store, (end) => end <= T + 2 * DAY);
@@ -85,8 +85,8 @@ test('a disappearing message that arrived while the clock was days ahead still l
 });
 
 /**
- * By how many days the clock of the gateway's machine is wrong, one value after the other. The order contains each change between two
- * values.
+ * By how many days the gateway's clock is wrong in each phase of the test. The order contains every change from one of these values to
+ * another.
  */
 const GATEWAY_CLOCK_ERRORS_IN_DAYS = [0, 40, 0, -40, 40, -40, 0];
 
@@ -141,7 +141,7 @@ test.each(devices)(
       inbound.flush();
       known.set(body, { writtenAt, endsAt });
     }
-    /** Checks that each message is shown until it expires, and at the time at which it was written. */
+    /** Checks that each message is shown until it expires, and in its place: that of the time at which it was written. */
     function look(phase: string) {
       sweepExpired(store, clock.now(), clock.isSure());
       const rows = messagesOf(store.get().conversations, BEA);
@@ -164,8 +164,8 @@ test.each(devices)(
       look(phase);
       for (const [name, ms] of Object.entries({ minute: 60_000, day: DAY, month: 30 * DAY })) {
         read(write(`${phase}: ${name}`, ms));
-        // Write the same message again for each later value of the gateway's clock. The reader receives it only then, as if they had been
-        // offline until that moment.
+        // Write a copy of this message for each later phase of the test. The reader receives it only in that phase, as if they had been
+        // offline until then.
         for (let next = i + 1; next < GATEWAY_CLOCK_ERRORS_IN_DAYS.length; next++)
           unread[next]!.push(write(`${phase}: ${name}, read in phase ${next}`, ms));
       }

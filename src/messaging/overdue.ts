@@ -22,7 +22,7 @@ export function sweepExpired(store: Store, now: number, isSure: boolean): void {
     const kept = new Set(left[did]);
     return [did, messages.filter((message) => !kept.has(message))];
   });
-  // Move expired messages in one change of the state, so that none is missing in between.
+  // Change `conversations` and `overdue` together, so that no message is missing from both in between.
   store.together(() => {
     if (isSure) store.set('overdue', (old) => (Object.keys(old).length ? {} : old));
     else if (over.length) store.set('overdue', (old) => withOverdue(old, Object.fromEntries(over)));
@@ -34,8 +34,8 @@ export function sweepExpired(store: Store, now: number, isSure: boolean): void {
 }
 
 /**
- * Deletes hidden expired messages that are certainly over, even while the gateway doubts its clock, because a gateway that is switched off
- * every night never stops doubting it.
+ * Deletes hidden messages that have certainly expired. Does so even while the gateway doubts its clock, because a gateway that is switched
+ * off every night never stops doubting it.
  */
 export function deleteOverdue(store: Store, isOver: (end: number) => boolean): void {
   const isGone = ({ expireAt }: ChatMessage) => expireAt !== undefined && isOver(expireAt);

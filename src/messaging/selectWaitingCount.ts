@@ -2,7 +2,7 @@
 import type { AppState } from '../foundation/app';
 import type { ChatMessage, Did } from '../foundation/records';
 
-/** A cache: the waiting messages in each list of messages. */
+/** A cache: for each list of messages, those that wait to be sent. */
 const found = new WeakMap<readonly ChatMessage[], readonly ChatMessage[]>();
 
 function waitingIn(messages: readonly ChatMessage[]): readonly ChatMessage[] {
@@ -11,7 +11,7 @@ function waitingIn(messages: readonly ChatMessage[]): readonly ChatMessage[] {
   return waiting;
 }
 
-/** The number of waiting messages in all conversations. */
+/** The number of messages that wait to be sent, in all conversations. */
 export const selectWaitingCount = ({ conversations }: Pick<AppState, 'conversations'>): number =>
   Object.values(conversations).reduce((sum, messages) => sum + waitingIn(messages).length, 0);
 

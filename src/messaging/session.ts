@@ -6,8 +6,8 @@ import type { GatewayClient } from '../gateway/GatewayClient';
 export type Session = { crypto: CryptoWorkerClient; gateway: GatewayClient; identity: Identity };
 
 /**
- * Whether something that is sent now would leave at once. Only the leading tab sees the connection itself. The other tabs send through it,
- * so they also check `gatewayStatus`.
+ * Whether something that is sent now would leave immediately. Only the leading tab sees the connection itself. The other tabs send through
+ * it, so they also check `gatewayStatus`.
  */
 export const isConnected = (
   { isCryptoLeader, gatewayStatus }: Pick<AppState, 'isCryptoLeader' | 'gatewayStatus'>,
@@ -18,7 +18,10 @@ export const isConnected = (
 
 declare module '../foundation/app' {
   interface Services {
-    /** Null before the keys are loaded and after the session has ended. Read it again after each `await`. */
+    /**
+     * The open account, with its crypto worker and gateway client. Null before its keys are loaded and after signing out. Read it again
+     * after each `await`.
+     */
     session: Session | null;
   }
 }

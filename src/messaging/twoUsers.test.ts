@@ -46,7 +46,7 @@ async function befriend(a: TestUser, b: TestUser) {
 const bodies = (user: TestUser, other: TestUser) =>
   user.thread(other.did).flatMap(({ text, isSystem }) => (isSystem ? [] : [decodeEnvelope(text).body]));
 
-test('a message to a friend whose chat is open becomes read, and the gateway never sees its text', async () => {
+test('a message becomes read if the friend has the chat open, and the gateway never sees its text', async () => {
   const [ann, bob] = [await start('Ann'), await start('Bob')];
   await befriend(ann, bob);
   bob.store.set('activeContactDid', ann.did);
@@ -246,7 +246,7 @@ test('messages reach the device that the user touched last, even if another devi
   await eventually(() => sentBy(ben, laptop).toContain('blue door'));
 });
 
-test('a typing signal changes what its reader sees, and notifies nobody', async () => {
+test('a chat shows that the friend is typing, without a notification', async () => {
   const [ann, bob] = [await start('Ann'), await start('Bob')];
   await befriend(ann, bob);
   const alerted = vi.spyOn(bob.services.incoming, 'arrived');
@@ -302,7 +302,7 @@ test('messages that arrive while their writer is blocked are never read, and do 
   await eventually(() => expect(shown()).toEqual(['delivered']));
   bob.store.set('blockedPeers', [{ did: ann.did, name: 'Ann' }]);
   const refuse = vi.spyOn(bob.services.inboundMessages, 'refuse');
-  // Blocked messages beyond the latest 100 are not remembered one by one, but as ranges.
+  // Only the latest 100 messages of a blocked person are remembered one by one. Earlier ones are remembered as ranges.
   const hidden = Array.from({ length: 102 }, (_, i) => `hidden ${i}`);
   for (const body of hidden) await send(body);
   await eventually(() => expect(refuse).toHaveBeenCalledTimes(hidden.length));

@@ -70,7 +70,7 @@ async function settle(world: World, chance: Chance) {
   for (let i = 0; i < 5; i++) {
     for (const { reconnect } of all) reconnect();
     await sleep(5_000);
-    // The user touches the app, because a new phone only acts for the account while it is used.
+    // All users touch their apps, because a new phone sends nothing to friends before its user has touched it.
     eachUses(() => {});
     await sleep(15_000);
   }
@@ -92,7 +92,7 @@ const SCHEDULE_KINDS: readonly [kind: string, { people?: number; steps: Steps }]
 ];
 
 test.each(SCHEDULE_KINDS)(
-  'all users see the same messages in the end, whatever fails meanwhile: %s',
+  'in random simulations (%s), all users see the same messages in the end, whatever fails meanwhile',
   async (_kind, { people = 2, steps }) => {
     await playSchedules(
       (chance, log) => inSimulatedTime(people, chance, (world) => play(world, chance, log, steps)),

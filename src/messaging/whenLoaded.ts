@@ -9,8 +9,7 @@ export function whenLoaded(store: Store): Promise<void> {
       const { storedStateLoaded, myIdentity } = store.get();
       if (!storedStateLoaded && myIdentity?.did === me?.did) return;
       stop();
-      // Start-up changes this state just before it begins the session. So wait until the running code has finished; then the session
-      // exists.
+      // `services.session` changes just after `storedStateLoaded`. So wait until the code that runs now has finished.
       setTimeout(done);
     });
   });

@@ -14,11 +14,11 @@ const MAX_STORED_FEED_NOTICES = 100;
 export const MAX_CHARS_OF_ALL_STORED_POSTS = 1_500_000;
 const MAX_CHARS_OF_ALL_STORED_FEED_NOTICES = 300_000;
 /**
- * One person's posts, comments or notices may use this part of the storage space. If the space is not enough, what exceeds this part is
- * deleted first.
+ * The posts, comments or notices of one person may fill this share of the storage space. If the storage is full, whatever exceeds this
+ * share is deleted first.
  */
 const MAX_FEED_STORAGE_SHARE_PER_PERSON = 1 / 3;
-/** This part of the storage space is reserved for the newest posts of friends, even if the user's own posts are large. */
+/** This share of the storage space is reserved for the newest posts of friends, even if the user's own posts are large. */
 const FEED_STORAGE_SHARE_RESERVED_FOR_FRIENDS = 1 / 10;
 
 const newestFirst = <T extends { createdAt: number }>(list: readonly T[]) =>
@@ -27,8 +27,8 @@ const newestFirst = <T extends { createdAt: number }>(list: readonly T[]) =>
 type Measure<T> = { whose(entry: T): Did; sizeOf?(entry: T): number };
 
 /**
- * Divides posts, comments or notices into two lists: `beyond` has those that exceed the storage space of their author, and `within` has the
- * rest. Both lists begin with the oldest.
+ * Divides posts, comments or notices into two lists: `beyond` has those that exceed their author's share of the storage space, and `within`
+ * has the rest. Both lists begin with the oldest.
  */
 function splitByShare<T extends { createdAt: number }>(
   entries: readonly T[],
@@ -47,8 +47,8 @@ function splitByShare<T extends { createdAt: number }>(
 }
 
 /**
- * The posts, comments or notices to delete so that the list shrinks by `excess`: first those that exceed the storage space of their author,
- * then the oldest.
+ * The posts, comments or notices to delete so that the list shrinks by `excess`: first those that exceed their author's share of the
+ * storage space, then the oldest.
  */
 function entriesToDrop<T extends { createdAt: number }>(
   entries: readonly T[],
@@ -122,9 +122,9 @@ function withoutOldest(
 }
 
 /**
- * Deletes parts of the feed until it fits into `room` characters. Returns the same list if it fits already. The order is: comments of
- * people who exceed their storage space, the oldest posts of others down to the reserved part, the oldest likes, the oldest comments, and
- * the remaining posts of others.
+ * Deletes parts of the feed until it fits into `room` characters. Returns the same list if it fits already. Deletes first the comments of
+ * people who exceed their share of the storage, and then the oldest posts of others, except for the share that is reserved for them. If
+ * that is not enough, deletes the oldest likes, the oldest comments, and then the remaining posts of others.
  */
 export function fitPosts(posts: readonly MomentPost[], me: Did, room: number): readonly MomentPost[] {
   const sizeOfPost = (post: MomentPost) => jsonOf(post).length + 1;

@@ -63,7 +63,7 @@ export function createMomentPhotos({ store, services, now, prepare }: Deps) {
       return media;
     },
 
-    /** Uploads the photos that were only stored here, so that a new friend can see them. */
+    /** Uploads the photos that were only stored on this device, so that a new friend can see them. */
     async uploadAllLocalPhotos(): Promise<void> {
       if (!isConnected(store.get(), services.session)) return;
       for (const post of store.get().moments.posts) if (!isShareable(post)) await uploadLocalPhotos(post);

@@ -8,7 +8,7 @@ import { addMoments, draft, postOf } from './testing/withMoments';
 
 const people = peopleInGroups();
 
-/** Adds the feed to the devices of these users. */
+/** Starts the feed in the apps of these users. */
 function withMoments<P extends readonly TestUser[]>(users: P): P {
   for (const user of users) addMoments(user);
   return users;
@@ -196,7 +196,7 @@ test('a comment or like that was deleted offline does not come back with the pos
   expect(postOf(bob, 'Hello').comments).toEqual([]);
   await eventually(() => expect(postOf(ann, 'Hello').comments).toEqual([]));
 
-  // Ann's device sends her post with Bob's like, and Bob takes the like back before it arrives. The late answer must not restore the like.
+  // Ann's device sends her post with Bob's like, and Bob takes the like back before the post arrives. The post must not restore the like.
   bob.services.momentsActions.toggleLike(postOf(bob, 'Hello'));
   await eventually(() => expect(postOf(ann, 'Hello').likes).toHaveLength(1));
   const late = { kind: 'moments', action: 'sync_resp', posts: [postOf(ann, 'Hello')], at: Date.now() };

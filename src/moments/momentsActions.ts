@@ -57,7 +57,7 @@ const LAST_FEED_REQUEST_TIMES_STORAGE_KEY = 'halvex_moments_asked_v1';
  * Limits the size of the answer to a friend who requests posts. Friends' apps ignore longer answers, and a slow connection would be busy
  * with them for a long time.
  */
-const MAX_CHARS_SENT_PER_FEED_REQUEST = 200_000;
+const MAX_CHARS_PER_ANSWER_TO_FEED_REQUEST = 200_000;
 const MAX_FRIENDS_ASKED_FOR_POSTS_IN_PARALLEL = 6;
 
 export type MomentDraft = {
@@ -134,8 +134,8 @@ export function createMomentsActions(deps: Deps) {
   ) {
     const { momentsStore } = services;
     const show = momentsStore.hide(post, word);
-    // The author of the post is told of the deletion even if they are not a friend any more, because their device tells everybody else who
-    // has the post.
+    // The author of the post is told that the comment or like was deleted, even if they are not a friend any more, because their device
+    // tells everybody else who has the post.
     const people = isMine(post) ? friends() : [...toDidSet([...friends(), post.authorDid])];
     const to = interactionRecipients(post, me().did, people, comment);
     if (await tell(post, word, event, () => ({ to, isLast: true }))) momentsStore.deleteCommentOrLike(post, word);
@@ -143,7 +143,7 @@ export function createMomentsActions(deps: Deps) {
   }
 
   /**
-   * Tells everybody who got a post that it was deleted. Also needed if the page closed right after the deletion, or if another device of
+   * Tells everybody who got a post that it was deleted. Also called if the page closed right after the deletion, or if another device of
    * this account deleted the post.
    */
   async function tellDeleted(): Promise<void> {
@@ -183,7 +183,7 @@ export function createMomentsActions(deps: Deps) {
 
   /** The posts that a friend may see, with their newest likes and comments, because receivers accept only a limited number. */
   function answerFor(viewer: Did, since: number): MomentPost[] {
-    let room = MAX_CHARS_SENT_PER_FEED_REQUEST;
+    let room = MAX_CHARS_PER_ANSWER_TO_FEED_REQUEST;
     return services.momentsStore
       .getVisiblePostsForPeer(viewer, since, MAX_POSTS_SENT_PER_FEED_REQUEST)
       .filter(isShareable)
@@ -349,8 +349,8 @@ export function createMomentsActions(deps: Deps) {
      */
     requestMomentsSync(isWanted = false): boolean {
       if (!isConnected(store.get(), services.session)) return false;
-      // A request shows friends that the user is online, and makes them send chat messages to this device as well. So if the user is hidden
-      // or uses another device, friends are only asked when the user wants it.
+      // If the app asks friends for their posts, these friends see that the user is online, and send chat messages to this device as well.
+      // So if the user hides their presence or uses another device, the app only asks when the user requests it.
       if (!isWanted && (isPresenceHidden() || !services.otherDevice.mayTell())) return false;
       const asked = readAsked();
       const { presenceByDid } = store.get();
@@ -375,7 +375,8 @@ export function createMomentsActions(deps: Deps) {
      */
     async takeEvent(event: MomentsEvent, arrival: Arrival): Promise<void> {
       if (event.action === 'sync_req') return void answer(arrival.senderDid, event.since);
-      // What a friend's device sends is applied in its order. The next post or comment does not have to wait until this one is stored.
+      // The posts and comments of one friend are applied in the order in which they arrive. The next one does not have to wait until this
+      // one is stored.
       const { isStored } = await inTurnOf(arrival.senderDid, () => apply(event, arrival));
       await isStored;
     },

@@ -32,7 +32,7 @@ export type OutboxEvent = {
   /** The recipients who get a push notification about the post, comment or like. */
   alerts?: readonly Did[];
   post: PostRef;
-  /** The ids (`deletedName`) of the likes and comments that this event adds or deletes. */
+  /** The ids of the likes and comments that this event adds or deletes, made by `deletedName`. */
   words?: readonly string[];
   /** True if the recipients get the whole post, and not only a comment, a like or a deletion. */
   isWhole?: boolean;
@@ -112,8 +112,8 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, sen
   const flush = queue.createFlush(sendAll);
 
   /**
-   * Removes all stored jobs about the posts, likes and comments with these ids (`deletedName`). The id of a post also matches jobs about
-   * its likes and comments.
+   * Removes the stored jobs about the posts, likes and comments in `names` for which `isOver` is true. `names` contains ids made by
+   * `deletedName`. The id of a post also matches jobs about its likes and comments.
    */
   const drop = (names: readonly string[], isOver: (job: Job) => boolean) =>
     queue.update((jobs) => {
@@ -132,7 +132,7 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, sen
 
     /**
      * Stores a post, comment, like or deletion, in one transaction with the changes in `beside`, and sends it now or after the next login.
-     * `wokeNobody` is true if it deletes something of which its recipients had not been notified yet.
+     * `wokeNobody` is true if a deletion came early enough to prevent a push notification about what was deleted.
      */
     async tell(event: OutboxEvent, beside: KvChanges = []): Promise<{ wokeNobody: boolean }> {
       const [conversationId] = event.to;

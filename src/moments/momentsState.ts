@@ -22,7 +22,7 @@ export type CoverTheme = (typeof COVER_PICTURE_THEMES)[number];
 
 export type MomentsProfile = {
   coverTheme: CoverTheme;
-  /** The user's own photo. If set, it is shown instead of the theme. */
+  /** The user's own cover picture. If set, it is shown instead of the theme. */
   coverMedia?: MediaDescriptor;
   signature: string;
 };
@@ -32,7 +32,9 @@ export type MomentsState = {
   posts: readonly MomentPost[];
   notices: readonly MomentNotice[];
   profile: MomentsProfile;
-  /** The ids (`deletedName`) of the user's own posts that were deleted, and of deleted comments and likes under their posts. */
+  /**
+   * The ids of the user's own posts that were deleted, and of deleted comments and likes under their posts. `deletedName` makes these ids.
+   */
   deleted: readonly string[];
 };
 

@@ -1,6 +1,6 @@
 /**
  * Changes the state `moments` and its stored records, which nothing else writes. All tabs share these records and write them as a whole, so
- * each tab first takes over what is stored and then applies its own changes.
+ * each tab first loads what is stored and then applies its own changes.
  */
 import { reportSettingRefused } from '../device/deviceSetting';
 import type { Store } from '../foundation/app';
@@ -44,13 +44,13 @@ import { createStoredFeed, type LocalRecords, localRecords, readDeleted, readPro
 import { withoutDeleted } from './withoutDeleted';
 
 /**
- * How long the feed waits before it is saved, so that posts and comments that arrive together are saved at once. Each save writes the whole
+ * How long the feed waits before it is saved, so that posts and comments that arrive together are saved together. Each save writes the whole
  * list.
  */
 const FEED_SAVE_DELAY_MS = 100;
 /**
- * If two tabs save at the same moment, the changes of one are lost. For this time after saving, each tab checks that its changes are still
- * stored, and applies them again if not.
+ * If two tabs save the feed at the same moment, the changes of one are lost. For this time after saving, each tab checks that its changes
+ * are still stored, and applies them again if not.
  */
 const RESTORE_OVERWRITTEN_FEED_CHANGES_FOR_MS = 3_000;
 
@@ -87,7 +87,10 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
     store.set('moments', (old) => ({ ...old, posts, notices, deleted: deleted.own() }));
   }
 
-  /** Takes over what other tabs have stored. Returns true if this tab has changes that are not stored. */
+  /**
+   * Loads what other tabs have stored, and applies this tab's latest changes to it. Returns true if this tab has changes that are not
+   * stored.
+   */
   function mergeStored(): boolean {
     const news = stored.news();
     if (!news) {
@@ -125,7 +128,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
     return kept !== null;
   }
 
-  /** Shows a change without saving it. Returns false if there is nothing to save. */
+  /** Shows a change of the feed without saving it. Returns false if there is nothing to save. */
   function applyWithoutSaving(change: FeedChange): boolean {
     const wasBehind = mergeStored();
     const next = withoutDeletedEntries(change(getState()));

@@ -19,8 +19,8 @@ const MIN_INTERVAL_TO_PASS_COMMENTS_TO_OTHER_FRIENDS_MS = 5_000;
 const MIN_DELAY_TO_PASS_COMMENT_TO_OTHER_FRIENDS_MS = 500;
 
 /**
- * How much work it causes to pass on a deletion, for each recipient. It counts against the friend who has deleted something, whose next
- * deliveries may then have to wait. So one friend cannot keep the device busy.
+ * The estimated time that this device needs to pass on a friend's deletion to one other friend. If a friend deletes a lot, their next
+ * deliveries have to wait for as long as this takes, so that one friend cannot keep the device busy.
  */
 const ESTIMATED_TIME_TO_SEND_DELETION_PER_RECIPIENT_MS = 5;
 
@@ -103,8 +103,8 @@ export function createPassOn({ store, services, outbox, friends, now }: Deps) {
     said(event: MomentsEvent, posts: readonly MomentPost[]): void {
       if (event.action !== 'comment' && !(event.action === 'like' && event.liked)) return;
       const post = findPost(posts, { id: event.postId, authorDid: me() });
-      // Passing on would show that the user is online. If they hide their presence, friends get these likes and comments when they ask for
-      // posts.
+      // If the app passed on likes and comments now, others would see that the user is online. So if the user hides their presence, friends
+      // only get these likes and comments when they ask for posts.
       if (!post || isPresenceHidden()) return;
       const old = findPost(before, post) ?? post;
       const likes = post.likes.filter(({ did }) => hasLike(old, did));

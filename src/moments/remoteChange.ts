@@ -76,10 +76,7 @@ function takePost({ post: sent }: EventOf<'post'>, receipt: Receipt): FeedChange
 }
 
 type Meant = { postId: string; postAuthorDid?: Did };
-/**
- * Whether a friend's comment, like or deletion is about this post. If the post is the user's own, it only counts if the friend may see the
- * post.
- */
+/** Whether a friend's comment, like or deletion is about this post. Always false for a post of the user that the friend may not see. */
 const isMeant =
   ({ postId, postAuthorDid }: Meant, { sender, me }: Receipt) =>
   (post: MomentPost) =>
@@ -131,11 +128,14 @@ function commentDeletedBy({ commentId: id, commentAuthorDid }: EventOf<'del_comm
   return post.comments.find(isComment(own)) ?? post.comments.find((one) => one.id === id);
 }
 
-/** True if a friend's device only tells of a deletion, such as that of a comment or like. */
+/** True if a friend's device reports that a post, comment or like was deleted. */
 export const isDeletion = (event: MomentsEvent): event is Deletion =>
   ['delete', 'del_comment', 'del_like'].includes(event.action) || (event.action === 'like' && !event.liked);
 
-/** The ids (`deletedName`) of the posts, comments and likes that the sender has deleted, as far as they may delete them. */
+/**
+ * The ids of the posts, comments and likes that the sender has deleted, made by `deletedName`. Leaves out those that the sender may not
+ * delete.
+ */
 export function deletedBy(event: Deletion, receipt: Receipt, posts: readonly MomentPost[]): string[] {
   const { sender, me } = receipt;
   const theirs = { id: event.postId, authorDid: sender.did };

@@ -41,7 +41,7 @@ const isOf = (did: Did) => (one: { authorDid: Did }) => one.authorDid === did;
  * deletion.
  */
 function syncAccount(person: Person): void {
-  // The open page may have deleted something that the other tabs have not read yet.
+  // First let all tabs read the latest changes: the open page may have just deleted something.
   person.disk.records.settle();
   const place = createDeletedMoments(person.disk.records.openTab());
   place.add(person.copy);
@@ -163,7 +163,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
     const [, name, act] = chance.pick(RANDOM_ACTIONS_REPEATED_BY_WEIGHT);
     log.push(`${person.user.name} ${name}`);
     const acting = Promise.resolve(act(world, person, chance));
-    // The action may continue while the next one begins, for example when the page closes.
+    // The test does not always wait for the end of an action. So the next action, such as closing the page, may begin before that.
     if (chance.below(3) || name === RESTARTS || name === MOVES) await acting;
     await new Promise((then) => setTimeout(then, chance.below(2) ? 0 : chance.below(200)));
   }

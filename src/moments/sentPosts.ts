@@ -9,7 +9,7 @@ import type { Did } from '../foundation/records';
 import type { PostRef } from './feedChanges';
 
 const RECIPIENTS_OF_SENT_POSTS_STORAGE_KEY = 'halvex_moments_sent_v1';
-/** How many posts have their recipients stored. This is more than the number of the user's own posts that are kept. */
+/** For this many posts, the app stores who got them. That is more than the number of the user's own posts that it keeps. */
 const MAX_POSTS_WITH_STORED_RECIPIENTS = 400;
 
 const keyOf = ({ id }: Pick<PostRef, 'id'>): KvRecordKey => `${RECIPIENTS_OF_SENT_POSTS_STORAGE_KEY}:${id}`;
@@ -44,7 +44,9 @@ export function createSentPosts(kv: Kv) {
 
     readersOf: async (post: Pick<PostRef, 'id'>): Promise<readonly Did[]> => readDids(await kv.get(keyOf(post))),
 
-    /** The storage changes that remove a post from the list. Used after everybody who got the post was told of the deletion. */
+    /**
+     * Returns the storage changes that delete the stored recipients of a post. Used after all of them were told that the post was deleted.
+     */
     forgetting: (post: Pick<PostRef, 'id'>): KvChanges => [[keyOf(post), null]],
   };
 }

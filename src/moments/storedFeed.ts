@@ -1,6 +1,4 @@
-/**
- * Reads and writes the feed in local storage. It has three records, and each is written as a whole. Texts of friends are read with limits.
- */
+/** Reads and writes the feed in local storage, as three records. Each record is written as a whole. Long texts of friends are cut off. */
 import { type LocalName, readLocal, writeLocal } from '../device/localStore';
 import { readBoolean, readDid, readFields, readList, readOneOf, readText, readTime } from '../foundation/readers';
 import type { Did } from '../foundation/records';
@@ -15,7 +13,10 @@ const MOMENTS_POSTS_STORAGE_KEY = 'halvex_moments_posts_v1';
 const MOMENTS_NOTICES_STORAGE_KEY = 'halvex_moments_notices_v1';
 const MOMENTS_PROFILE_STORAGE_KEY = 'halvex_moments_profile_v1';
 
-/** The ids of the latest changes are stored at the end of each list, so that tabs recognise which of their changes it contains. */
+/**
+ * The app stores the feed's posts and notices as two lists. With each list, it stores the ids of this many of the latest changes, so that a
+ * tab recognises which of its own changes are in the list.
+ */
 const MAX_FEED_CHANGE_IDS_STORED_FOR_OTHER_TABS = 50;
 /** If the browser refuses to store a list because it is too long, the next attempt stores a list that is shorter by this factor. */
 const FEED_SHRINK_FACTOR_PER_STORAGE_RETRY = 0.8;
@@ -23,7 +24,7 @@ const FEED_SHRINK_FACTOR_PER_STORAGE_RETRY = 0.8;
 export type LocalRecords = {
   read(key: LocalName): string | null;
   write(key: LocalName, value: string): boolean;
-  /** Calls `tell` when another tab has changed one of the records. Returns the function that stops this. */
+  /** Calls `tell` when another tab has changed the stored feed. Returns the function that stops this. */
   follow(tell: () => void): () => void;
 };
 
@@ -90,12 +91,12 @@ export function readProfile(stored: unknown): MomentsProfile {
 export const readDeleted = (profile: unknown): readonly string[] => readDeletedMoments(readFields(profile)?.deleted);
 
 export function createStoredFeed({ read, write }: Pick<LocalRecords, 'read' | 'write'>) {
-  /** The records as this tab last read or wrote them. */
+  /** The stored posts and the stored notices, as this tab last read or wrote them. */
   const texts: Record<typeof MOMENTS_POSTS_STORAGE_KEY | typeof MOMENTS_NOTICES_STORAGE_KEY, string | null> = {
     [MOMENTS_POSTS_STORAGE_KEY]: null,
     [MOMENTS_NOTICES_STORAGE_KEY]: null,
   };
-  /** The ids of the latest changes that each stored list contains. */
+  /** The ids of the latest changes that are contained in the stored posts, and of those in the stored notices. */
   const known: Record<keyof typeof texts, readonly string[]> = {
     [MOMENTS_POSTS_STORAGE_KEY]: [],
     [MOMENTS_NOTICES_STORAGE_KEY]: [],
@@ -150,7 +151,7 @@ export function createStoredFeed({ read, write }: Pick<LocalRecords, 'read' | 'w
       notices: newestNotices(take(MOMENTS_NOTICES_STORAGE_KEY, parseNotice)),
     }),
 
-    /** True if the stored lists contain this change, or did so before another tab undid it. */
+    /** True if the stored feed contains this change, or contained it before another tab undid it. */
     isKnown: (change: string): boolean =>
       known[MOMENTS_POSTS_STORAGE_KEY].includes(change) && known[MOMENTS_NOTICES_STORAGE_KEY].includes(change),
 

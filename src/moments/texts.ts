@@ -1,7 +1,7 @@
 import type { Rows } from '../foundation/texts/rows';
 import { DEFAULT_PROFILE_MOTTO } from './momentsState';
 
-/** Texts of the feed, its editor, its cover picture and its notices. */
+/** Texts that the app shows in the feed of photos and posts, in Chinese and English. */
 export const momentsTexts = {
   title: ['朋友圈', 'Moments'],
   myAlbum: ['我的相册', 'My Album'],
@@ -27,7 +27,7 @@ export const momentsTexts = {
   unlike: ['取消', 'Unlike'],
   comment: ['评论', 'Comment'],
   repliedTo: ['回复', 'replied to'],
-  /** Stands between a person's name and their comment. */
+  /** The text between a person's name and their comment, such as a colon. */
   colon: ['：', ': '],
   tapDeletes: ['点按删除', 'Tap to delete'],
   tapAnswers: ['点按回复', 'Tap to reply'],

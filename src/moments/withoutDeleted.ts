@@ -25,7 +25,7 @@ const hasLike = ({ likes }: MomentPost, did: Did) => likes.some((one) => sameDid
 const hasComment = ({ comments }: MomentPost, did: Did, noticeId: string) =>
   comments.some((one) => sameDid(one.authorDid, did) && noticeId.endsWith(`_${one.id}`));
 
-/** `deleted` lists what the user and other authors have deleted. Returns the same feed if it contains nothing of that. */
+/** Removes everything from the feed that the user or other authors have deleted. Returns the same object if there was nothing to remove. */
 export function withoutDeleted(feed: Feed, deleted: Deleted, me: Did): Feed {
   const { names, thinned } = deleted;
   const withoutDeletedCommentsAndLikes = (post: MomentPost): MomentPost => {

@@ -23,8 +23,8 @@ export function NotificationsSection({ children }: { children?: ReactNode }) {
   const [error, setError] = useState('');
   const busy = isBusy && t('profile.pushing');
 
-  // Read the state again when the user comes back from the system's settings, where notifications can be turned off, and when the language
-  // has changed.
+  // Look again whether notifications are on when the user comes back from the system's settings, where they can be turned off. Also do so
+  // when the language has changed, because the state is a translated text.
   useEffect(() => {
     void t;
     setError('');

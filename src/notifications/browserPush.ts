@@ -15,12 +15,12 @@ import type { NotificationBackend, PushEnableResult } from './notificationBacken
 import { isSwitchedOff, switchOff, switchOn } from './switchedOff';
 import { withTimeout } from './withTimeout';
 
-const PUSH_ENABLED_KEY = 'halvex_push_enabled_v1';
+const PUSH_ENABLED_STORAGE_KEY = 'halvex_push_enabled_v1';
 /**
- * The name of an entry that local storage has while the gateway refuses the push subscription. The other tabs read it, because only the
- * leading tab is connected to the gateway.
+ * This entry is in local storage while the gateway refuses the push subscription. The other tabs read it, because only the leading tab is
+ * connected to the gateway.
  */
-const PUSH_REFUSED_KEY: LocalKey = 'halvex_push_refused_v1';
+const PUSH_REFUSED_STORAGE_KEY: LocalKey = 'halvex_push_refused_v1';
 const ENABLE_PUSH_TIMEOUT_MS = 20_000;
 const GATEWAY_REQUEST_TIMEOUT_MS = 8_000;
 const SERVICE_WORKER_START_TIMEOUT_MS = 10_000;
@@ -111,11 +111,11 @@ async function subscribe(account: Account): Promise<PushEnableResult> {
     'push.registerTimeout',
   );
   if (!taken.ok) {
-    writeLocal(PUSH_REFUSED_KEY, '1');
+    writeLocal(PUSH_REFUSED_STORAGE_KEY, '1');
     return explainRefusal(taken);
   }
-  removeLocal(PUSH_REFUSED_KEY);
-  writeLocal(PUSH_ENABLED_KEY, '1');
+  removeLocal(PUSH_REFUSED_STORAGE_KEY);
+  writeLocal(PUSH_ENABLED_STORAGE_KEY, '1');
   return { ok: true, status: translate('push.on') };
 }
 
@@ -138,7 +138,7 @@ export function createBrowserPush(account: () => Account | null): Part {
   const isWanted = async () =>
     Notification.permission === 'granted' &&
     !isSwitchedOff() &&
-    (readLocal(PUSH_ENABLED_KEY) === '1' || (await subscriptions()).length > 0);
+    (readLocal(PUSH_ENABLED_STORAGE_KEY) === '1' || (await subscriptions()).length > 0);
 
   /** Registers the push subscription at the gateway, and retries until that works. Without it, nothing wakes this browser. */
   async function resync(retryMs = FIRST_RETRY_DELAY_MS): Promise<void> {
@@ -170,7 +170,7 @@ export function createBrowserPush(account: () => Account | null): Part {
       if (isIosDevice() && !isStandaloneDisplay()) return off('push.needHome');
       if (Notification.permission === 'denied') return { ...off('push.systemOff'), isBlocked: true };
       if (!(await isWanted())) return off('push.off');
-      return readLocal(PUSH_REFUSED_KEY) ? off('push.refused') : { enabled: true, label: translate('push.on') };
+      return readLocal(PUSH_REFUSED_STORAGE_KEY) ? off('push.refused') : { enabled: true, label: translate('push.on') };
     },
 
     resyncIfGranted: () => resync(),
@@ -180,8 +180,8 @@ export function createBrowserPush(account: () => Account | null): Part {
       clearTimeout(retry);
       const gone = await subscriptions();
       await Promise.all(gone.map((subscription) => subscription.unsubscribe().catch(() => false)));
-      removeLocal(PUSH_ENABLED_KEY);
-      removeLocal(PUSH_REFUSED_KEY);
+      removeLocal(PUSH_ENABLED_STORAGE_KEY);
+      removeLocal(PUSH_REFUSED_STORAGE_KEY);
       const current = account();
       if (current) await Promise.all(gone.map(({ endpoint }) => postUnsubscribe(current, endpoint)));
     },

@@ -8,8 +8,8 @@ import { translate } from '../foundation/translate';
 import { dispatchWindowEvent } from '../foundation/windowEvents';
 import { type Account, postSubscription, postUnsubscribe } from './gatewayPush';
 
-const GOOGLE_PUSH_TOKEN_KEY = 'halvex_native_push_token_v1';
-/** The gateway refuses the device's push token until the login has finished. So the token is sent again after this time. */
+const GOOGLE_PUSH_TOKEN_STORAGE_KEY = 'halvex_native_push_token_v1';
+/** The gateway refuses the device's push token until the login has finished. So the token is sent again at this interval. */
 const PUSH_REGISTRATION_RETRY_INTERVAL_MS = 3_000;
 const MAX_PUSH_REGISTRATION_ATTEMPTS = 4;
 
@@ -54,7 +54,7 @@ export function createGooglePush(account: () => Account | null, native: NativeBr
     if (isListening) return;
     isListening = true;
     native.listen<{ value: string }>('PushNotifications', 'registration', ({ value: token }) => {
-      writeLocal(GOOGLE_PUSH_TOKEN_KEY, token);
+      writeLocal(GOOGLE_PUSH_TOKEN_STORAGE_KEY, token);
       status = translate('push.fcmRegistered');
       void subscribeToken(token);
     });
@@ -78,13 +78,13 @@ export function createGooglePush(account: () => Account | null, native: NativeBr
 
   return {
     /** The state of Google's push service, as a text for the user. */
-    status: () => (readLocal(GOOGLE_PUSH_TOKEN_KEY) ? translate('push.fcmSynced') : status),
+    status: () => (readLocal(GOOGLE_PUSH_TOKEN_STORAGE_KEY) ? translate('push.fcmSynced') : status),
 
     isAllowed: () => isGranted('checkPermissions'),
     askPermission: () => isGranted('requestPermissions'),
 
     async register(): Promise<void> {
-      const token = readLocal(GOOGLE_PUSH_TOKEN_KEY);
+      const token = readLocal(GOOGLE_PUSH_TOKEN_STORAGE_KEY);
       if (token) void subscribeToken(token);
       try {
         listen();
@@ -96,8 +96,8 @@ export function createGooglePush(account: () => Account | null, native: NativeBr
     },
 
     async forget(): Promise<void> {
-      const [token, current] = [readLocal(GOOGLE_PUSH_TOKEN_KEY), account()];
-      removeLocal(GOOGLE_PUSH_TOKEN_KEY);
+      const [token, current] = [readLocal(GOOGLE_PUSH_TOKEN_STORAGE_KEY), account()];
+      removeLocal(GOOGLE_PUSH_TOKEN_STORAGE_KEY);
       status = '';
       if (token && current) await postUnsubscribe(current, endpointOf(token));
     },

@@ -1,6 +1,6 @@
 import type { Did } from '../foundation/records';
 
-/** Whether notifications were turned on. `status` says the same as a text for the user. */
+/** Whether notifications were turned on. `status` tells the user the same, or why it did not work. */
 export type PushEnableResult = { ok: boolean; status: string };
 export type PushStatus = {
   enabled: boolean;
@@ -22,7 +22,7 @@ export type NotificationRequest = {
   tag?: string;
   /** The user of a phone cannot swipe the notification away. */
   ongoing?: boolean;
-  /** Runs when the notification is clicked, if the page itself shows it. */
+  /** Called when the user clicks the notification. Only works if the page has shown it, and not the service worker. */
   onClick?(): void;
 };
 

@@ -11,7 +11,7 @@ import { createGooglePush } from './googlePush';
 import type { NotificationBackend, NotificationRequest, PushStatus } from './notificationBackend';
 import { isSwitchedOff, switchOff, switchOn } from './switchedOff';
 
-const PHONE_PUSH_ENABLED_KEY = 'halvex_native_push_enabled_v1';
+const PHONE_PUSH_ENABLED_STORAGE_KEY = 'halvex_native_push_enabled_v1';
 
 const ANDROID_MESSAGE_NOTIFICATION_CHANNEL_ID = 'quor_messages_v2';
 /** A notification channel that the app does not use. It is deleted, because a phone that has it would list it in its settings. */
@@ -108,7 +108,7 @@ export function createPhonePush(
         if (answer !== 'granted' && !mayPush)
           return { ok: false, status: translate(answer === 'denied' ? 'push.permDenied' : 'push.permMissing') };
         await ensureChannels();
-        writeLocal(PHONE_PUSH_ENABLED_KEY, '1');
+        writeLocal(PHONE_PUSH_ENABLED_STORAGE_KEY, '1');
         void google?.register();
         void keepAlive.start();
         return { ok: true, status: translate('push.on') };
@@ -121,7 +121,7 @@ export function createPhonePush(
 
     async disable() {
       switchOff();
-      removeLocal(PHONE_PUSH_ENABLED_KEY);
+      removeLocal(PHONE_PUSH_ENABLED_STORAGE_KEY);
       void keepAlive.stop();
       void google?.forget();
       await removeDelivered();

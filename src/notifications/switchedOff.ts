@@ -5,8 +5,8 @@
 import { readLocal, removeLocal, writeLocal } from '../device/localStore';
 import type { LocalKey } from '../device/persistedNames';
 
-const NOTIFICATIONS_OFF_KEY: LocalKey = 'halvex_native_push_user_disabled_v1';
+const NOTIFICATIONS_OFF_STORAGE_KEY: LocalKey = 'halvex_native_push_user_disabled_v1';
 
-export const isSwitchedOff = (): boolean => readLocal(NOTIFICATIONS_OFF_KEY) === '1';
-export const switchOff = (): unknown => writeLocal(NOTIFICATIONS_OFF_KEY, '1');
-export const switchOn = (): void => removeLocal(NOTIFICATIONS_OFF_KEY);
+export const isSwitchedOff = (): boolean => readLocal(NOTIFICATIONS_OFF_STORAGE_KEY) === '1';
+export const switchOff = (): unknown => writeLocal(NOTIFICATIONS_OFF_STORAGE_KEY, '1');
+export const switchOn = (): void => removeLocal(NOTIFICATIONS_OFF_STORAGE_KEY);

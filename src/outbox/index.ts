@@ -16,7 +16,7 @@ declare module '../foundation/texts/catalogs' {
 const OUTBOX_RETRY_INTERVAL_MS = 15_000;
 
 /**
- * Shows the messages that have not reached the gateway yet. The app sends them automatically; the user can also send them at once, or
+ * Shows the messages that have not reached the gateway yet. The app sends them automatically; the user can also have them sent now, or
  * cancel them.
  */
 export const outbox = {

@@ -112,7 +112,7 @@ const written: [text: string, json: string, record: ControlMessage][] = [
     { kind: 'moments', action: 'like', postId: '', liked: true, name: 'Al', at: 3 },
   ],
 ];
-test.each(written)('the control message %s is written and read back', (text, json, record) => {
+test.each(written)('the signal or notice %s is written and read back', (text, json, record) => {
   expect(text).toBe(CONTROL_PREFIX + json);
   expect(parseControlMessage(text)).toEqual(record);
 });

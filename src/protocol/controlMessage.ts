@@ -1,6 +1,6 @@
 /**
- * Control messages: signals between apps, and notices that the app writes into a chat itself. Each one is a prefix and
- * a JSON object whose `k` names the kind. The folder `controls` has the writer and reader of each kind.
+ * Control messages: signals between apps, and notices that the app writes into a chat itself. Each one is a prefix and a JSON object whose
+ * `k` names the kind. The folder `controls` has the functions that write and parse each kind.
  */
 import { entryOf } from '../foundation/entryOf';
 import { type Fields, parseFields, readText } from '../foundation/readers';
@@ -54,7 +54,7 @@ export {
 export type { MomentsEvent } from './controls/momentsEvent';
 export { encodeMomentsControl, MAX_POSTS_SENT_PER_FEED_REQUEST as MAX_SYNCED_POSTS } from './controls/momentsEvent';
 
-/** Readers for the signals that people's apps send each other. */
+/** Parsers for the signals that people's apps send each other. */
 const PEER_SIGNAL_PARSERS = {
   receipt: parseReceipt,
   delivered: parseDelivered,
@@ -72,7 +72,7 @@ const PEER_SIGNAL_PARSERS = {
   moments: parseMomentsEvent,
 } satisfies { [T in PeerTag]: (fields: Fields) => { kind: T } | null };
 
-/** Readers for the notices that the app writes into a chat for its own user. */
+/** Parsers for the notices that the app writes into a chat for its own user. */
 const LOCAL_CHAT_NOTICE_PARSERS = {
   call_log: parseCallLog,
   sess: parseSessionNotice,

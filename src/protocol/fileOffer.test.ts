@@ -21,8 +21,9 @@ test.each([
   ['a size that is no whole number', { fileSize: 0.5, totalChunks: 1 }, false],
   ['the id of another file', { fileId: 'hv_p2p_65537_0000000000000000' }, false],
   ['a key that is too short', { encryptionKeyHex: 'f'.repeat(63) }, false],
-])('whether a file offer is accepted: %s', (_what, more, isSound) =>
-  expect(isValidManifest(manifest(more))).toBe(isSound),
+])(
+  'a file offer is accepted only if its size, chunks, id and key are valid: %s (accepted: $2)',
+  (_what, more, isSound) => expect(isValidManifest(manifest(more))).toBe(isSound),
 );
 
 test('packets of a file transfer are read back, and invalid ones never throw', () => {

@@ -34,7 +34,7 @@ export type FileManifest = {
 export const P2P_CHUNK_SIZE = 65_536;
 const [MIN_CHUNK_BYTES, MAX_CHUNK_BYTES] = [4_096, 1_048_576];
 const MAX_CHUNKS_PER_FILE = 1_000_000;
-/** The most chunks of a file in one request. */
+/** How many chunks of a file one packet can request. */
 const MAX_FILE_CHUNKS_PER_REQUEST = 1_024;
 
 /**

@@ -61,7 +61,9 @@ export function encodeRichMessage({ body, id, reply, mentions = [], forward, exp
  */
 export type SendingDetails = { former?: MessageId; place?: Time; takenAt?: Time; editedAt?: Time };
 
-/** Appends the sending details to a message. The reader removes them again, so two copies of one message stay equal. */
+/**
+ * Adds the `SendingDetails` to an encoded message. The reader's app removes them again, so that two copies of a message have the same text.
+ */
 export function withSendingDetails(text: string, { former, place, takenAt, editedAt }: SendingDetails): string {
   if (!text.startsWith(ENVELOPE_PREFIX)) return text;
   const fields = Object.entries({ p: former, l: place, t: takenAt, e: editedAt }).filter(
@@ -110,7 +112,7 @@ export function decodeEnvelope(text: string): RichMessage {
   };
 }
 
-/** If the message quotes another one, removes the quoted text and keeps the name of its writer. */
+/** If the message quotes another message, removes the text of that quote. The name of the quoted writer stays. */
 export function emptyQuote(text: string): string {
   const { reply, ...message } = decodeEnvelope(text);
   return reply?.text ? encodeRichMessage({ ...message, reply: { ...reply, text: '' } }) : text;
@@ -128,8 +130,8 @@ export function limitText(text: string): string {
 }
 
 /**
- * The time at which a message disappears. Most messages have none and are not parsed, because this is called for whole
- * histories.
+ * The time at which a message disappears; undefined if it stays. Messages without such a time are not parsed, because this function is
+ * called for all messages of a conversation.
  */
 export const envelopeExpiry = (text: string): number | undefined =>
   text.includes('"x":') ? decodeEnvelope(text).expireAt : undefined;
@@ -148,10 +150,7 @@ const isWithinWindow =
   (sentAtMs: number, now = sharedNow()) =>
     Number.isFinite(sentAtMs) && sentAtMs <= now && now - sentAtMs <= windowMs;
 
-/**
- * Whether a message with this id can still be unsent. For a received request, `now` is the later of the id and the time
- * at which the gateway accepted the request, because the sender's clock may be fast and the request may have waited.
- */
+/** Whether a message that was sent at the time `sentAtMs` can still be unsent at the time `now`. */
 export const withinRecallWindow = isWithinWindow(RECALL_WINDOW_MS);
-/** Whether a message with this id can still be edited. */
+/** Whether a message that was sent at the time `sentAtMs` can still be edited at the time `now`. */
 export const withinEditWindow = isWithinWindow(EDIT_WINDOW_MS);

@@ -51,7 +51,7 @@ export type MomentPost = {
 const MAX_POST_FIELD_LENGTHS = { id: 64, name: 32, text: 2_000, comment: 500, location: 60 };
 const MAX_IMAGES_PER_POST = 9;
 const MAX_FRIENDS_MENTIONED_PER_POST = 30;
-/** The most likes, and the most comments, of a post that a friend's device sends. Further ones are ignored. */
+/** If a friend's device sends a post with more likes than this, the further ones are ignored. The same limit applies to comments. */
 export const MAX_LIKES_OR_COMMENTS_PER_POST = 100;
 
 const readAuthorName = (value: unknown) => readLine(value, MAX_POST_FIELD_LENGTHS.name) ?? 'QuorUser';

@@ -23,10 +23,7 @@ export type FileOfferBody = { type: 'p2p_file_offer_v1'; manifest: FileManifest 
 const text = (value: unknown, fallback = '') => readText(value) ?? fallback;
 const number = (value: unknown, fallback = 0) => readNumber(value) ?? fallback;
 
-/**
- * One reader for each kind of card, such as a location, a contact card or a file offer. Null if a required field is
- * missing.
- */
+/** One parser for each kind of card, such as a location, a contact card or a file offer. It returns null if a required field is missing. */
 const MESSAGE_CARD_PARSERS = {
   location_v1(fields: Fields): LocationBody | null {
     const [lat, lon] = [numberInRange(fields.lat, -90, 90), numberInRange(fields.lon, -180, 180)];

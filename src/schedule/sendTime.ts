@@ -11,7 +11,7 @@ const at = (now: number, days: number, hours: number): number => {
   return date.setHours(hours, 0, 0, 0);
 };
 
-/** Whether the choice "smart" means tonight. From 19:00 on, it means tomorrow morning. */
+/** Whether the choice "smart" sends a scheduled message tonight. From 19:00 on, it sends it tomorrow morning. */
 export const isTonight = (now: number): boolean => new Date(now).getHours() < EVENING_BEGINS_AT_HOUR;
 
 /** Formats a local time for an input field for date and time, such as "2026-01-31T19:30". */

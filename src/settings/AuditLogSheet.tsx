@@ -18,7 +18,7 @@ const filters = {
 };
 type Filter = keyof typeof filters;
 
-/** The icon of an event is the first one whose pattern matches the event's type. */
+/** An entry of the security log gets the first icon whose pattern matches the entry's type. */
 const icons = [
   { type: /backup/, Icon: Cloud },
   { type: /device/, Icon: MonitorSmartphone },
@@ -36,7 +36,7 @@ export function AuditLogSheet({ onClose }: { onClose(): void }) {
   const [filter, setFilter] = useState<Filter>('all');
   const shown = events.filter(({ type }) => filters[filter].test(type));
 
-  // Empties the list when another tab clears the log.
+  // Empty the list when another tab deletes the security log.
   useEffect(() => {
     const onStorage = ({ key }: StorageEvent) => {
       if ((key === AUDIT_EVENTS_KEY || key === null) && !securityAuditLog.count()) setEvents([]);

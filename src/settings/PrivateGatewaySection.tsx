@@ -14,7 +14,7 @@ import { type GatewayHealth, probeGatewayHealth } from '../foundation/probeGatew
 import { Button, SettingsSection, TextField } from '../ui';
 import styles from './PrivateGatewaySection.module.css';
 
-/** The page waits this long before it reloads, so that the user can read the message. */
+/** The page waits this long before it reloads, so that the user can read that the gateway was changed. */
 const RELOAD_DELAY_AFTER_GATEWAY_CHANGE_MS = 650;
 
 export function PrivateGatewaySection() {
@@ -37,14 +37,14 @@ function ChooseGateway() {
   const [typed, setTyped] = useState(resolveHttpBase);
   const [busy, setBusy] = useState<'probe' | 'save' | 'leaving' | null>(null);
   const [answer, setAnswer] = useState<{ locale: string; health?: GatewayHealth; message?: string }>();
-  // The result of the last test is hidden when the app's language changes, because it was written in the former language.
+  // The result of the last test of a gateway is hidden when the app's language changes, because it was written in the former language.
   const { health, message } = answer?.locale === locale ? answer : {};
 
   const showMessage = (message: string) => setAnswer((former) => ({ ...former, locale, message }));
 
   function type(address: string) {
     setTyped(address);
-    // When the user types another address, the result of the last test is hidden.
+    // When the user types another gateway's address, hide the test result of the former one.
     setAnswer(undefined);
   }
 

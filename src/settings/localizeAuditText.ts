@@ -18,8 +18,8 @@ const SECURITY_LOG_TEXT_TRANSLATIONS = [
 ] as const;
 
 /**
- * Compares a log entry with a known text. Returns the words of the entry that stand in place of the braces. Returns an empty text if the
- * known text has no braces, and null if the entry does not match.
+ * Compares an entry of the security log with a known text. Returns the words of the entry that stand in place of the braces. Returns an
+ * empty text if the known text has no braces, and null if the entry does not match.
  */
 function matchForm(form: string, text: string): string | null {
   const [before = '', after] = form.split(/\{\w+\}/);

@@ -152,7 +152,8 @@ function Lock() {
   async function openByPassword(password: string) {
     const isOpen = await unlockAppWithPassword(async () => 'data' in (await gateActions.unlock(password)));
     if (!isOpen) return false;
-    // A forgotten PIN cannot be changed, because changing it takes the old PIN. So the password also switches the app lock off.
+    // The user has forgotten the PIN, and has entered the password instead. Switch the app lock off, because without the old PIN they could
+    // not set a new one.
     removeAppLock();
     toast(t('applock.turnedOff'), 5_000);
     return true;

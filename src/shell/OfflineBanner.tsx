@@ -50,7 +50,7 @@ export function OfflineBanner() {
     return () => clearTimeout(timer);
   }, [state]);
 
-  // Some devices do not report that the network is back, so the user can check it.
+  // Some devices do not report that the network is back, so the banner has a button with which the user can check it.
   async function retry() {
     Haptics.light();
     setRetrying(true);

@@ -29,7 +29,7 @@ afterEach(() => {
   Reflect.deleteProperty(document, 'hidden');
 });
 
-test('theme and language follow another tab at once, even if that tab clears all settings', async () => {
+test('if another tab changes the theme or the language, or clears all settings, this tab follows immediately', async () => {
   const root = createRoot(document.createElement('div'));
   root.render(<LocaleProvider>{null}</LocaleProvider>);
   undo = [followTheme(), () => root.unmount()];
@@ -57,7 +57,7 @@ test('the page reloads if another tab chooses another gateway, but not for other
   expect(await choose('halvex_custom_gateway_origin_v1', 'https://mine.example')).toBe(1);
 });
 
-test('the app locks after 15 minutes in the background, and unlocks if another tab switches the lock off, except while signing out', async () => {
+test('the app locks after 15 minutes in the background, and unlocks if another tab switches the app lock off, but not while the user signs out', async () => {
   let now = 1_000;
   const store = shellStore();
   const services = { session: null } as Services;

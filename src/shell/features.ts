@@ -101,7 +101,10 @@ export const addServices = (app: App): All<ServicesOf<Union>> =>
 type SessionServicesOf<F> = F extends { sessionServices(): Promise<(app: App) => infer S> } ? S : never;
 export type SessionServices = All<SessionServicesOf<Union>>;
 
-/** Menu entries and signal handlers show texts before any sheet has loaded them, so features with these load their texts early. */
+/**
+ * Whether the feature needs its texts before any of its sheets has loaded them. That is so if it has menu entries or signal handlers,
+ * because these show texts.
+ */
 const needsTexts = (feature: Feature, { services }: App) =>
   Object.keys(services.features).some((room) => room in feature);
 
@@ -115,7 +118,7 @@ export async function addSessionServices(app: App): Promise<void> {
   for (const make of makers) Object.assign(app.services, make?.(app));
 }
 
-/** Collects what features do during a session. Their services must exist before. */
+/** Collects what features do during a session. Call this after the features' services were created. */
 export async function addLives(app: App): Promise<readonly Life[]> {
   const makers = await Promise.all(features.map((feature) => feature.life?.()));
   return makers.flatMap((make) => make?.(app) ?? []);

@@ -86,7 +86,7 @@ test('if a user hides that they are online, strangers and blocked people cannot 
   const kindsFor = (user: TestUser) => [...new Set(notes.get(user))].sort();
   await eventually(() => expect(kindsFor(mal)).toEqual(expect.arrayContaining(['group_missed', 'group_sk_dist'])));
   expect(kindsFor(ann)).not.toContain('typing');
-  // The blocked member still gets keys and missed messages of the group. Without them, he could not read it.
+  // The blocked member still gets keys and missed messages of the group. Without them, he could not read the group.
   expect(kindsFor(mal)).toEqual(['MESSAGE', 'group_missed', 'group_sk_dist']);
   expect(kindsFor(sam)).toEqual([]);
   expect(await keys()).toBe(before);

@@ -109,7 +109,7 @@ test('a gateway that lies for an hour cannot make a message reach anybody but th
   }
 
   let written = 0;
-  /** What people do in the app without suspecting anything. */
+  /** What the friends do in the app, without knowing that the gateway lies. */
   const uses = {
     async write(user: TestUser) {
       const contact = chance.pick(user.store.get().contacts);
@@ -140,8 +140,8 @@ test('a gateway that lies for an hour cannot make a message reach anybody but th
       writeLocal(CONTACT_LIST_DUE_KEY, '1');
       await copyOf(phone).sync();
       const arrived = await phone.services.contactStore.loadContacts();
-      // People know that they have friends. So if the gateway sends a copy of the account without any friends, they would try again until
-      // the right copy comes. Strangers who wrote meanwhile are contacts, but no friends.
+      // If the gateway sends a copy of the account without any friends, the user notices that, and loads the account again until the right
+      // copy comes. Strangers who wrote meanwhile are contacts, but no friends.
       const hasFriends = arrived.some(({ unconfirmed }) => !unconfirmed);
       phone.store.set('contacts', hasFriends ? arrived : user.store.get().contacts);
       people[people.indexOf(user)] = phone;

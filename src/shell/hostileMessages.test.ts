@@ -48,7 +48,7 @@ function watchFaults(own?: RegExp) {
   for (const name of ['warn', 'error', 'info'] as const)
     vi.spyOn(console, name).mockImplementation((event, ...details) => {
       const error = details.find((one) => one instanceof Error) as Error | undefined;
-      // Ignore timeouts, because they only mean that the machine is busy.
+      // Ignore log entries about timeouts, because they only mean that the machine is busy.
       if (own?.test(String(event)) || /timeout/.test(String(error))) return;
       if (isFault(error) || /trying again|come again/.test(String(event)))
         faults.push(`${event} ${error && whereOf(error)}`);
@@ -95,7 +95,10 @@ function slowness(): number {
   return tookMs / quickestMs;
 }
 
-/** The longest time for which the thread was blocked, as on a machine that does nothing else. A page would freeze for that long. */
+/**
+ * The longest time for which `work` let nothing else run, converted to a machine that runs only this test. A page would freeze for that
+ * long.
+ */
 async function longestHalt(work: () => Promise<void>): Promise<number> {
   let longest = 0;
   if (CASES) slowness();
@@ -208,7 +211,7 @@ test(
 
     /** Sends Bob one example message that was changed at random. Returns what was sent. */
     const sendOne = (writer: TestUser, way: ChangedPart): Promise<string> =>
-      // Stop waiting after 5 seconds. If the gateway does not answer, only the sender has a problem.
+      // Stop waiting after 5 seconds. It does not matter here whether the gateway answers the sender.
       Promise.race([
         writeOne(writer, way).catch((error) => `not sent: ${error}`),
         new Promise<string>((late) => setTimeout(late, 5_000, 'no answer')),
@@ -251,7 +254,7 @@ test(
 
     const writersSoFar: Did[] = [];
     for (const writer of [friend, member, stranger, blocked]) {
-      // Messages of the earlier writers may still arrive, so changes to what belongs to them are allowed, too.
+      // Messages of the earlier writers may still arrive, and may change what belongs to these writers.
       writersSoFar.push(writer.did);
       for (let sent = 0; sent < cases; sent += MESSAGES_SENT_IN_PARALLEL) {
         shorten(bob);
@@ -265,7 +268,7 @@ test(
           await writeAll(cal, [bob.did, group], body);
           await eventually(() => expect([cal.did, group].every((did) => hasText(bob, did, body))).toBe(true));
         });
-        // Do not check this for broken envelopes: in a real page, they only keep the crypto worker busy, and not the page.
+        // Decrypting broken envelopes may take long: in a real page, that only keeps the crypto worker busy, and does not block the page.
         if (CASES && halt > MAX_EVENT_LOOP_BLOCKED_MS && way !== 'sealed')
           faults.push(`nothing else could happen for ${halt} ms`);
         draw();

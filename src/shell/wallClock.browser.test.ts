@@ -61,7 +61,8 @@ test.each(cases)(
     for (const { at, ...now } of seen) {
       const later = wall(at + HOUR_MS / 2);
       expect(inHalfAnHour(at)).toBe(`${later.day}T${later.time}`);
-      // The time to send must also be right in the night in which the clocks are set back and one hour comes twice.
+      // The time at which a scheduled message is sent must also be right in the night in which the clocks are set back and one hour comes
+      // twice.
       expect(sendTimeOf('custom', inHalfAnHour(at), at) - at, `${now.day} ${now.time}`).toBe(HOUR_MS / 2);
     }
     expect(faults).toEqual([]);

@@ -71,7 +71,7 @@ test.each([
   expect(kept.has('/apple-touch-icon.png')).toBe(isKept);
 });
 
-/** A device and a gateway that has one of two small builds, and may lack one of its files. */
+/** A test device, and a gateway that serves one of two small builds of the app. The gateway may lack one file of that build. */
 const buildOf = (id: string) => ({ id, files: [`/assets/${id}.js`, `/assets/${id}-later.js`, '/favicon.svg'] });
 const pageOf = (id: string) => `<script src="/assets/${id}.js"></script>`;
 function device(room?: number) {
@@ -106,7 +106,7 @@ test('the service worker uses a new page when all files of its build are availab
   expect(await open('new')).toBe(pageOf('old'));
   gateway.missing = '';
   expect(await open('new')).toBe(pageOf('new'));
-  // The page now comes from another gateway that still has the former build. So the stored page is used.
+  // The page now comes from another gateway, which still has the former build. So the newer, stored page is used.
   gateway.page = 'old';
   expect(await open('new')).toBe(pageOf('new'));
 });

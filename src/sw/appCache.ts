@@ -34,7 +34,10 @@ type Deps = { build: Build; origin: string; fetch?: typeof globalThis.fetch };
 
 export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(globalThis) }: Deps) {
   const files = new Set(build.files);
-  /** True if the network was too slow when a page was last opened. The files of that page are then taken from the cache at once. */
+  /**
+   * True if the network was too slow when a page was last opened. The files of that page are then taken from the cache without waiting for
+   * the network.
+   */
   let isNetworkLate = false;
   let storing: Promise<boolean> | null = null;
   /** How many files of the new build are already stored. */
@@ -51,8 +54,8 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
   }
 
   /**
-   * Whether a page belongs to the build of this worker. During an update, the gateway may still send the former page, or already the next
-   * one.
+   * Whether a page belongs to the same build as this service worker. During an update, the gateway may still send the page of the former
+   * build, or already that of the next one.
    */
   const isOwnPage = (html: string) => {
     const assets = [...html.matchAll(/["'](\/assets\/[^"']+)["']/g)].map(([, path]) => path!);
@@ -73,7 +76,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
     const former = await keptBuild();
     if (former?.id === build.id) return true;
     const cache = await caches.open(CACHE_NAME);
-    /** Files that replace those of the former build. They are written together at the end. */
+    /** The new versions of files whose names are the same in every build. They are written together at the end. */
     const replacing = new Map<string, Response>();
     let isFull = false;
     async function take(path: string) {
@@ -111,7 +114,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
       await cache.put(CACHED_BUILD_INFO_PATH, new Response(JSON.stringify(build)));
     };
     if (isFull) {
-      // Delete the former build to make space. If that is not enough, store no page, so that the page comes from the network.
+      // Delete the former build to make space. If that is not enough, don't store the new page, so that it always comes from the network.
       await clearAllBut(cache, build.files);
       await keep().catch(() => cache.delete(INDEX_PATH));
       return true;
@@ -138,7 +141,9 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
     return storing;
   }
 
-  /** Returns the network's response. If it takes too long or is not `usable`, returns the stored copy if there is one. */
+  /**
+   * Returns the network's response. If the network is too slow or `usable` rejects the response, returns the stored copy, if there is one.
+   */
   function networkFirst(
     request: Request,
     path: string,
@@ -222,7 +227,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
 
     storeBuild,
 
-    /** Which part of the new build is already stored, from 0 to 1. */
+    /** The share of the new build's files that are already stored, from 0 to 1. */
     storedShare: () => storedFileCount / build.files.length,
 
     /** Stops storing the build, because a newer worker cannot start before that has ended. */

@@ -10,7 +10,7 @@ export type NotificationCopy = {
 };
 export type CopyInput = { locale?: unknown; senderDid?: unknown; isCall?: unknown; callMode?: unknown };
 
-/** Which of the two translations of a text to use: 1 is English, and 0 is Chinese, for all other languages. */
+/** Which of the two translations of a text to use: 1 is English. 0 is Chinese, which is also used for all other languages. */
 export const column = (locale: unknown): 0 | 1 => (locale === 'en' ? 1 : 0);
 
 export function buildNotificationCopy({ locale, senderDid, isCall, callMode }: CopyInput): NotificationCopy {

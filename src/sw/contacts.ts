@@ -12,12 +12,12 @@ async function read(store: 'muted' | 'prefs', key: string): Promise<unknown> {
   });
 }
 
-/** Notifications are shown even if these settings cannot be read: in Chinese then, and also for muted people. */
+/** If the stored language and muted people cannot be read, notifications are shown all the same: in Chinese, and also for muted people. */
 export const contacts = {
   lookupLocale: async (): Promise<'en' | 'zh'> =>
     (await read('prefs', 'locale').catch(() => undefined)) === 'en' ? 'en' : 'zh',
   isStealthy: async (): Promise<boolean> => (await read('prefs', 'privacy').catch(() => undefined)) === 'stealth',
-  /** The gateways that serve the same people as the one from which this worker was loaded. */
+  /** The gateways that serve the same people as the one from which this service worker was loaded. */
   lookupGateways: async (): Promise<readonly string[]> =>
     readList(await read('prefs', 'gateways').catch(() => null), MAX_SIBLING_GATEWAYS, (origin) => readText(origin)) ??
     [],

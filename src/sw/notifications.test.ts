@@ -115,11 +115,14 @@ test.each<[what: string, payload: unknown, options: Options, tag: string, body: 
     `halvex-msg-${ANN}`,
     'Post!',
   ],
-])('a notification is shown for %s', async (_what, payload, options, tag, body) => {
-  const { push, tags, texts } = start(options);
-  await push(payload);
-  expect([tags(), texts()]).toEqual([[tag], [body]]);
-});
+])(
+  'each push shows a notification, even if the app cannot find out who has sent it: %s',
+  async (_what, payload, options, tag, body) => {
+    const { push, tags, texts } = start(options);
+    await push(payload);
+    expect([tags(), texts()]).toEqual([[tag], [body]]);
+  },
+);
 
 test('a push that arrives twice causes one notification, and each further push of a ringing call causes another', async () => {
   const show = vi.fn(async () => {});

@@ -17,7 +17,7 @@ import { buildNotificationCopy, type CopyInput, column, type NotificationCopy } 
 import type { Contacts } from './contacts';
 import type { Inbox } from './inbox';
 
-const PUSH_WAKE_ID_PATTERN = /^[\w-]{1,128}$/;
+const PUSH_ID_PATTERN = /^[\w-]{1,128}$/;
 const MAX_PUSH_IDS_KEPT_TO_DETECT_DUPLICATES = 120;
 /** How long to wait for the gateway to name the sender. After that, the notification is shown without a sender. */
 const NOTIFICATION_SENDER_LOOKUP_TIMEOUT_MS = 3_000;
@@ -51,7 +51,10 @@ export type NotificationsDeps = {
   setBadge(): Promise<unknown> | undefined;
   contacts: Contacts;
   inbox: Pick<Inbox, 'add'>;
-  /** Makes the texts of a notification by a separate script, which the host can replace. Missing if that script could not be loaded. */
+  /**
+   * Makes the texts of a notification. The function comes from a separate script, which the host can replace. Missing if that script could
+   * not be loaded.
+   */
   buildCopy?(input: CopyInput): Partial<NotificationCopy> | undefined;
 };
 
@@ -144,7 +147,7 @@ export function createNotifications(deps: NotificationsDeps) {
 
   /** Asks the gateway who has sent the message or call, because the push does not say it. */
   async function lookUpSender(wakeId: unknown): Promise<UncheckedAnswer<'GET /wake/*'> | null> {
-    if (typeof wakeId !== 'string' || !PUSH_WAKE_ID_PATTERN.test(wakeId)) return null;
+    if (typeof wakeId !== 'string' || !PUSH_ID_PATTERN.test(wakeId)) return null;
     const signal = AbortSignal.timeout(NOTIFICATION_SENDER_LOOKUP_TIMEOUT_MS);
     // Ask this worker's own gateway first. The others know the same, and are asked if it is unreachable.
     for (const origin of ['', ...(await contacts.lookupGateways())]) {
@@ -247,7 +250,7 @@ export function createNotifications(deps: NotificationsDeps) {
         return void (await deps.openWindow(`/?${about}`));
       }
       if (chatWith && isCall !== true) open.postMessage({ type: 'OPEN_CHAT', chatWith }, []);
-      // The browser may refuse to bring the page to the front. It shows the right conversation when the user opens it.
+      // The browser may refuse to bring the page to the front. The page then shows the right conversation as soon as the user opens it.
       await open.focus().catch(() => undefined);
     },
   };

@@ -7,7 +7,7 @@ import { inbox } from './inbox';
 import { createNotifications, type NotificationsDeps } from './notifications';
 
 declare const self: ServiceWorkerGlobalScope & { buildNotificationCopy?: NotificationsDeps['buildCopy'] };
-/** The build to which this worker belongs. The bundler inserts it. */
+/** The build of the app to which this service worker belongs. The bundler inserts it. */
 declare const __BUILD__: Build;
 
 /** How often the service worker tells a page how much of a new build is stored. */
@@ -32,7 +32,7 @@ const notifications = createNotifications({
   ...{ contacts, inbox, buildCopy: self.buildNotificationCopy },
 });
 
-// A new worker takes over at once, without waiting until all pages of the app are closed.
+// A new worker takes over immediately, without waiting until all pages of the app are closed.
 self.addEventListener('install', () => void self.skipWaiting());
 registration.addEventListener('updatefound', appCache.stopStoring);
 self.addEventListener('activate', (event) => {

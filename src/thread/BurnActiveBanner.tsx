@@ -11,8 +11,8 @@ import { useNow } from '../ui/useNow';
 import styles from './ThreadBanners.module.css';
 
 /**
- * Says that messages in this conversation disappear after some time, how long the next one still has, and how many have disappeared since
- * the user opened the conversation.
+ * Says that messages in this conversation disappear after some time, when the next message will disappear, and how many have disappeared
+ * since the user opened the conversation.
  */
 export function BurnActiveBanner({ did }: { did: Did }) {
   const t = useT();

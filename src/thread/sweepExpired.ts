@@ -15,7 +15,7 @@ export function sweepExpired({ store, services }: App): () => void {
     deleteOverdue(store, sharedClock.isOver);
   }
   const tick = () => void (document.hidden || sweepNow());
-  // Remove the messages whose time ended while the app was closed.
+  // Remove the disappearing messages whose time ended while the app was closed.
   sweepNow();
   const timer = setInterval(tick, MESSAGE_EXPIRY_CHECK_INTERVAL_MS);
   document.addEventListener('visibilitychange', tick);

@@ -10,7 +10,9 @@ export type ButtonProps = Omit<ButtonHTMLAttributes<HTMLButtonElement>, 'type'> 
   wide?: boolean;
   small?: boolean;
   icon?: ReactNode;
-  /** While the button's action is running: a text that says so, such as "Saving…". The button cannot be pressed again until then. */
+  /**
+   * While the button's action is running: a text that says so, such as "Saving…". While there is such a text, the button ignores presses.
+   */
   busy?: string | false | null;
   submit?: boolean;
   ref?: Ref<HTMLButtonElement>;

@@ -3,8 +3,8 @@ import { RowList } from './RowList';
 import { useSlices } from './useSlices';
 
 /**
- * How a long list is drawn in steps: `first` rows at once, and `more` rows whenever the last one is less than `ahead` px below the visible
- * part of the list.
+ * How a long list is drawn in steps: `first` rows to begin with, and `more` rows whenever the last one is less than `ahead` px below the
+ * visible part of the list.
  */
 const LONG_LIST_LAZY_RENDERING_LIMITS = { first: 20, more: 40, ahead: 1_000 };
 

@@ -66,8 +66,7 @@ export function OverlayRoot({ overlays, lock, above, children }: OverlayRootProp
   useLayoutEffect(() => followLastPress(), []);
   useEffect(() => markFailedStyles(), []);
 
-  // When the lock screen is drawn, it takes the focus at once. So remember before that which element has the focus, to give it back after
-  // unlocking.
+  // When the lock screen is drawn, it takes the focus. So remember first which element has the focus, to give it back after unlocking.
   const before = useMemo(() => (locked ? document.activeElement : null), [locked]);
   useLayoutEffect(() => {
     if (!locked) return;

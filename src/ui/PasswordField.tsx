@@ -7,7 +7,7 @@ import { TextField, type TextFieldProps } from './TextField';
 export type PasswordFieldProps = Omit<TextFieldProps, 'type' | 'after' | 'before'> & {
   /**
    * Whether the password is readable. By default, the field decides this itself, and has a button to show or hide the password. Set `shown`
-   * if one button shows and hides several passwords at once. Without `onShownChange`, the field then has no button of its own.
+   * if one button shows and hides several passwords together. Without `onShownChange`, the field then has no button of its own.
    */
   shown?: boolean;
   onShownChange?(shown: boolean): void;

@@ -136,14 +136,17 @@ const cases: [what: string, buttons: () => HTMLElement[], second: Second, expect
     'ab',
   ],
 ];
-test.each(cases)('the second half of a double click %s', async (_what, buttons, second, expected) => {
-  place.append(...buttons());
-  await clickTwice(second);
-  expect(clicked()).toBe(expected);
-  expect(done.filter((one) => one.startsWith('touch')).length).toBe(expected.length);
-  // If the two clicks hit different buttons, the browser must not report a double click.
-  if (expected !== 'aa') expect(done.join()).not.toContain('twice');
-});
+test.each(cases)(
+  'the second half of a double click does only what the user meant: %s',
+  async (_what, buttons, second, expected) => {
+    place.append(...buttons());
+    await clickTwice(second);
+    expect(clicked()).toBe(expected);
+    expect(done.filter((one) => one.startsWith('touch')).length).toBe(expected.length);
+    // If the two clicks hit different buttons, the browser must not report a double click.
+    if (expected !== 'aa') expect(done.join()).not.toContain('twice');
+  },
+);
 
 test.each([
   ['the page handles one tap after the other', false],

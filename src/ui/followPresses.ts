@@ -18,7 +18,7 @@ type Place = { readonly name: string; readonly box: DOMRect };
 type Press = {
   readonly control: Element;
   readonly event: PointerEvent;
-  /** The controls around the press, with their names and places from before the press had any effect. */
+  /** The controls near the pressed point, with the names and places that they had before the press had any effect. */
   readonly around: ReadonlyMap<Element, Place>;
   click?: Event;
 };
@@ -77,8 +77,8 @@ const KEYS_THAT_PRESS_BUTTONS = /^(Enter| |Escape)$/;
 
 /**
  * Ignores the second press of a double click if it would hit something else than the user meant: a control that has just appeared there, or
- * a button that does something else by now. All other presses have their effect at once. If a key is held down, it presses a button only
- * once.
+ * a button that does something else by now. All other presses have their effect without a delay. If a key is held down, it presses a button
+ * only once.
  */
 export function followPresses(): () => void {
   /** The latest presses that were not ignored. Each of them can be the first press of a double click. */
@@ -89,7 +89,7 @@ export function followPresses(): () => void {
    */
   let ignored: PointerEvent | undefined;
   const ignoredEvents = new Set<string>();
-  /** How many steps the mouse has made since its button was last pressed. */
+  /** How many times the mouse has moved since its button was last pressed. */
   let moves = 0;
   let lastPlace = { clientX: 0, clientY: 0 };
   let hasJumped = false;

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { waitForBack } from './backButton';
 import { createLayerStack, LAYER_Z_INDEX } from './layers';
 
-test('a new layer always lies above the open ones, and Back closes the topmost layer first', () => {
+test('a new sheet or dialog always lies above the open ones, and Back closes the topmost one first', () => {
   const layers = createLayerStack();
   const closed: string[] = [];
   const open = (level: keyof typeof LAYER_Z_INDEX, name: string) => {
@@ -29,7 +29,7 @@ test('a new layer always lies above the open ones, and Back closes the topmost l
   expect(open('dialog', 'later')).toBe(LAYER_Z_INDEX.dialog);
 });
 
-test('selecting messages does not count as opening a layer, neither on a screen nor inside a layer', () => {
+test('unlike an open sheet or dialog, a selection of messages does not count as covering the screen', () => {
   const layers = createLayerStack();
   const selection = layers.listen(() => {});
   expect(layers.isCovering()).toBe(false);
@@ -39,7 +39,7 @@ test('selecting messages does not count as opening a layer, neither on a screen 
   expect([layers.isCovering(), layers.depth()]).toEqual([true, 1]);
 });
 
-test('while the app is locked, Back closes nothing, and new layers open below the lock screen', () => {
+test('while the app is locked, Back closes nothing, and new sheets and dialogs open below the lock screen', () => {
   const layers = createLayerStack();
   const closed: string[] = [];
   layers.open('sheet', () => closed.push('sheet'));
@@ -52,7 +52,7 @@ test('while the app is locked, Back closes nothing, and new layers open below th
   expect(closed).toEqual(['dialog']);
 });
 
-test('on Android, each press on Back closes one layer, and leaves the page if no layer is open', () => {
+test('on Android, each press on Back closes one sheet or dialog, or leaves the page if none is open', () => {
   const waiting = new Set<FakeWatcher>();
   class FakeWatcher {
     onclose: (() => void) | null = null;

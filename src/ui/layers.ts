@@ -93,7 +93,7 @@ export function createLayerStack() {
     listen: (close: () => void, isScreen = false) => enter(close, 0, { isScreen }),
     /** Adds the lock screen. Until it is removed, Escape and Back do nothing. */
     lock: () => enter(() => {}, 0, { isLock: true }),
-    /** Closes the topmost entry of the stack. Returns false if nothing was open. */
+    /** Closes what was opened last, such as a sheet, a dialog or a selection. Returns false if nothing was open. */
     closeTop(): boolean {
       const top = entries.at(-1);
       top?.close();

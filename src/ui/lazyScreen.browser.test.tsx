@@ -23,7 +23,7 @@ class Boundary extends Component<{ children: ReactNode }> {
   override render = () => this.state.message || this.props.children;
 }
 
-test('a preloaded screen is drawn at once, and other screens show a placeholder until they are loaded', async () => {
+test('a preloaded screen is drawn immediately, and other screens show a placeholder until they are loaded', async () => {
   const Ahead = lazyScreen(async () => Chat);
   await Ahead.preload();
   flushSync(() => root.render(<Ahead name="Ada" />));

@@ -310,7 +310,7 @@ test('while a sheet is open, the controls of a call above it can still be used, 
   await expect.poll(focused).toBe('First');
 });
 
-test('when a hidden screen is shown again, its layers come back in the same order and with the typed text', async () => {
+test('when a hidden screen is shown again, its sheets and dialogs come back in the same order and with the typed text', async () => {
   function Inner({ onClose }: { onClose(): void }) {
     const [name, setName] = useState('');
     return (
@@ -406,20 +406,23 @@ test.each([
       <Button>{answer.label}</Button>
     </FullScreenLayer>,
   ],
-])('a notice or layer that opens by itself ignores taps in its first moment: %s', async (_what, news) => {
-  // New elements ignore taps as long as this animation runs. The test ends it below.
-  const { style } = document.documentElement;
-  style.setProperty('--let-taps-pass', 'let-taps-pass 1000s');
-  root.render(<OverlayRoot overlays={overlays}>{news}</OverlayRoot>);
-  await expect.element(button('Answer')).toBeVisible();
-  const isReached = () => {
-    const { left, top, width, height } = button('Answer').element().getBoundingClientRect();
-    return button('Answer')
-      .element()
-      .contains(document.elementFromPoint(left + width / 2, top + height / 2));
-  };
-  expect(isReached()).toBe(false);
-  for (const animation of document.getAnimations()) animation.finish();
-  await expect.poll(isReached).toBe(true);
-  style.removeProperty('--let-taps-pass');
-});
+])(
+  'a notice or layer that opens without the user’s doing ignores taps in its first moment: %s',
+  async (_what, news) => {
+    // New elements ignore taps as long as this animation runs. The test ends it below.
+    const { style } = document.documentElement;
+    style.setProperty('--let-taps-pass', 'let-taps-pass 1000s');
+    root.render(<OverlayRoot overlays={overlays}>{news}</OverlayRoot>);
+    await expect.element(button('Answer')).toBeVisible();
+    const isReached = () => {
+      const { left, top, width, height } = button('Answer').element().getBoundingClientRect();
+      return button('Answer')
+        .element()
+        .contains(document.elementFromPoint(left + width / 2, top + height / 2));
+    };
+    expect(isReached()).toBe(false);
+    for (const animation of document.getAnimations()) animation.finish();
+    await expect.poll(isReached).toBe(true);
+    style.removeProperty('--let-taps-pass');
+  },
+);

@@ -53,8 +53,8 @@ export function createOverlays() {
   const store = createStore<{ questions: readonly Question[] }>({ questions: [] });
   let lastId = 0;
   function ask(options: PromptOptions, hasField: boolean): Promise<string | null> {
-    // Do not ask the same question twice at once. Otherwise the second half of a double click would ask it again, before the user has read
-    // it.
+    // If this question is already open, do not ask it a second time. Otherwise the second half of a double click would ask it again, before
+    // the user has read it.
     const isAsked = store
       .get()
       .questions.some(({ options: { title, text } }) => title === options.title && text === options.text);

@@ -36,7 +36,7 @@ function harness() {
   return { begun, end, shown, statusOf: (cid: string) => shown.viewOf(photo(cid)).status };
 }
 
-test('a photo that is shown in several places is loaded once, and its object URL is revoked some time after the last of them closed', async () => {
+test('a photo that is shown in several places is loaded once, and its object URL is revoked shortly after the last of these places was closed', async () => {
   const { shown, begun, end } = harness();
   const tell = vi.fn();
   const leave = [1, 2].map((place) => shown.watch(photo('a'), () => tell(place)));

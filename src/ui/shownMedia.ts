@@ -35,8 +35,8 @@ type Entry = {
 
 const MAX_PARALLEL_MEDIA_LOADS = 4;
 /**
- * After the last component that shows a file has closed, the file stays in memory for this long. So it appears at once if the user returns
- * to the chat.
+ * After the last component that shows a file has closed, the file stays in memory for this long. So it does not have to be loaded again if
+ * the user returns to the chat.
  */
 const KEEP_UNUSED_MEDIA_IN_MEMORY_MS = 10_000;
 const WAITING_VIEW: MediaView = { status: 'waiting' };
@@ -188,7 +188,7 @@ declare module '../foundation/app' {
 export function useMedia(media: AnyMedia | null | undefined): MediaView {
   const { shownMedia } = useServices();
   const key = media && keyOf(media);
-  // `media` may be a new object for the same file after each render. So this depends on `key`, which stays the same.
+  // `media` may be a new object for the same file after each render. So this effect depends on `key`, which stays the same.
   const watch = useCallback(
     (tell: () => void) => (media ? shownMedia.watch(media, tell) : () => {}),
     [shownMedia, key],

@@ -20,7 +20,7 @@ export const useCloseLayer = (): (() => void) => useContext(CloseLayerContext);
  */
 export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
   const { layers, container, locked } = useOverlayContext();
-  // The layer is first drawn closed and then opened at once. Otherwise there would be no opening animation.
+  // The layer is first drawn closed, and opened right after that. Otherwise there would be no opening animation.
   const [phase, setPhase] = useState<'coming' | 'open' | 'leaving'>('coming');
   const [zIndex, setZIndex] = useState(0);
   const place = useRef<OpenLayer>(undefined);
@@ -46,8 +46,8 @@ export function useLayer(level: LayerLevel, onClose: (() => void) | undefined) {
     isInSight.current = false;
     if (leaving) end();
   });
-  // If the screen that contains this layer is hidden while the layer is closing, the closing animation never ends. So call `onClose` at
-  // once.
+  // If the screen that contains this layer is hidden while the layer is closing, the closing animation never ends. So call `onClose`
+  // without waiting for it.
   useEffect(() => {
     isInSight.current = true;
     return () => hide();

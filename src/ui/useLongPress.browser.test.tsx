@@ -86,7 +86,10 @@ const gestures: [name: string, act: () => void, expected: string[]][] = [
     ['menu', 'menu', 'menu', 'press'],
   ],
 ];
-test.each(gestures)('in a list whose rows have a menu, %s', (_name, act, expected) => {
-  act();
-  expect(events).toEqual(expected);
-});
+test.each(gestures)(
+  'in a list whose rows have a menu, a tap presses the row, and a long press opens the menu: %s',
+  (_name, act, expected) => {
+    act();
+    expect(events).toEqual(expected);
+  },
+);

@@ -3,7 +3,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { sharedClock } from '../foundation/clock';
 import { useToday } from './useNow';
 
-test('the current day follows the gateway’s clock if the device’s own clock is wrong', async () => {
+test('if the device’s own clock is wrong, the app takes the current day from the gateway’s clock', async () => {
   const Today = () => new Date(useToday()).toDateString();
   const root = createRoot(document.body.appendChild(document.createElement('div')));
   onTestFinished(() => root.unmount());

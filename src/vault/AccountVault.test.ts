@@ -95,7 +95,7 @@ test('the vault locks itself after 15 minutes without user activity, even if the
   clock.ms += 15 * MINUTE_MS;
   dispatchEvent(new Event('pointerdown'));
   expect([vault.isUnlocked(), vault.getUnlockedData(), vault.hasVault()]).toEqual([false, null, true]);
-  // Data that was read before the vault was locked stays usable.
+  // `data` was read before the vault was locked, and can still be used.
   expect(data?.quorSeedHex).toMatch(/^0x[0-9a-f]{64}$/);
 
   // The vault is also locked after 15 minutes if the system clock was set back.

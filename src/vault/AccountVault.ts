@@ -93,7 +93,7 @@ export type Arrival = {
    * the next start continues the sign-in.
    */
   fill?(): Promise<VaultExtras>;
-  /** True if the account comes with chats. */
+  /** True if chats are installed together with the account. */
   hasHistory?: boolean;
 };
 
@@ -162,7 +162,7 @@ export function createAccountVault({
     await Promise.allSettled([writePinBridge(password, password), hasPin || paymentPin.store(password)]);
   }
 
-  /** Deletes the PINs that `adoptPin` derived from the former password. */
+  /** If the former password had six digits, `adoptPin` has made it a PIN, too. Deletes that PIN. */
   function endFormerPins(): void {
     removeLocal('halvex_vault_pin_bridge_v1');
     // If there is an app lock, keep the payment PIN: it is the same as the app lock's PIN, which the user chose themselves.
@@ -213,8 +213,8 @@ export function createAccountVault({
 
   async function unlockVault(typed: string): Promise<VaultData> {
     const data = await openVault(typed);
-    // Check again now that no other tab can change the account, because another tab may just have finished this
-    // sign-in.
+    // Another tab may just have finished this sign-in. So check again whether it is still needed, now under the lock, while no other tab
+    // can change the account.
     if (isSealed())
       await withAccountLock(
         async () =>
@@ -243,7 +243,7 @@ export function createAccountVault({
     return found?.quorId;
   }
 
-  /** A copy of the account's data, or null while the vault is locked. Counts as user activity. */
+  /** A copy of the account's data, or null while the vault is locked. Calling this counts as activity of the user. */
   function getUnlockedData(): VaultData | null {
     touchActivity();
     return session && { ...session.data };

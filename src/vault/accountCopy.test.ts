@@ -86,7 +86,7 @@ test.each([
   },
 );
 
-test('if a new device first uses a gateway without the contact list, it still gets all contacts from the gateway that has the list', async () => {
+test('if a new device first uses a gateway that does not have the contact list, it still gets all contacts later from the gateway that has it', async () => {
   const { secret, quorId, page: first } = await signUp();
   await first.setFriends((all) => [...all, bob!]);
   await first.online();
@@ -197,7 +197,7 @@ test('if another account is installed while the gateway checks a password of the
   expect(await page.accountVault.revealMnemonic('another')).toBe(arriving);
 });
 
-test('if a user takes a former handle again, all their devices use that handle', async () => {
+test('if a user changes their handle back to a former one, all their devices use the former handle again', async () => {
   const laptop = newDevice();
   let { secret, quorId, page } = await signUp(laptop);
   await page.online();
@@ -262,7 +262,7 @@ test('an older version of the app keeps the fields that a newer version has adde
   };
   expect(await (await laptop.start(undefined, host)).online()).toBe(true);
   isNewer = false;
-  // In the first round, this device has just fetched the new fields from the gateway. In the second round, it has loaded them from its own
+  // In the first round, this device has just got the additional fields from the gateway. In the second round, it reads them from its own
   // storage.
   for (const muted of [true, false]) {
     const page = await laptop.start(undefined, host);
@@ -278,7 +278,7 @@ test('an older version of the app keeps the fields that a newer version has adde
   }
 });
 
-test('the user is warned if contacts were restored from an old copy, and the copy of a device in use never gets old', async () => {
+test('the user is warned if contacts were restored from an old copy, and a device in use renews its copy every week', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());
   const days = (n: number) => vi.setSystemTime(Date.now() + n * 86_400_000);

@@ -37,8 +37,8 @@ export function createAccountCopy(deps: AccountCopyDeps) {
     const setAt = settleDates();
     const answer = await uploadPhraseCopy(gateway, { ...copy, password_set_at: setAt });
     const isFiled = 'filedSince' in answer;
-    // If a newer copy was made during the upload, that newer copy still has to be uploaded, so do not mark it as
-    // uploaded.
+    // While this copy of the recovery phrase was being uploaded, a newer one may have been made. That one still has to be uploaded, so do
+    // not mark it as uploaded.
     if (waitingCopy()?.encrypted_blob === copy.encrypted_blob)
       changeVault(
         isFiled
@@ -56,13 +56,14 @@ export function createAccountCopy(deps: AccountCopyDeps) {
     // If a newer copy of the recovery phrase was made in the meantime, that one still has to be uploaded.
     if (waitingCopy()) return;
     if (!isThere) changeVault({ copiedTo: undefined });
-    // The gateway has the phrase under the present handle. Delete the copy on this device, because it may belong to a former handle.
+    // The gateway has the recovery phrase under the present handle. The encrypted copy on this device may belong to a former handle, so
+    // delete it.
     else if (!isCopied()) changeVault({ copy: undefined, copiedTo: placeOfCopy(quorId, gateway.origin) });
   }
 
   /**
-   * `canAsk`: whether this gateway can say if it has the recovery phrase. If it cannot, it gets the phrase when the phrase's copy changes,
-   * or when this device uses the gateway for the first time.
+   * `canAsk`: whether this gateway can say if it has the recovery phrase. If it cannot, this device uploads the phrase whenever its copy
+   * changes, and when it uses the gateway for the first time.
    */
   async function syncPhrase(gateway: LoggedInto, did: Did, canAsk: boolean): Promise<boolean> {
     const hints = getVaultHints();

@@ -14,11 +14,11 @@ export type AccountPort = {
    */
   restorePeople(people: People): Promise<unknown>;
   /**
-   * Merges the gateway's copy of the contact list with this device's own list. `seen` says which of the two lists has the current names of
-   * the contacts; by default, this device's.
+   * Merges the gateway's copy of the contact list with this device's own list. `seen` says which of the two lists has the newer names of
+   * the contacts. By default, it is this device's list.
    */
   joinPeople(copy: People, own: People, seen?: 'copy' | 'own'): People;
-  /** Whether two contact lists contain the same decisions of the user. */
+  /** Whether two contact lists contain the same decisions of the user, for example who is a friend and who is blocked. */
   areAlike(one: People, other: People): boolean;
   /**
    * Removes friend requests from this device that the user has already answered on another device. `people` is that device's contact list.

@@ -77,8 +77,8 @@ export async function findPhraseCopy(
 /** Whether the gateway has the recovery phrase under this handle, with a password that was set at `passwordSetAt` or later. */
 export async function hasPhraseCopy(gateway: Gateway, quorId: string, passwordSetAt: number): Promise<boolean> {
   const found = await findPhraseCopy(gateway, quorId);
-  // A small difference between the dates is allowed. The gateway never stores a date later than its own time, and this device does not know
-  // that time exactly.
+  // The date at the gateway may be a little earlier than `passwordSetAt`. The gateway never stores a date later than its own time, and this
+  // device does not know that time exactly.
   return found?.quorId === quorId && found.passwordSetAt + GATEWAY_REQUEST_TIMEOUT_MS > passwordSetAt;
 }
 

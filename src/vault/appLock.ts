@@ -31,7 +31,8 @@ export function isAppUnlocked(): boolean {
   // "1" means that the app is unlocked without a time limit. This app accepts that value, but never stores it.
   if (here === '1' || isOpen(parseFields(here)?.expiresAt) || isOpen(Number(readLocal(APP_UNLOCKED_UNTIL_KEY))))
     return true;
-  // Delete the expired unlock, so that setting the clock back does not open the app again.
+  // The time is over for which the right PIN had opened the app. Delete this time, so that setting the clock back does not open the app
+  // again.
   clearAppUnlock();
   return false;
 }

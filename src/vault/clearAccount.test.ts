@@ -36,7 +36,8 @@ test('signing out unsubscribes the device from pushes at the gateway before it d
       return answer;
     },
   });
-  // Disable this time limit, because a busy machine may take longer. The limit is tested below.
+  // Signing out waits only a moment for answers of the phone and the gateway. Remove this limit here, because a busy machine may need
+  // longer. Another test checks it.
   const timer = vi.spyOn(globalThis, 'setTimeout').mockReturnValueOnce(0 as never);
   await clearAccount();
   expect(timer).toHaveBeenNthCalledWith(1, expect.anything(), 1_200);
@@ -48,13 +49,13 @@ test('signing out unsubscribes the device from pushes at the gateway before it d
 });
 
 test.each<[what: string, answers: (() => Promise<Response>)[], ends: number]>([
-  ['all gateways have forgotten it', [async () => new Response(), async () => new Response()], 0],
-  ['one of them cannot be reached', [async () => new Response(), async () => Promise.reject(new TypeError())], 1],
-  ['one does not answer in time', [async () => new Response(), () => new Promise<never>(() => {})], 1],
-  ['one refuses', [async () => new Response(null, { status: 401 })], 1],
-  ['the start after a sign-out clears again, and has nobody to ask', [], 0],
+  ['all gateways confirm it', [async () => new Response(), async () => new Response()], 0],
+  ['a gateway cannot be reached', [async () => new Response(), async () => Promise.reject(new TypeError())], 1],
+  ['a gateway does not answer in time', [async () => new Response(), () => new Promise<never>(() => {})], 1],
+  ['a gateway refuses', [async () => new Response(null, { status: 401 })], 1],
+  ['the next start clears the account again, and has no gateway left to ask', [], 0],
 ])(
-  'a signed-out browser gets no more pushes, and its push subscription is only cancelled if a gateway did not confirm: %s',
+  'signing out cancels the browser’s push subscription, unless all gateways confirm that they send no more pushes: %s',
   async (_what, answers, ends) => {
     vi.useFakeTimers();
     const unsubscribe = vi.fn(async () => true);
@@ -73,7 +74,7 @@ test.each<[what: string, answers: (() => Promise<Response>)[], ends: number]>([
   },
 );
 
-test('data that is kept for a signed-out account is deleted before another account is installed', async () => {
+test('some data of a signed-out account stays on the device, but is deleted before another account is installed', async () => {
   const me = `did:quor:${'a'.repeat(32)}`;
   const services = { revocationRegistry: { getSecret: () => '', getTombstone: () => undefined } };
   createDeviceRoster({ now: Date.now, services }).loadRoster(me);

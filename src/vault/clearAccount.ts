@@ -34,8 +34,8 @@ export type ClearAccountDeps = {
   /** Empties all stores and caches in memory, because the page may continue without a reload. */
   resetStores(): Promise<unknown>;
   /**
-   * Called when another page that does not respond keeps a database open, so that it cannot be deleted. Returns a function that runs once
-   * that page is closed.
+   * Called when another page that does not respond keeps a database open, so that it cannot be deleted. The returned function is called
+   * once that page is closed.
    */
   onHeldOpen?(): () => void;
   fetch?: typeof fetchWithTimeout;
@@ -73,7 +73,7 @@ export function clearTabStorage(): void {
 
 function clearLocalStorage(): void {
   removeLocals(SIGN_OUT_LOCAL_KEYS, LOCAL_STORAGE_PREFIXES_CLEARED_AT_SIGN_OUT);
-  // Reset settings by their own method, because that method also tells the code that uses the setting.
+  // Call `reset` for settings, because it also tells the code that uses a setting that it has changed.
   for (const setting of Object.values(deviceSettings)) if (SIGN_OUT_LOCAL_KEYS.includes(setting.key)) setting.reset();
   clearTabStorage();
 }

@@ -32,9 +32,9 @@ async function run(chance: Chance, log: string[]) {
   const [phrase, quorId] = [generate12Words(), `person_${process.pid % 10_000}_${++accounts}`];
   const devices = [0, 1, 2].map(newDevice);
   const passwords = ['password 0'];
-  /** The latest decision about each person, the device on which it was made, and whether that device has synced since. */
+  /** For each person, what the user decided last, such as blocking them, on which device, and whether that device has synced since. */
   const words = new Map<Did, { word: Decision; by: number; isSafe: boolean }>();
-  /** For each person, whether the user has last decided to mute them or not. */
+  /** For each person, whether the user has muted or unmuted them last, on which device, and whether that device has synced since. */
   const mutes = new Map<Did, { isMuted: boolean; by: number; isSafe: boolean }>();
   let newest = { password: passwords[0]!, by: 0, isSafe: false };
 
@@ -92,7 +92,7 @@ async function run(chance: Chance, log: string[]) {
         next === 'friend' ? [...all, contactOf(did)] : all.filter((contact) => contact.did !== did),
       );
     if (!page.isDead()) return void say(did, next);
-    // The page was closed before everything was stored, so look which part of the decision has taken effect.
+    // The page was closed while it was storing the user's decision. So find out whether the person is now a friend, blocked or neither.
     page = await start(current);
     const after = await stateOf(did);
     if (after !== now) say(did, after ?? (now === 'blocked' ? 'unblocked' : 'deleted'));
@@ -215,8 +215,8 @@ async function run(chance: Chance, log: string[]) {
   for (const [did, { word, isSafe }] of words)
     if (isSafe) {
       const state = await stateOf(did);
-      // Deleting a person does not undo a block from another device. And if the page was closed halfway, a blocked
-      // person may still be a friend.
+      // A deleted person may still be blocked, because another device has blocked them. An unblocked person may still be a friend, because
+      // the page was closed while they were being blocked.
       const holds = {
         friend: state === 'friend',
         blocked: state === 'blocked',
@@ -227,6 +227,6 @@ async function run(chance: Chance, log: string[]) {
     }
 }
 
-test('every decision about a person reaches all devices, unless the device on which it was made never went online afterwards', async () => {
+test('what the user decides about other people, such as blocking them, reaches all their devices, unless the deciding device never goes online again', async () => {
   await playSchedules(run, () => {}, { usual: 12 });
 }, 3_600_000);

@@ -137,7 +137,7 @@ test.each(['', '@ab', 'a'.repeat(MAX_HANDLE_LENGTH + 1), 'ann-b'])(
   },
 );
 
-test('after creating an account, the user is signed in at once', async () => {
+test('a user who has created an account is signed in without a further step', async () => {
   const { gate, device, accountVault, steps } = createDevice();
   const passwords = { password: '135790', confirmPassword: '135790' };
   const made = await gate.createAccount({ ...passwords, quorId: '@Ann', nickname: ' Ann B ' });
@@ -170,7 +170,7 @@ test('another account replaces the one on this device only if the user agrees', 
   accountVault.lock();
 });
 
-test("if an account's chats do not fit on the device, installing the account fails, and if they cannot be stored, they are marked as missing", async () => {
+test('an account is installed without its chats if storing them fails, but not if it is clear from the beginning that they do not fit', async () => {
   const { installAccount, accountVault, steps, answers } = createDevice();
   const conversations = { [bob.did]: [{ id: 1_700_000_000_000, senderDid: bob.did, text: 'hello' }] };
   const history = readBackupPayload({ did: 'broken', nickname: 'Cal', conversations })!;
@@ -186,7 +186,7 @@ test("if an account's chats do not fit on the device, installing the account fai
   accountVault.lock();
 });
 
-test("if an account's chats do not fit on the device, restoring the account from a file works without them", async () => {
+test('if the chats in an account file do not fit on the device, the account is restored without them', async () => {
   const { gate, accountVault, steps, answers } = createDevice();
   answers.hasRoom = false;
   const conversations = { [bob.did]: [{ id: 1_700_000_000_000, senderDid: bob.did, text: 'hello' }] };
@@ -226,16 +226,19 @@ const ways: [what: string, text: () => Promise<string>, data: Partial<VaultData>
   ],
 ];
 
-test.each(ways)('an account can be restored on an empty device from %s', async (_what, text, data, friends) => {
-  const { restore, device, accountVault } = createDevice({ typed: 'self' });
-  expect(await restore({ text: await text(), pairingPassword: 'for the code', quorId: 'typed' })).toMatchObject({
-    data,
-  });
-  expect(device.people?.contacts).toEqual(friends);
-  // The app knows that the account's earlier chats are not on this device.
-  expect(accountVault.chatsSince()).toBeGreaterThan(0);
-  accountVault.lock();
-});
+test.each(ways)(
+  'an account can be restored on an empty device from its recovery phrase, its private key or an account link: %s',
+  async (_what, text, data, friends) => {
+    const { restore, device, accountVault } = createDevice({ typed: 'self' });
+    expect(await restore({ text: await text(), pairingPassword: 'for the code', quorId: 'typed' })).toMatchObject({
+      data,
+    });
+    expect(device.people?.contacts).toEqual(friends);
+    // The app knows that the account's earlier chats are not on this device.
+    expect(accountVault.chatsSince()).toBeGreaterThan(0);
+    accountVault.lock();
+  },
+);
 
 test('if unlocking fails, the user reads the reason in their language', async () => {
   const { gate, accountVault } = createDevice();

@@ -34,7 +34,9 @@ export type NewAccount = Passwords & { quorId: string; nickname: string };
 export type RestoreInput = Passwords & {
   /** The password that decrypts the link which the other device shows. It is not the account's password. */
   pairingPassword?: string;
-  /** A recovery phrase, a private key or a link. Empty to restore by handle and password. */
+  /**
+   * What the user has entered: a recovery phrase, a private key or an account link. Empty to restore the account by handle and password.
+   */
   text: string;
   /** The handle that the directory has for the recovery phrase. If it has none, the handle that the user typed. */
   quorId: string;

@@ -4,9 +4,14 @@ import { guessTime } from './guessTime';
 const [MINUTE, DAY, YEAR] = [60, 86_400, 31_557_600];
 
 test.each([
-  ['at once', 0, 1, ['', '123456', '19870412', 'password1', 'Password2024', 'aaaaaaaa', 'woaini1314', 'qwerty!']],
   [
-    'at once, however long',
+    'popular passwords are guessed immediately',
+    0,
+    1,
+    ['', '123456', '19870412', 'password1', 'Password2024', 'aaaaaaaa', 'woaini1314', 'qwerty!'],
+  ],
+  [
+    'keyboard sequences and repetitions are guessed immediately, even if they are long',
     0,
     1,
     [
@@ -19,15 +24,20 @@ test.each([
       '!@#$%^&*()_+',
     ],
   ],
-  ['within minutes', 0, 10 * MINUTE, ['correct horse', 'zhangwei88', 'sunflower7', 'liverpool1965', 'Dragon!Dragon']],
-  ['within days', MINUTE, 30 * DAY, ['k7#mQ2x', 'kfjwqpzm', 'tulip window 41']],
   [
-    'not in a lifetime',
+    'common words and names are guessed within minutes',
+    0,
+    10 * MINUTE,
+    ['correct horse', 'zhangwei88', 'sunflower7', 'liverpool1965', 'Dragon!Dragon'],
+  ],
+  ['eight random characters are guessed within days', MINUTE, 30 * DAY, ['k7#mQ2x', 'kfjwqpzm', 'tulip window 41']],
+  [
+    'long random passwords are not guessed within a lifetime',
     80 * YEAR,
     Infinity,
     ['correct horse battery staple', 'kV8#qLz2!mTx', '床前明月光疑是地上霜', 'x7qk2mvp9wzt4h'],
   ],
-])('estimated time to guess a password: %s', (_when, least, most, passwords) => {
+])('the app estimates how long it takes to guess a password: %s', (_when, least, most, passwords) => {
   for (const password of passwords) {
     expect(guessTime(password), password).toBeGreaterThanOrEqual(least);
     expect(guessTime(password), password).toBeLessThan(most);

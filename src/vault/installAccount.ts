@@ -63,7 +63,7 @@ export type InstallAccountDeps = {
   accountVault: Pick<AccountVault, 'createAndLockVault' | 'settleHistory'>;
   port: Pick<AccountPort, 'findHandle' | 'joinPeople' | 'loadPeople' | 'readPeople' | 'restorePeople' | 'saveProfile'>;
   fetch?: Gateway['fetch'];
-  /** Adds those messages and contacts of the arriving account that this device does not have yet. */
+  /** Stores the chats and contacts of the new account, except for those that this device already has. */
   restoreHistory(history: RestoredHistory): Promise<{ messages: number; contacts: number }>;
   /** Asks the directory for this person's handle. Throws if the directory does not answer. */
   findHandle(did: Did): Promise<string>;
@@ -87,7 +87,7 @@ export const sizeOfChats = (conversations: Conversations): number =>
 
 const hasChats = (history?: RestoredHistory) => Object.keys(history?.conversations ?? {}).length > 0;
 
-/** A checked account, and what was found on this device. Nothing has been changed yet. */
+/** The account that is being installed, after it was checked, and what was found on this device. Nothing has been changed yet. */
 type Arriving = {
   account: ArrivingAccount;
   keys: AccountKeys;
@@ -142,7 +142,8 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     await port.restorePeople(people);
     const added = history && (await restoreHistory(history));
     if (history) accountVault.settleHistory(hasChats(history));
-    // Friends may still write to the other device, so tell them to use this one.
+    // Friends still use their encryption sessions with the user's other device. After the next login, this device begins a new session with
+    // each of them.
     if (added?.messages || added?.contacts) markPendingDeviceTransfer();
     return true;
   }
@@ -163,7 +164,7 @@ export function createInstallAccount(deps: InstallAccountDeps) {
       await restoreHistory(hasRoom ? history : { ...history, conversations: {} });
       return hasRoom;
     } catch (error) {
-      // Continue without the chats: the account works, and the chats are still at their source.
+      // Continue without the chats: the account works, and the chats are still on the other device or in the backup.
       console.error('[InstallAccount] chats not stored', error);
       return false;
     }
@@ -208,10 +209,12 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     return isWhole;
   }
 
-  /** Carry out the three kinds of installation. Each function returns false if the account's chats could not be stored. */
+  /** For each way to install the account, the function that does it. Returns false if the account's chats could not be stored. */
   const ways: Readonly<Record<InstallMode, (arriving: Arriving) => Promise<boolean>>> = { join, lockAnew, moveIn };
 
-  /** Checks the recovery phrase or private key and the password, and plans the installation. Throws if one of them is invalid. */
+  /**
+   * Checks the recovery phrase or private key and the password, and decides how to install the account. Throws if one of them is invalid.
+   */
   async function checkAccount({ secret, password }: ArrivingAccount) {
     const { readSecret } = await import('./readSecret');
     const keys = await readSecret(secret);

@@ -69,7 +69,7 @@ const endings: [
 ];
 
 test.each(endings)(
-  'no contacts are lost if the page is closed at any write during: %s',
+  'no contacts are lost if the page is closed while the user signs in or out, or installs the account again: %s',
   async (_what, passwords, prepare, act) => {
     for (let writes = 0; ; writes++) {
       const ann = await createAnn();
@@ -128,7 +128,7 @@ test('a user who cannot start the app and forgot the password keeps the chats by
   await expect(page.unlock('first one')).rejects.toThrow('Incorrect password');
 });
 
-test('if the device has no space for the list of blocked people, signing in fails, and the next attempt restores that list', async () => {
+test('if the device has no space for the list of blocked people, signing in fails, and signing in again restores that list', async () => {
   const ann = await createAnn();
   await (await ann.device.start()).signOut();
   let page = await ann.device.start();
@@ -144,7 +144,7 @@ test('if the device has no space for the list of blocked people, signing in fail
   await expectAll(page, 'with room again');
 });
 
-test('erasing everything continues at the next start if the page was closed at any write', async () => {
+test('if the page is closed while everything is being erased, the next start erases the rest', async () => {
   for (let writes = 1; ; writes++) {
     const { device } = await createAnn();
     const page = await device.start(writes);
@@ -201,7 +201,7 @@ test('a new name and picture reach all devices, even if the vault was locked whe
   expect(mine()).toEqual(['Ann Smith', 'c']);
 });
 
-test('after an interrupted installation, the app knows if chats are missing, and the next attempt adds them', async () => {
+test('after an interrupted installation, the app knows whether chats are missing, and installing the account again adds them', async () => {
   const CHATS_STORAGE_KEY = 'halvex_history_v1:test';
   const history = readBackupPayload({
     contacts: [bob],

@@ -78,7 +78,7 @@ test('a QR code for another device contains as many friends as fit, and groups o
   });
 });
 
-test('a private key that is passed as a recovery phrase is still recognised as a private key', async () => {
+test('an account link that was made with a private key in place of the recovery phrase is read as a private key', async () => {
   const link = await buildEncryptedMigrationPayload({
     mnemonic: `0x${PRIVATE_KEY}`,
     nickname: 'Ann',
@@ -106,7 +106,7 @@ test.each<[text: string, account: object | null]>([
   [`halvex://migrate?mnemonic=a&contacts=[{"did":`, { mnemonic: 'a' }],
   ['https://elsewhere.example/migrate?key=ab', null],
   ['', null],
-])('recognises the account in a typed or scanned text: %s', async (text, account) => {
+])('a typed or scanned text is read as an account if it contains one: %s', async (text, account) => {
   expect(await parsePayload(text)).toEqual(account);
   expect(await isMigrationPayload(text)).toBe(account !== null);
 });

@@ -1,4 +1,7 @@
-/** If the user types another password on one device, it must not work on other devices until the user agrees. */
+/**
+ * A user restores their account on a device by its recovery phrase, but types another password than on their other devices. That password
+ * must open only this device, until the user agrees that it replaces the former one on all devices.
+ */
 import { expect, test } from 'vitest';
 import { onWindowEvent } from '../foundation/windowEvents';
 import { fetchCloudCopy } from './cloudCopy';
@@ -33,7 +36,7 @@ const never = async () => {
   throw new Error('Nobody is to be asked');
 };
 
-test('the password that protects the QR code for another device opens nothing else, even if the gateway does not know the account', async () => {
+test('the password that protects the QR code for another device unlocks the account on no device, even if the gateway does not know the account', async () => {
   for (const isOnline of [true, false]) {
     const { secret, quorId, phone, opens } = await createAnn({ isOnline });
     const text = await buildEncryptedMigrationPayload({ mnemonic: secret, quorId, passphrase: 'for the code' });
@@ -79,11 +82,11 @@ const isSettled = async (page: Page) => {
   return !page.accountVault.lacksOwnPassword();
 };
 
-test.each(['a new device', 'her phone'])(
-  "if the user installs the account on %s with a wrong password, that device can still take over the account's own password",
+test.each(['a new device', 'the phone on which it was created'])(
+  "a device on which the user has restored their account with a mistyped password can still switch to the account's real password: %s",
   async (where) => {
     const ann = await createAnn();
-    const page = await mistype(ann, where === 'her phone' ? ann.phone : undefined);
+    const page = await mistype(ann, where === 'the phone on which it was created' ? ann.phone : undefined);
     expect([await ann.opens('of the laptop'), await ann.opens(ACCOUNT_PASSWORD)]).toEqual([false, true]);
     expect(await answerPasswordQuestion(page.accountVault, 'neither', never)).toBe('wrong password');
     expect(await answerPasswordQuestion(page.accountVault, ACCOUNT_PASSWORD, never)).toBe(null);
@@ -92,7 +95,7 @@ test.each(['a new device', 'her phone'])(
   },
 );
 
-test('a password that was typed on a new device replaces the one on all devices only if the user agrees', async () => {
+test('if the user types a new password on a new device, it replaces the password on all devices only if the user agrees', async () => {
   const ann = await createAnn();
   const page = await mistype(ann);
   expect(await answerPasswordQuestion(page.accountVault, 'of the laptop', async () => false)).toBe('kept');

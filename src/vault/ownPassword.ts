@@ -1,7 +1,7 @@
 /**
- * An account has one password on all its user's devices: the one that decrypts the copy of the recovery phrase at the
- * gateway. If the user types another password while installing the account, that one only opens this device until the
- * user decides between the two.
+ * An account has one password on all its user's devices: the one that decrypts the copy of the recovery phrase at the gateway. A user who
+ * restores the account on a device may type another password there. That one opens only this device, until the user decides which of the
+ * two to keep.
  */
 import { resolveHttpBase } from '../foundation/origin';
 import type { AccountVault, Arrival } from './AccountVault';
@@ -44,8 +44,7 @@ export async function checkTypedPassword(
   // password the vault does not change.
   if (isKnownPassword || !mnemonic || !password) return { isKnownPassword, passwordSetAt };
   const { fetchOwnCopy } = await import('./cloudCopy');
-  // Look for the copy of the recovery phrase under the handle that the directory has, because the typed handle may be a
-  // new one.
+  // The gateway stores the copy of the recovery phrase under the handle that the directory has. The user may have typed a new handle.
   const quorId = (await port.findHandle(did).catch(() => null)) ?? handle;
   const copy = await fetchOwnCopy({ httpBase: resolveHttpBase(), fetch }, { did, quorId }, password);
   return typeof copy === 'string' ? {} : { isKnownPassword: true, passwordSetAt: copy.passwordSetAt };

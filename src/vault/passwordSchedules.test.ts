@@ -34,7 +34,7 @@ async function run(chance: Chance, log: string[]) {
   const devices = [0, 1].map(newDevice);
   /** All passwords that the user has set, the newest first. */
   const passwords = ['password 0'];
-  /** Wrong passwords that the user typed while installing the account. They open only one device. */
+  /** Wrong passwords that the user typed when they restored the account on a device. Each opens only that device. */
   const mistyped: string[] = [];
   const handles = [`${name}_0`];
   let told: { quorId?: string } | null = null;
@@ -85,14 +85,14 @@ async function run(chance: Chance, log: string[]) {
       if (!handles.includes(handleHere())) handles.unshift(handleHere());
     },
     async mistype() {
-      // If only this device knows the newest password, skip this step, because that password would be lost.
+      // Type no wrong password if only this device knows the newest one, because the newest one would be lost.
       if (waitingCopy()) return;
       mistyped.push(`mistyped ${mistyped.length}`);
       await page.installAccount({ secret, quorId: handleHere(), password: mistyped.at(-1)! });
     },
     async handle(device) {
       await unlock();
-      // Without the account's own password, no copy could be made under the new handle.
+      // A device with a mistyped password cannot store the recovery phrase under a new handle at the gateway.
       if (page.accountVault.lacksOwnPassword()) return;
       const quorId = `${name}_${handles.length}`;
       await page.accountVault.changeQuorId(quorId);
@@ -113,8 +113,8 @@ async function run(chance: Chance, log: string[]) {
     });
   }
 
-  // A device that is told of a changed password takes over the newest one. That may only work in the second round, because the device with
-  // the newest password has to upload it first.
+  // Both devices go online twice, and take over the newest password if it was set on the other device. For one of them this may only work
+  // the second time, because the device with the newest password has to upload it first.
   for (const [round, device] of [0, 1, 0, 1].entries()) {
     await start(device);
     await unlock();

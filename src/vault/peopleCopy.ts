@@ -14,7 +14,7 @@ import { openLongText, sealLongText } from './passwordBox';
 import { CONTACT_LIST_DUE_KEY } from './signIn';
 import { type ChosenHandle, chosenHandle, readChosenHandle, waitingCopy } from './vaultRecord';
 
-/** How often to merge and upload again if other devices upload their contact lists at the same moment. */
+/** How many times this device merges and uploads the contact list, if other devices upload theirs at the same moment. */
 const MAX_CONTACT_LIST_UPLOAD_ATTEMPTS = 5;
 
 /**
@@ -61,8 +61,8 @@ type Known = { rev: number; people: People | null; madeAt: number; handle?: Chos
 type Joined = { people: People; madeAt: number; handle: ChosenHandle | null };
 
 /**
- * "carried": the gateway does not store contact lists, so the contacts are in the copy of the recovery phrase. "closed": the copy of the
- * contact list cannot be decrypted.
+ * The result of syncing the contact list. "carried": the gateway does not store contact lists, so the contacts are in the copy of the
+ * recovery phrase. "closed": the copy of the contact list cannot be decrypted.
  */
 export type PeopleSync = 'up to date' | 'carried' | 'closed' | 'failed';
 
@@ -93,7 +93,8 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
     if (!found || 'noPlace' in found) return found;
     if ('none' in found) return { rev: 0, people: null, madeAt: 0 };
     if (found.sealed === undefined) return known;
-    // A copy that the account's key does not decrypt is damaged. A device that has the contact list replaces it with the next upload.
+    // If the account's key does not decrypt the gateway's copy of the contact list, the copy is damaged. Another device that has the
+    // contact list replaces the copy with its next upload.
     const fields = parseFields((await openLongText(found.sealed, seedHex)) ?? '');
     const people = fields && port.readPeople(fields);
     const handle = readChosenHandle(fields?.handle);
@@ -120,13 +121,13 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
     return own;
   }
 
-  /** Adds the changes that another device has made to the contact list. */
+  /** Takes over changes of the contact list that the user has made on another device. */
   async function takeChanges(did: Did, people: People): Promise<People | null> {
     if (!isRunning(did)) return null;
     // If the user hides their presence on another device, hide it here before a new friend is added who could see it.
     port.takeProfile(people);
-    // Leave out the user's own profile, which `takeProfile` has just merged. Merging it again here would replace this device's name even if
-    // nobody knows which name is newer.
+    // Leave out the user's own profile, which `takeProfile` has just merged. Otherwise the user's name on this device would be replaced,
+    // even if nobody knows which of the two names is newer.
     return mergeIntoDevice(did, { ...people, self: [] });
   }
 
@@ -163,7 +164,7 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
     const rev = await uploadPeopleText(gateway, copy.rev, sealed);
     if (rev === 'older') return null;
     if (rev === 'refused') return 'failed';
-    // If the list is too large for the gateway, warn the user, but do not report a failure: this device's own contact list is complete.
+    // If the contact list is too large for the gateway, warn the user, but do not report a failure: the list on this device is complete.
     if (rev === 'too large') tellTooManyPeople();
     else seen = { ...next, did, httpBase, rev, newer: copy.newer };
     return 'up to date';
@@ -200,7 +201,7 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
       }
       if (!own) own = await fillEmptyList(did, copy);
       else if (copy.people && copy.people !== seen?.people) own = await takeChanges(did, copy.people);
-      // If the user signed out meanwhile, the gateway's copy must not change.
+      // If the user signed out meanwhile, the contact list at the gateway must not change.
       if (!own || !isRunning(did)) return 'failed';
       const result = await upload(gateway, did, seedHex, copy, join(copy, own));
       if (result) return result;

@@ -27,7 +27,7 @@ const look = async (quorId: string, password = ACCOUNT_PASSWORD, httpBase = gate
   return typeof found === 'string' ? found : found.mnemonic;
 };
 
-test('a new gateway, or a gateway that lost its data, gets the recovery phrase even while the vault is locked', async () => {
+test('a gateway that is new, or that has lost its data, gets the recovery phrase even while the vault is locked', async () => {
   const { device, secret, quorId, page: first } = await signUp();
   expect(await first.online()).toBe(true);
   let other = await runGateway();
@@ -75,7 +75,7 @@ test('after each login, a gateway that was restored from an older backup gets th
   }
 });
 
-test('if a new copy of the recovery phrase needs the password, the user is asked once after each login', async () => {
+test('if a new copy of the recovery phrase can only be made with the password, the app asks for it once after each login', async () => {
   const { device, secret, quorId, page: first } = await signUp();
   await first.online();
   await first.publish(quorId);
@@ -108,7 +108,7 @@ test('if a new copy of the recovery phrase needs the password, the user is asked
   expect(page.accountVault.accountInVault()).toEqual({ quorId: newHandle, wayBack: 'handle' });
 });
 
-test("a mistyped password opens this device only, and the account's own password still works at the gateway", async () => {
+test('if the user restores their account with a mistyped password, that one opens only this device, and at the gateway the right one still works', async () => {
   const { device, secret, quorId, page: first } = await signUp();
   await first.online();
   await first.publish(quorId);
@@ -121,19 +121,22 @@ test("a mistyped password opens this device only, and the account's own password
 
 const hotel = () => new Response('<h1>Welcome</h1>');
 test.each([
-  ['the gateway answers with a status only', () => new Response(null, { status: 204 }), undefined, 'handle'],
-  ['the gateway answers with a text', () => new Response('stored', { status: 201 }), undefined, 'handle'],
-  ["the login page of a hotel's Wi-Fi answers", hotel, hotel, 'words'],
-])('whether the recovery phrase counts as uploaded: %s', async (_what, answer, health, wayBack) => {
-  const { page, quorId } = await signUp({
-    async fetch(...request) {
-      if (request[0].endsWith('/put')) return answer();
-      return (request[0].endsWith('/health') && health?.()) || fetchWithTimeout(...request);
-    },
-  });
-  expect(await page.online()).toBe(wayBack === 'handle');
-  expect(page.accountVault.accountInVault()).toEqual({ quorId, wayBack });
-});
+  ['the gateway confirms it without a text', () => new Response(null, { status: 204 }), undefined, 'handle'],
+  ['the gateway confirms it with a text', () => new Response('stored', { status: 201 }), undefined, 'handle'],
+  ["the login page of a hotel's Wi-Fi answers in place of the gateway", hotel, hotel, 'words'],
+])(
+  'the recovery phrase counts as uploaded only if the gateway has confirmed it: %s',
+  async (_what, answer, health, wayBack) => {
+    const { page, quorId } = await signUp({
+      async fetch(...request) {
+        if (request[0].endsWith('/put')) return answer();
+        return (request[0].endsWith('/health') && health?.()) || fetchWithTimeout(...request);
+      },
+    });
+    expect(await page.online()).toBe(wayBack === 'handle');
+    expect(page.accountVault.accountInVault()).toEqual({ quorId, wayBack });
+  },
+);
 
 test('an account with a hundred large groups can still sync friends and blocked people', async () => {
   const { quorId, page: first } = await signUp();

@@ -44,7 +44,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test("the app lock's PIN and the payment PIN are hashed to known values", async () => {
+test('known PINs of the app lock and for payments have the expected hashes', async () => {
   expect(await hashAppLockPin('135790', APP_LOCK_PIN_SALT)).toBe(STORED_APP_LOCK_WITH_KNOWN_PIN.hash);
   expect(await hashPaymentPin('135790', APP_LOCK_PIN_SALT)).toBe(
     '203cde795ca553963ae5f56c2de86a6154129a476de0dce514079ee3f3f26042',

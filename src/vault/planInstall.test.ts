@@ -9,56 +9,61 @@ const [phrase, key, nothing] = [
 ];
 
 const cases: [what: string, found: DeviceState, brought: ArrivingSecrets, way: string, mustAsk?: 'asks'][] = [
-  ['the device is new', { whose: 'nobody', isRunning: false, vault: null }, phrase, 'moveIn'],
+  ['a new device has nothing to delete', { whose: 'nobody', isRunning: false, vault: null }, phrase, 'moveIn'],
   [
-    'the same account is signed in, and the user enters no new password',
+    'the vault stays if the same account is signed in, and the user enters no new password',
     { whose: 'same', isRunning: true, vault },
     nothing,
     'join',
   ],
   [
-    'the same account is signed in, and the user enters a new password',
+    'only the vault is replaced if the same account is signed in, and the user enters a new password',
     { whose: 'same', isRunning: true, vault },
     phrase,
     'lockAnew',
   ],
   [
-    'the same account is signed in, but its vault was lost',
+    'only the vault is replaced if the same account is signed in, but its vault was lost',
     { whose: 'same', isRunning: true, vault: null },
     phrase,
     'lockAnew',
   ],
-  ['the same account was signed out', { whose: 'nobody', isRunning: false, vault }, phrase, 'moveIn'],
   [
-    'the account of another person is signed in',
+    'everything is replaced if the same account was signed out',
+    { whose: 'nobody', isRunning: false, vault },
+    phrase,
+    'moveIn',
+  ],
+  [
+    'the user is asked if the account of another person is signed in',
     { whose: 'other', isRunning: true, vault: { isSame: false, hasWords: true } },
     phrase,
     'moveIn',
     'asks',
   ],
   [
-    'there are chats of another person, whose vault was lost',
+    'the user is asked if there are chats of another person whose vault was lost',
     { whose: 'other', isRunning: false, vault: null },
     phrase,
     'moveIn',
     'asks',
   ],
-  // In these cases the user enters the private key, and the recovery phrase is only in the vault on the device.
+  // In the following cases, the recovery phrase is only in the vault on the device.
   [
-    'the user enters the private key while the same account is signed in',
+    'a private key leaves the vault as it is if the same account is signed in',
     { whose: 'same', isRunning: true, vault },
     key,
     'join',
   ],
   [
-    'the user enters the private key on the sign-in screen of the same account',
+    'a private key replaces the vault only after a question if the same account is locked',
     { whose: 'same', isRunning: false, vault },
     key,
     'lockAnew',
     'asks',
   ],
   [
-    'the user enters the private key after signing out',
+    'a private key replaces the vault only after a question if the same account was signed out',
     { whose: 'nobody', isRunning: false, vault },
     key,
     'moveIn',
@@ -67,7 +72,7 @@ const cases: [what: string, found: DeviceState, brought: ArrivingSecrets, way: s
 ];
 
 test.each(cases)(
-  'whether installing an account keeps or replaces what is on the device: %s',
+  'installing an account asks before it deletes what may exist nowhere else: %s',
   (_what, found, brought, way, mustAsk) => {
     expect(planInstall(found, brought)).toEqual({ way, mustAsk: mustAsk === 'asks' });
   },

@@ -1,6 +1,6 @@
 /** Decides what happens to the account on this device when another one is installed, before anything is changed. */
 
-/** What was found on the device before the installation. */
+/** What was found on the device before the new account is installed. */
 export type DeviceState = {
   /** Whether the chats on the device belong to the account that is being installed, to another one, or to nobody. */
   whose: 'same' | 'other' | 'nobody';
@@ -22,7 +22,7 @@ export type ArrivingSecrets = { hasPassword: boolean; hasWords: boolean };
  */
 export type InstallMode = 'join' | 'lockAnew' | 'moveIn';
 
-/** Plans the installation. `mustAsk`: ask the user first, because data would be lost that may exist nowhere else. */
+/** Decides how to install the new account. `mustAsk`: ask the user first, because data would be lost that may exist nowhere else. */
 export function planInstall(
   { whose, isRunning, vault }: DeviceState,
   { hasPassword, hasWords }: ArrivingSecrets,

@@ -23,7 +23,7 @@ test('a recovery phrase always gives the same wallet address, private key and DI
   expect(deriveDidFromSeedHex(` ${seed.slice(2)} `)).toBe(did);
 });
 
-test('a private key can be derived from any text, and each space inside the text counts', async () => {
+test('any text gives a private key, so a recovery phrase with a second space between two words gives another key', async () => {
   const { quorSeedHex } = await deriveKeys(phrase.replace(' ', '  '));
   expect(quorSeedHex).toMatch(/^0x[0-9a-f]{64}$/);
   expect(quorSeedHex).not.toBe(seed);
@@ -50,7 +50,7 @@ test.each([
   [`abandon ${phrase}`, false],
   [phrase.replace('about', 'halvex'), false],
   ['', false],
-])('whether %j is a valid recovery phrase: %s', (text, valid) => {
+])('a recovery phrase is valid only with twelve words of the list and the right checksum: %j (%s)', (text, valid) => {
   expect(isValidMnemonic(text)).toBe(valid);
 });
 

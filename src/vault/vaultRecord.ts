@@ -68,7 +68,8 @@ export type VaultExtras = {
   /** The gateway and handle for which the recovery phrase was uploaded, as written by `placeOfCopy`. */
   copiedTo?: string;
   /**
-   * True if the account should have come with chats, but they are missing. Removed once the chats are stored or the user knows about it.
+   * True if chats were to be installed together with the account, but are missing. Removed once the chats are stored, or once the user
+   * knows that they are missing.
    */
   lacksHistory?: true;
   /** When the user signed in on this device without the account's older chats. */
@@ -127,7 +128,7 @@ export async function storeVault(data: VaultData, password: string, extras: Vaul
   if (!writeLocalJson(VAULT_KEY, record)) throw new ErrorForUser('common.storageFull');
 }
 
-/** The fields that stay the same when the user changes the password or the handle. */
+/** The fields of the vault that stay the same when the user changes the password or the handle. */
 export function extrasToKeep(): VaultExtras {
   const { did, isOwnPassword, sealed, lacksHistory, chatsSince } = load() ?? {};
   return { did, isOwnPassword, sealed, lacksHistory, chatsSince, ...correctedDates() } as VaultExtras;
@@ -163,8 +164,8 @@ export async function openVault(password: string): Promise<VaultData> {
   const quorSeedHex = readText(fields?.quorSeedHex);
   if (!fields || !quorSeedHex) throw new VaultError('Incorrect password');
   const hints = getVaultHints();
-  // Handle and name can change while the vault is locked. So those outside its encrypted part may be newer than those
-  // inside.
+  // Handle and name can change while the vault is locked, and are then stored only in its unencrypted part. So they are read from there
+  // first.
   const quorId = readText(record.quorIdHint) || readText(fields.quorId) || readText(fields.nickname) || 'QuorUser';
   return {
     mnemonic: readText(fields.mnemonic) ?? '',
@@ -222,7 +223,10 @@ function correctedDates() {
   };
 }
 
-/** Stores the corrected dates and returns when the password was set. */
+/**
+ * Corrects the dates on which the password and the handle were chosen, as soon as the gateway's time is known. Returns the date of the
+ * password.
+ */
 export function settleDates(): number {
   const dates = correctedDates();
   if (dates.passwordSetAt !== passwordSetAt() || dates.datedBy !== readWhole(load()?.datedBy)) changeVault(dates);

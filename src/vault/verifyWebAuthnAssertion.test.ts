@@ -34,17 +34,20 @@ async function answer(
 }
 
 test.each<[what: string, changes: Parameters<typeof answer>[1], holds: boolean]>([
-  ['as asked', {}, true],
-  ['for another site', { client: { origin: 'https://evil.example' } }, false],
-  ['over another challenge', { client: { challenge: toBase64Url(new Uint8Array(32)) } }, false],
-  ['of a registration', { client: { type: 'webauthn.create' } }, false],
-  ['for another party', { rpId: 'evil.example' }, false],
-  ['without a verified user', { flags: 1 }, false],
-  ['changed after signing', { late: 1 }, false],
-])('whether a biometric signature is accepted: %s', async (_what, changes, holds) => {
-  expect(await answer('ec', changes)).toBe(holds);
-  if (holds) expect(await answer('rsa', changes)).toBe(holds);
-});
+  ['a valid signature is accepted', {}, true],
+  ['a signature for another site is refused', { client: { origin: 'https://evil.example' } }, false],
+  ['a signature for another challenge is refused', { client: { challenge: toBase64Url(new Uint8Array(32)) } }, false],
+  ['a signature from registering a fingerprint is refused', { client: { type: 'webauthn.create' } }, false],
+  ['a signature for another domain is refused', { rpId: 'evil.example' }, false],
+  ['a signature without a check of the finger or face is refused', { flags: 1 }, false],
+  ['data that was changed after signing is refused', { late: 1 }, false],
+])(
+  'a biometric signature is accepted only if it was made for this site and this challenge: %s',
+  async (_what, changes, holds) => {
+    expect(await answer('ec', changes)).toBe(holds);
+    if (holds) expect(await answer('rsa', changes)).toBe(holds);
+  },
+);
 
 test('ECDSA signatures are converted from DER to two numbers of fixed length', () => {
   const bytes = (hex: string) => fromHex(hex)!;

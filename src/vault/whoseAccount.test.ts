@@ -91,7 +91,7 @@ test('the user is asked before a private key replaces a vault that contains the 
   const account = { secret: key, quorId };
   expect(await page.installAccount({ ...account, password: 'another' })).toBe(null);
   expect(mayReplace).toHaveBeenCalledOnce();
-  // With the vault's password, the recovery phrase is taken over from the old vault.
+  // The right password opens the old vault, so the new vault gets the recovery phrase from it.
   expect(await page.installAccount({ ...account, password: 'first one' })).toMatchObject({ sameDid: true });
   expect(page.accountVault.getUnlockedData()?.mnemonic.split(' ')).toHaveLength(12);
 });

@@ -27,7 +27,7 @@ export type Filing = {
   item: MailboxItem;
   /**
    * When the envelope came to the gateway. If the database's answer was lost while the envelope was being stored, the gateway recognises
-   * the envelope by this time when it tries again. Readers may see an earlier time.
+   * the envelope by this time when it tries again.
    */
   cameAt: number;
   /** The size of the envelope in bytes. */
@@ -86,8 +86,8 @@ type Deps = FilingDeps & { nextEnvelopeId(): number };
 export function createCarefulFiling(deps: Deps) {
   const { postgres, siblings, settings, disk, allowances, sockets, clock, nextEnvelopeId } = deps;
   /**
-   * For each full mailbox, when it was last searched for expired envelopes. It is not searched again at once, because everybody who writes
-   * to its owner waits during a search.
+   * For each full mailbox, when it was last searched for expired envelopes. It is not searched again for a while, because everybody who
+   * writes to its owner waits during a search.
    */
   const searches = new Map<Did, number>();
 
@@ -106,7 +106,7 @@ export function createCarefulFiling(deps: Deps) {
     const facts = createFacts(query);
     for (;;) {
       const draft = decide(batch, marks, people, known, facts, isAgain);
-      // If the rules needed facts that had not been read from the database yet, these are read now, and the rules are applied again.
+      // The rules may have needed facts that were not read from the database yet. Then these are read now, and the rules are applied again.
       if (await facts.lookUp()) continue;
       await write(query, draft, people);
       return { ...draft, people };

@@ -7,7 +7,7 @@ import { friendsAmong } from './mailFacts';
 type Waiting = { sender: Did; recipients: readonly Did[] };
 export type EnvelopeQueue<T extends Waiting> = {
   add(envelope: T): void;
-  /** Called before each batch of envelopes is taken from the queue, to sort the new ones. */
+  /** Called before each batch of envelopes is taken from the queue. Finds out which of the new envelopes are from friends. */
   arrange?(): Promise<void>;
   take(): T | undefined;
 };
@@ -18,8 +18,8 @@ export function createEnvelopeQueue<T extends Waiting>(): EnvelopeQueue<T> {
   return { add: (envelope) => add(envelope.sender, envelope), take };
 }
 
-/** The gateway looks up in one query which senders are friends of their recipients, for at most this many deliveries. */
-const MAX_DELIVERIES_PER_FRIENDSHIP_QUERY = 3_000;
+/** One query looks up for at most this many recipients whether they have the sender of their envelope as a friend. */
+const MAX_RECIPIENTS_PER_FRIENDSHIP_QUERY = 3_000;
 
 /**
  * A queue in which batches of envelopes from friends and batches from strangers take turns. Accounts cost nothing, so in a common queue,
@@ -41,7 +41,7 @@ export function createFriendsFirstQueue<T extends Waiting>(
   async function sort() {
     for (
       let deliveries = 0;
-      deliveries < MAX_DELIVERIES_PER_FRIENDSHIP_QUERY;
+      deliveries < MAX_RECIPIENTS_PER_FRIENDSHIP_QUERY;
       deliveries += asked.at(-1)!.recipients.length
     ) {
       const envelope = unknown.take();

@@ -6,8 +6,8 @@ import { createFriendsFirstQueue } from './envelopeQueues';
 import { createFiling } from './filing';
 
 /**
- * Starts the code that stores envelopes, with a simulated database. `answer` gets the recipients when envelopes are written, and returns
- * the answer to that query. `other` answers all other queries.
+ * Starts the code that stores envelopes, with a simulated database. For each query that writes envelopes, `answer` gets the recipients and
+ * returns the answer of the database. `other` answers all other queries.
  */
 function start(
   answer: (people: string[]) => unknown,
@@ -41,7 +41,7 @@ const filingFor = (recipient: Did, envelope = '{}'): Filing => ({
 });
 const filedFor = (people: string[]) => people.map((did) => ({ did, last: 1, places: '', is_elsewhere: false }));
 
-test('an envelope that takes too long to store does not hold up others, and is refused if the database stores others quickly', async () => {
+test('if the database stores all envelopes except one quickly, only this one is refused, and it delays no others', async () => {
   const tooLong = Object.assign(new Error('canceling statement due to statement timeout'), { code: '57014' });
   /** Simulates that the whole database is too slow at first. The gateway checks this by a query, which fails once. */
   let isBusy = true;
@@ -100,7 +100,7 @@ test('a large envelope or a full mailbox delays only senders who write to the sa
   for (const did of ['cal', 'full', 'eve']) send(did);
   await expect.poll(() => done).toEqual(['eve']);
   expect(asked).toEqual(['cal', 'full', 'eve']);
-  // Dan gets this group message at once, although it is also for a person whose mailbox is full.
+  // Dan gets this group message without a delay, although it is also for a person whose mailbox is full.
   void file({ ...filingFor('full'), recipients: ['full', 'dan'] });
   await expect.poll(() => heard).toEqual(['dan']);
 });
@@ -126,7 +126,7 @@ test('a sender does not wait for another sender’s flood of envelopes, and frie
   for (let i = 0; i < 2; i++) add('ann');
   expect(await takeNext(3)).toEqual(['ann', 'ann', undefined]);
   add('ann');
-  // Strangers get the next batch, although another message of a friend is waiting.
+  // The next batch has the messages of strangers, although another message of a friend is waiting.
   expect((await takeNext(5_000)).filter(Boolean)).toHaveLength(5_000 - 500);
 });
 

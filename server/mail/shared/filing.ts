@@ -12,10 +12,10 @@ import { createEnvelopeQueue, createFriendsFirstQueue, type EnvelopeQueue } from
 import {
   createLoop,
   createPieces,
+  EMPTY_TEXT_POSITION_IN_JOINED_TEXTS,
   EXTRA_DISK_BYTES_PER_ENVELOPE_RECIPIENT,
   listOf,
   noteRoom,
-  POSITION_OF_EMPTY_TEXT,
   pieceOf,
 } from './statements';
 
@@ -34,10 +34,16 @@ function divide(filing: Waiting, readers: Did[][]): Waiting[] {
   return parts;
 }
 type Work = (batch: readonly Filing[]) => Promise<{ results: (Results | Promise<Results>)[]; news: Outcome['news'] }>;
-/** How many deliveries are stored in one batch. With larger batches, envelopes that arrive meanwhile would wait too long. */
-const MAX_DELIVERIES_STORED_PER_BATCH = 3_000;
-/** How many deliveries `carefulFiling` stores in one batch. These are fewer, because it is slower. */
-const MAX_DELIVERIES_STORED_PER_BATCH_WITH_CHECKS = 500;
+/**
+ * The most recipients that the envelopes of one batch have together. While a batch is being stored, new envelopes wait, and with larger
+ * batches they would wait too long.
+ */
+const MAX_RECIPIENTS_PER_ENVELOPE_BATCH = 3_000;
+/**
+ * The most recipients that the envelopes of one batch have together if `carefulFiling` stores it. They are few, because `carefulFiling` is
+ * slow.
+ */
+const MAX_RECIPIENTS_PER_ENVELOPE_BATCH_STORED_WITH_CHECKS = 500;
 const MAX_ENVELOPE_BATCH_BYTES = 2 * 1024 * 1024;
 /**
  * Envelopes from this size on wait in a queue of their own, because the database needs as much time for one of them as for hundreds of
@@ -47,17 +53,17 @@ const MIN_ENVELOPE_BYTES_FOR_SLOW_QUEUE = 16_384;
 const ENVELOPE_BATCH_COUNTS_AS_SLOW_AFTER_MS = 20;
 const MAX_PAUSE_AFTER_SLOW_ENVELOPE_BATCH_MS = 1_000;
 /**
- * While more deliveries wait than fit into one batch, an envelope to more recipients than this has to wait in the queue for large
+ * While more envelopes are waiting than fit into one batch, an envelope to more recipients than this has to wait in the queue for large
  * envelopes, even if it is small.
  */
 const MAX_RECIPIENTS_PER_ENVELOPE_IN_FAST_QUEUE = 50;
 /**
  * While a person is connected, their mailbox counts as nearly empty until this share of it is in use. The limit is higher than for others,
- * because apps read envelopes at once, but confirm them only now and then.
+ * because apps read envelopes as soon as they arrive, but confirm them only now and then.
  */
-const MAILBOX_SHARE_FILLED_WITHOUT_CHECK_WHILE_ONLINE = 0.2;
+const MAILBOX_SHARE_FILLED_WITHOUT_STRANGER_CHECK_WHILE_OWNER_ONLINE = 0.2;
 const POSTGRES_UNIQUE_VIOLATION_ERROR_CODE = '23505';
-/** After a mailbox was full, `carefulFiling` stores all further envelopes for its owner for this long. */
+/** For this long after a mailbox was full, `carefulFiling` handles all new envelopes for its owner. */
 const FULL_MAILBOX_REMEMBERED_MS = 5_000;
 const MAX_REMEMBERED_FULL_MAILBOXES = 10_000;
 
@@ -130,8 +136,8 @@ export async function createFiling(deps: FilingDeps) {
   const careful = createCarefulFiling({ ...deps, nextEnvelopeId });
 
   /**
-   * A queue of envelopes, and the work that stores them in batches, one after the other. `rest` returns a promise for the pause after a
-   * batch; it gets the time that the batch took.
+   * A queue of envelopes, and the work that stores them in batches, one after the other. `rest` gets the time that a batch took, and
+   * returns a promise if there has to be a pause after it.
    */
   function createBatchQueue(
     waiting: EnvelopeQueue<Waiting>,
@@ -188,7 +194,10 @@ export async function createFiling(deps: FilingDeps) {
       });
   }
 
-  /** Checks with a small change whether the database is too slow for everything, or only for one envelope. */
+  /**
+   * Storing an envelope has taken too long. To find out whether the database is slow in general or only with this envelope, this changes a
+   * single small row.
+   */
   async function isBusy(): Promise<boolean> {
     try {
       await postgres.withoutSlowRetries.query('UPDATE gateways SET name = name WHERE name = ?', own);
@@ -200,7 +209,7 @@ export async function createFiling(deps: FilingDeps) {
 
   const fileByRules = createBatchQueue(
     createFriendsFirstQueue(postgres.query, divide),
-    MAX_DELIVERIES_STORED_PER_BATCH_WITH_CHECKS,
+    MAX_RECIPIENTS_PER_ENVELOPE_BATCH_STORED_WITH_CHECKS,
     (batch) =>
       careful.file(
         batch,
@@ -310,7 +319,9 @@ export async function createFiling(deps: FilingDeps) {
   /** Stores a batch of envelopes by one statement. A person whose mailbox is not nearly empty gets none of them. */
   async function fileQuickly(batch: readonly Filing[]): Promise<Outcome> {
     const most = mostInBox();
-    const mostThere = Math.floor(settings.mailboxCount * MAILBOX_SHARE_FILLED_WITHOUT_CHECK_WHILE_ONLINE);
+    const mostThere = Math.floor(
+      settings.mailboxCount * MAILBOX_SHARE_FILLED_WITHOUT_STRANGER_CHECK_WHILE_OWNER_ONLINE,
+    );
     const boxes = new Map<Did, { count: number; bytes: number; quiet: number; lasting: number }>();
     const mail: Row[] = [];
     const apart: { id: number; filing: Filing; text: Piece }[] = [];
@@ -318,13 +329,13 @@ export async function createFiling(deps: FilingDeps) {
     for (const filing of batch) {
       const { item, size, recipients, quiet } = filing;
       let id = 0;
-      let text = POSITION_OF_EMPTY_TEXT;
+      let text = EMPTY_TEXT_POSITION_IN_JOINED_TEXTS;
       if (recipients.length === 1) text = texts.add(item.envelope, size);
       else if (recipients.length) {
         id = nextEnvelopeId();
         apart.push({ id, filing, text: textsApart.add(item.envelope, size) });
       }
-      const wake = item.wake ? texts.add(JSON.stringify(item.wake)) : POSITION_OF_EMPTY_TEXT;
+      const wake = item.wake ? texts.add(JSON.stringify(item.wake)) : EMPTY_TEXT_POSITION_IN_JOINED_TEXTS;
       for (const recipient of recipients) {
         const box = boxes.get(recipient) ?? { count: 0, bytes: 0, quiet: 0, lasting: 0 };
         boxes.set(recipient, box);
@@ -429,10 +440,10 @@ export async function createFiling(deps: FilingDeps) {
       ? new Promise((resolve) => setTimeout(resolve, Math.min(ms, MAX_PAUSE_AFTER_SLOW_ENVELOPE_BATCH_MS)))
       : undefined;
   }
-  const small = createBatchQueue(createEnvelopeQueue(), MAX_DELIVERIES_STORED_PER_BATCH, fileQuick);
+  const small = createBatchQueue(createEnvelopeQueue(), MAX_RECIPIENTS_PER_ENVELOPE_BATCH, fileQuick);
   const large = createBatchQueue(
     createEnvelopeQueue(),
-    MAX_DELIVERIES_STORED_PER_BATCH,
+    MAX_RECIPIENTS_PER_ENVELOPE_BATCH,
     fileQuick,
     pauseAfterSlowBatch,
   );
@@ -446,7 +457,7 @@ export async function createFiling(deps: FilingDeps) {
   return async (filing: Filing): Promise<Results> => {
     const { size, recipients } = filing;
     const isMuch =
-      underWay > MAX_DELIVERIES_STORED_PER_BATCH && recipients.length > MAX_RECIPIENTS_PER_ENVELOPE_IN_FAST_QUEUE;
+      underWay > MAX_RECIPIENTS_PER_ENVELOPE_BATCH && recipients.length > MAX_RECIPIENTS_PER_ENVELOPE_IN_FAST_QUEUE;
     const usual = size >= MIN_ENVELOPE_BYTES_FOR_SLOW_QUEUE || isMuch ? large : small;
     hasOthers ||= usual === small;
     underWay += recipients.length;

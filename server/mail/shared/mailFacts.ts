@@ -42,14 +42,14 @@ export function createFacts(query: Query) {
   type Row = { letter: number; size: number; quiet: number; strange: number };
   const boxes = new Map<Did, Row[] | undefined>();
   /**
-   * The expired envelopes of each person. They are read by a query of their own. A full mailbox is searched for them again and again, and
-   * mostly there are none, so all other rows need not be read.
+   * The expired envelopes in each person's mailbox. A full mailbox is searched for them again and again, so a query of its own reads only
+   * them and not the whole mailbox.
    */
   const expired = new Map<Did, Row[] | undefined>();
   let expiredAt = 0;
   /**
-   * For each person, the rows in `boxes` by their number. Hundreds of rows may be removed for each sender, and searching a list of
-   * thousands for each of them would be slow.
+   * The same rows as in `boxes` and `expired`, found by the number of the envelope. Without this index, the whole mailbox would be searched
+   * for each envelope that is removed.
    */
   const byNumber = new Map<Did, Map<number, Row>>();
   const friends = new Map<string, boolean | undefined>();

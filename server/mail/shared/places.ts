@@ -76,8 +76,8 @@ export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps)
       onPlaced(come);
     }
     if (!gone.length) return;
-    // These people are removed from `placed` before the query and not after it. So if one of them reconnects while the query runs, the
-    // database is told again.
+    // Remove these people from `placed` before the query. If one of them reconnects while the query runs, they are then entered in the
+    // database again.
     for (const did of gone) placed.delete(did);
     try {
       await postgres.query(

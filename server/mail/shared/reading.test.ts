@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createReading } from './reading';
 
-test('a person with one waiting message does not wait for a crowd with full mailboxes', async () => {
+test('a person with one waiting message gets it before hundreds of other people have got all of theirs', async () => {
   const batches: string[][] = [];
   const reading = createReading({
     postgres: {
@@ -26,7 +26,7 @@ test('a person with one waiting message does not wait for a crowd with full mail
   expect(Math.max(...batches.slice(1).map(({ length }) => length))).toBeLessThanOrEqual(2);
 });
 
-test('when thousands behind one address connect at once, the gateway looks for their messages in large batches', async () => {
+test('when thousands of people behind one address connect at the same moment, the gateway looks for their messages in large batches', async () => {
   const PEOPLE_BEHIND_ONE_ADDRESS = 20_000;
   /** For each person, how many queries the gateway had made when this person got an answer. */
   const answeredAt = new Map<string, number>();

@@ -26,13 +26,12 @@ type Row = Omit<MailboxItem, 'n' | 'wake'> & {
 const bytesOf = ({ mostBytes = MAX_MAILBOX_PAGE_BYTES }: Reading) => Math.min(mostBytes, MAX_MAILBOX_PAGE_BYTES);
 
 /**
- * For how many people one query reads envelopes. There may be a whole page for each of them, and all these pages are in memory at the same
- * time.
+ * For how many people one query reads envelopes. Each of them may get a full page of envelopes, and all these pages are in memory at the
+ * same time.
  */
 const MAX_MAILBOXES_READ_PER_QUERY = 60;
 /**
- * For how many people one query finds out whether envelopes are waiting. These are more people, because this query is fast, and mostly
- * nothing is waiting.
+ * For how many people one query finds out whether any envelopes are waiting. It does not read the envelopes, so it can handle many people.
  */
 export const MAX_MAILBOXES_CHECKED_FOR_ENVELOPES_PER_QUERY = 2_000;
 
@@ -59,8 +58,8 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
   /** People for whom the gateway has found waiting envelopes, which it still has to read. */
   const withEnvelopes = createFairQueue<Reading>();
   /**
-   * For how many people the next query reads envelopes. If the last pages were long, these are fewer, because people who connect meanwhile
-   * have to wait until all pages are read.
+   * For how many people the next query reads envelopes. If the last query read many bytes, these are fewer, because people who connect
+   * meanwhile have to wait until the query has ended.
    */
   let most = MAX_MAILBOXES_READ_PER_QUERY;
   let current: Promise<void> = Promise.resolve();
@@ -106,8 +105,8 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
   }
 
   /**
-   * Finds out for whom no envelopes are waiting, and tells them so. When everybody reconnects at once, people with messages then need not
-   * wait for all the others.
+   * Finds out for whom no envelopes are waiting, and tells them so. When everybody reconnects at the same moment, people with messages then
+   * need not wait for all the others.
    */
   async function lookUp(all: readonly Reading[]) {
     const rows = await postgres.query<{ reader: number; last: number; has_news: boolean }>(
@@ -196,8 +195,8 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
       void readSoon();
     },
     /**
-     * Call this when a connection of this person has ended. If it was the last one, requests that still wait for the database's list are
-     * discarded.
+     * Call this when a connection of this person has ended. If it was the last one, the envelopes that this person has requested need not
+     * be read any more.
      */
     forget(did: Did) {
       if (!sockets().isOnline(did)) unplaced.delete(did);

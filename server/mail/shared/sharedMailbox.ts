@@ -49,7 +49,8 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
   const file = await createFiling({ ...deps, onNews: (recipient, n) => onNews(recipient, n), onGone: giveBack });
   const startReading = () => createReading({ ...deps, isPlaced: places.has, isSettled });
   /**
-   * Envelopes from friends are read by queries of their own, so that they do not have to wait until long pages for other people are read.
+   * Envelopes from friends are read by queries of their own. Otherwise they would have to wait while the gateway reads large pages of
+   * envelopes for other recipients.
    */
   const [reading, readingOfFriends] = [startReading(), startReading()];
   const readings = [reading, readingOfFriends];
@@ -124,11 +125,11 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
       const unread = new Set(rows.flatMap(({ place, key }) => (isSettled(...envelopes[place - 1]!, key) ? [] : place)));
       return envelopes.map((_, i) => unread.has(i + 1));
     },
-    // Nothing to do at the start: when a gateway ended, the other gateways woke the people whom it still had to wake.
+    // This gateway need not remember for a restart whom it still has to wake, because `createWakes` finds these people in the database.
     toWake: () => [],
     readsInPieces: true,
-    // Other gateways may have stored envelopes for this person, too. The envelopes of each person are numbered without gaps, so none can be
-    // missing before the number that directly follows.
+    // The envelopes of each person are numbered without gaps. So if `n` directly follows `sent`, no other gateway has stored an envelope in
+    // between.
     isNext: (sent, n) => n === sent + 1,
     onNews(run) {
       onNews = run;

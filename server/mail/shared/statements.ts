@@ -32,8 +32,8 @@ export const noteRoom = (filed: string, apart?: string) => `
     SELECT sender, ${DISK_BYTES_OF_ENVELOPE_ROW_SQL} AS bytes FROM ${filed} ${apart ? `UNION ALL SELECT sender, size FROM ${apart}` : ''}
   ) AS new GROUP BY sender`;
 /**
- * SQL that subtracts the bytes of deleted envelopes from what their senders have stored. The statement has to name the deleted rows of the
- * table `mail` before that as `gone`.
+ * SQL that subtracts the bytes of deleted envelopes from what their senders have stored. It is the end of a statement that first deletes
+ * rows of the table `mail` and calls them `gone`.
  */
 export const SUBTRACT_DELETED_BYTES_FROM_SENDERS_SQL = `
   noted AS (INSERT INTO text_changes SELECT sender, -sum(${DISK_BYTES_OF_ENVELOPE_ROW_SQL}) FROM gone GROUP BY sender)
@@ -55,7 +55,7 @@ export function createLoop(work: () => Promise<void>, report: (error: unknown) =
     isAsked = true;
     if (isRunning) return;
     isRunning = true;
-    // Waits until the end of this round of the event loop, so that one run of `work` handles everything that arrives in it.
+    // Waits until the end of this round of the event loop, so that everything that arrives in this round is handled by one run of `work`.
     await new Promise(setImmediate);
     while (isAsked) {
       isAsked = false;
@@ -79,7 +79,7 @@ export function createPieces() {
   const texts: string[] = [];
   let end = 1;
   return {
-    /** Adds a text, and returns where it is in the joined value. `length` is its length in bytes. */
+    /** Appends a text to the joined texts, and returns where it begins and how long it is. `length` is its length in bytes. */
     add(text: string, length = Buffer.byteLength(text)): { from: number; length: number } {
       const from = end;
       texts.push(text);
@@ -89,11 +89,13 @@ export function createPieces() {
     all: () => Buffer.from(texts.join('')),
   };
 }
-/** The position of an empty text, for rows without a text. It begins at 1, because PostgreSQL counts bytes from 1. */
-export const POSITION_OF_EMPTY_TEXT = { from: 1, length: 0 };
 /**
- * SQL that cuts one text out of the joined texts. `bytes` is the column with these, `from` and `length` are the columns that say where the
- * text is.
+ * For rows that have no text, the position of an empty one: 0 bytes at the beginning of the joined texts. PostgreSQL counts bytes from 1.
+ */
+export const EMPTY_TEXT_POSITION_IN_JOINED_TEXTS = { from: 1, length: 0 };
+/**
+ * SQL that cuts one text out of the joined texts. `bytes` is the column with the joined texts. `from` and `length` are the columns that say
+ * where this text is.
  */
 export const pieceOf = (bytes: string, from: string, length: string) =>
   `CASE WHEN ${length} > 0 THEN convert_from(substring(${bytes} FROM ${from} FOR ${length}), 'UTF8') END`;

@@ -8,8 +8,8 @@ import type { Wake } from '../mailbox';
 import { createLoop, listOf, WITHOUT_DISK_WAIT_SQL } from './statements';
 
 /**
- * If a reader is connected, only the gateway with that connection may wake the reader at first. When an envelope is older than this and
- * nobody was woken for it, the other gateways do so.
+ * If the reader of an envelope was not woken within this time, any gateway may wake them. Before that, only the gateway that has accepted
+ * the envelope does so, or the one to which the reader is connected.
  */
 const DELAY_BEFORE_OTHER_GATEWAYS_SEND_PUSH_MS = 20_000;
 const MISSED_PUSHES_CHECK_INTERVAL_MS = 5_000;
@@ -40,8 +40,8 @@ type Deps = {
 export function createWakes({ postgres, own, chores, clock, sockets, absent, report }: Deps) {
   const { now } = clock;
   // Wakes people whom no gateway has woken for an envelope. This happens if the gateway that should have done it has ended, or if a person
-  // disconnected at that moment. If another gateway had begun to wake a person, the app did not respond, so the person is woken even while
-  // a connection is open.
+  // disconnected at that moment. A connected person is only woken if another gateway had already begun to do so: this means that the
+  // person's app does not respond.
   chores.every(MISSED_PUSHES_CHECK_INTERVAL_MS, async () => {
     const rows = await postgres.query<{ recipient: Did; n: number; wake: string }>(
       `WITH unseen AS (
@@ -88,8 +88,8 @@ export function createWakes({ postgres, own, chores, clock, sockets, absent, rep
       recipient,
       n,
       ...around(now(), MAX_TIME_TO_SEND_PUSH_NOTIFICATION_MS),
-      // If the person has a connection here, their app did not respond. Then they are woken even if they are also connected to another
-      // gateway.
+      // If the reader is connected to this gateway, their app has not responded, so they are woken. If they are only connected to another
+      // gateway, that one wakes them if necessary.
       Number(sockets().isOnline(recipient)),
       own,
     );

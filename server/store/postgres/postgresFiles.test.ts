@@ -35,7 +35,7 @@ test('files that a crashed gateway did not finish are deleted after an hour, and
   expect([await piecesLeft(), await files.list('a')]).toEqual([1, ['1']]);
 });
 
-test('thirty downloads at once leave most database connections free for messages', async () => {
+test('thirty parallel downloads leave most database connections free for messages', async () => {
   const store = await openPostgres({ url: await createDatabase(inject('postgresUrl')!), report: () => {} });
   onTestFinished(store.close);
   let [busy, most] = [0, 0];

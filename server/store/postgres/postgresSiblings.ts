@@ -110,7 +110,7 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
     isTelling = false;
   }
 
-  /** Until this time, this gateway has surely received all notifications. */
+  /** All notifications that were sent before this time have surely arrived here. */
   let heardUntil = now();
   const reportGap = () => {
     for (const look of gaps) look(heardUntil);
@@ -181,8 +181,8 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
     if (!seen.length) {
       await query(`INSERT INTO gateways VALUES (?, ${NOW_IN_MS_SQL})`, own);
       if (isKnown) {
-        // The other gateways had deleted this one from the table, because they assumed that it had ended. They may have discarded what they
-        // knew about it, so they are told.
+        // The other gateways had deleted this one from the table, because they assumed that it had ended. They may have missed its messages
+        // since then, so they have to read from the database what it has changed.
         siblings.tell('gone', own);
         reportGap();
       }

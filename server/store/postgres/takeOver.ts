@@ -33,7 +33,7 @@ const TABLES_COPIED_FROM_SQLITE_TO_POSTGRES = [
   'late_pushes',
   'text_usage',
 ];
-/** How many bytes and rows one statement copies. */
+/** How many bytes and rows one statement copies into PostgreSQL. */
 const MAX_BYTES_COPIED_PER_SQL_STATEMENT = 1024 * 1024;
 const MAX_ROWS_COPIED_PER_SQL_STATEMENT = 1_000;
 
@@ -95,8 +95,8 @@ async function copyAll(query: Query, db: Database, folder: string): Promise<Take
   await query('SET LOCAL idle_in_transaction_session_timeout = 0');
   for (const table of TABLES_COPIED_FROM_SQLITE_TO_POSTGRES)
     await copyRows(query, table, db.prepare(`SELECT * FROM ${table}`).iterate());
-  // While the rows were being copied, triggers have written into `text_changes` how much space they use. The copied table `text_usage`
-  // already contains this space, so it would count twice.
+  // For each copied row, a trigger has written into `text_changes` how much space it uses. Delete this, because the copied table
+  // `text_usage` already contains this space, and it would count twice.
   await query('DELETE FROM text_changes');
   for (const [table, rows] of mailRows(db)) await copyRows(query, table, rows);
   const { files, bytes } = await copyFiles(query, folder);
@@ -112,7 +112,7 @@ type Deps = { folder: string; url: string; report(event: string, error: unknown)
 export async function takeOver({ folder, url, report }: Deps): Promise<TakenOver> {
   const path = join(folder, 'gateway.db');
   if (!existsSync(path)) throw new Error(`There is nothing to take over: ${path} is missing.`);
-  // This fails if a gateway is still using the data folder, or if the database in it is damaged.
+  // Opening the database fails if a gateway is still using it, or if it is damaged.
   const { db, closeInOrder } = openDatabaseFile(path);
   const postgres = await openPostgres({ url, report });
   let isSound = false;

@@ -7,14 +7,16 @@ import { dirname } from 'node:path';
 import { schema } from './schema';
 import { type Database, openDatabase } from './sqlite';
 
-/** The file is made smaller only if this frees at least so many bytes, because all remaining data has to be copied for it. */
+/**
+ * The database file is made smaller only if at least this many bytes in it are unused, because all remaining data has to be copied for it.
+ */
 const MIN_UNUSED_BYTES_TO_SHRINK_DATABASE_FILE = 64 * 1024 * 1024;
 /**
  * The whole file is checked for damage at the first start after this time, even if it was always closed without errors, because disks can
  * lose data.
  */
 const DATABASE_DAMAGE_CHECK_INTERVAL_MS = 30 * 86_400_000;
-/** Checking a larger file takes so long that the gateway logs why nobody can connect yet. */
+/** If the database file is larger than this, checking it for damage takes so long that the gateway logs why nobody can connect yet. */
 const LOG_DATABASE_CHECK_ABOVE_SIZE_BYTES = 256 * 1024 * 1024;
 
 /** Reads a number from SQLite, such as the size of its pages (`page_size`). */
@@ -124,7 +126,8 @@ function shrink(db: Database, folder: string) {
     readNumber(db, name),
   ) as [number, number, number];
   const { bavail, bsize } = statfsSync(folder);
-  // Making the file smaller needs free space of three times its content, because the new copy is also written to the journal.
+  // Making the database file smaller needs free disk space of three times its content, because the content is copied, and then written to
+  // the journal as well.
   const hasRoom = bavail * bsize > 3 * (pages - free) * pageBytes;
   if (free > pages / 2 && free * pageBytes > MIN_UNUSED_BYTES_TO_SHRINK_DATABASE_FILE && hasRoom)
     db.exec('VACUUM; PRAGMA wal_checkpoint(TRUNCATE)');

@@ -9,7 +9,9 @@ import { createDiskFiles } from '../diskFiles';
 import { refuseMoved } from './databaseFile';
 import { openSqlite, storeIn } from './sqliteStore';
 
-/** How often deleted data is removed from the database's journal. Until then, delivered envelopes can still be read from the disk. */
+/**
+ * At this interval, deleted data is removed from the database's journal. Until then, delivered envelopes can still be read from the disk.
+ */
 const CLEAR_DATABASE_JOURNAL_INTERVAL_MS = 600_000;
 
 /** `onLost` is called when the last changes could not be written. What the gateway has in memory may then differ from the database. */
@@ -26,7 +28,7 @@ export function openOwnDatabase({ durable, onLost, ...deps }: Deps): Database {
     durable,
     say,
     onLost(error) {
-      // There are no connections yet, so the gateway is still starting. The error makes the start fail, and is logged.
+      // `sockets` returns nothing while the gateway is still starting. Then an error of the database ends the start.
       if (!sockets()) throw error;
       report('changes could not be written', error);
       forgetMail();

@@ -43,7 +43,7 @@ const SQLITE_ERROR_NAMES = { 5: 'BUSY', 11: 'CORRUPT', 13: 'FULL', 19: 'CONSTRAI
 
 /** Returns the name of an SQLite error, such as "FULL", or undefined if the error does not come from SQLite. */
 export function sqliteProblem(error: unknown): string | undefined {
-  // Errors of Node's module have a number (`errcode`), and those of the package have a name (`code`).
+  // Errors of Node's SQLite module have a number (`errcode`), and those of the package "better-sqlite3" have a name (`code`).
   const { code, errcode } = error as { code?: unknown; errcode?: number };
   if (errcode !== undefined) return SQLITE_ERROR_NAMES[errcode & 0xff] ?? 'OTHER';
   return /^SQLITE_([A-Z]+)/.exec(String(code))?.[1];

@@ -95,7 +95,7 @@ test('many new envelopes are written in several steps, because everybody waits w
   sqlite.close();
 });
 
-test('if very many envelopes arrive at once, the first ones are written before all are handled, but never during a transaction that may be undone', async () => {
+test('if megabytes of changes wait in memory, they are written immediately, but not during a transaction that may be undone', async () => {
   const { sqlite, holding, writes } = openHolding();
   const afterThisInput = () => new Promise((resolve) => process.nextTick(() => setImmediate(resolve)));
   holding.mark(3_000_000);
@@ -119,7 +119,7 @@ test('if very many envelopes arrive at once, the first ones are written before a
   sqlite.close();
 });
 
-test('many short envelopes to many people are also written in several steps', () => {
+test('many short envelopes to hundreds of people are written in several steps', () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
   const { sqlite, mailbox, close } = openMailbox(join(temporaryFolder(), 'gateway.db'));
@@ -158,7 +158,7 @@ test('an envelope to several people is kept until the last of them has confirmed
   close();
 });
 
-test('when an envelope gets the number of an expired one, it does not go to the reader of the expired one', () => {
+test('if an envelope gets the number of an expired one, it is still delivered only to its own recipient', () => {
   const path = join(temporaryFolder(), 'gateway.db');
   const [bob, eve] = ['did:quor:b', 'did:quor:e'];
   let time = Date.now();
@@ -201,7 +201,7 @@ test('each problem that the host has to solve is logged only once, and never wit
   expect(said.join()).not.toContain(id);
 });
 
-test('free space inside the database file counts for messages, but not for uploaded files or the journal', () => {
+test('free space inside the database file can be used for messages, but not for uploaded files or for the journal', () => {
   const { bavail, bsize } = statfsSync(tmpdir());
   const roomFor = (reserved: number, spare: number) => {
     const disk = createDisk({

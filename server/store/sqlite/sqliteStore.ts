@@ -1,7 +1,7 @@
 /**
- * The SQLite database of a single gateway. Each change runs at once, within a transaction that stays open for some milliseconds. Then the
- * whole transaction is written to the disk, so that all clients wait for the disk only once. When the gateway confirms something to a
- * client, it has to do so in `afterCommit`. Then the confirmation is still true after a crash or a power cut.
+ * The SQLite database of a single gateway. Each change is made immediately, within a transaction that stays open for some milliseconds.
+ * Then the whole transaction is written to the disk, so that all clients wait for the disk only once. When the gateway confirms something
+ * to a client, it has to do so in `afterCommit`. Then the confirmation is still true after a crash or a power cut.
  */
 
 import { createQueues } from '../../../src/foundation/queues';
@@ -31,7 +31,7 @@ export type Sqlite = {
   commit(): void;
   /** How many bytes inside the database file are free. New rows use them before the file grows. */
   spareBytes(): number;
-  /** Empties the journal, which still contains deleted data. */
+  /** Empties the database's journal, which still contains deleted data. */
   clearJournal(): void;
   close(): void;
 };
@@ -46,15 +46,15 @@ type Deps = {
 
 const MIN_DATABASE_COMMIT_INTERVAL_MS = 20;
 /**
- * If more bytes than this wait in memory, they are written at once. Writing more of them together would take so long that all clients would
- * notice it.
+ * If more bytes than this wait in memory, they are written immediately. Writing more of them together would take so long that all clients
+ * would notice it.
  */
 const MAX_UNCOMMITTED_DATABASE_BYTES = 2 * 1024 * 1024;
 
 export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite {
   const { db, closeInOrder } = openDatabaseFile(path, say);
-  // With `FULL`, each commit waits until the data is on the disk. This is necessary, because the gateway confirms messages to their
-  // senders, and must not lose them in a power cut.
+  // With `synchronous = FULL`, each commit waits until the data is on the disk. This is necessary, because the gateway confirms messages to
+  // their senders, and must not lose them in a power cut.
   db.exec(`PRAGMA synchronous = ${durable ? 'FULL' : 'OFF'}`);
   // The journal is copied into the database file only when it is long. Most envelopes are deleted within seconds, and never have to be
   // copied.
@@ -87,8 +87,8 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
     if (wasFull || heldBytes <= MAX_UNCOMMITTED_DATABASE_BYTES) return;
     clearTimeout(timer);
     timer = setTimeout(commit);
-    // Writes the changes before this round of the event loop ends. If it waited for the timer, ten times as many bytes could arrive in the
-    // same round. Promise callbacks that are already waiting run first.
+    // Writes the changes before this round of the event loop ends. If this waited for the timer, ten times as many bytes could arrive in
+    // the same round. Promise callbacks that are already waiting run first.
     queueMicrotask(() => process.nextTick(() => heldBytes > MAX_UNCOMMITTED_DATABASE_BYTES && !isUndoable && commit()));
   };
   const open = () => {
@@ -116,7 +116,7 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
    * Called when the disk is full or broken. All changes since the last commit are lost, so nothing that waits for them may be confirmed.
    */
   function lose(error: unknown) {
-    // This error was already handled, when a function that `holdBack` has registered could not write its changes.
+    // This error was already handled when a function that was passed to `holdBack` could not write its changes.
     if (error === lastLoss) return;
     lastLoss = error;
     isSound = false;
@@ -140,7 +140,8 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
       return lose(error);
     }
     timer = undefined;
-    // After a slow commit, the next one comes later, so that at most a fifth of the time is spent waiting for the disk.
+    // Wait four times as long as this commit took before the next one, so that the gateway spends at most a fifth of the time waiting for
+    // the disk.
     pauseMs = Math.min(500, Math.max(MIN_DATABASE_COMMIT_INTERVAL_MS, 4 * (performance.now() - startedAt)));
     const heard = waiting;
     waiting = [];

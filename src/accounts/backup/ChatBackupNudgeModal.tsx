@@ -7,7 +7,10 @@ import { durableMessageCount } from './nudgeLevel';
 const DAY_MS = 86_400_000;
 const REPEAT_BACKUP_REMINDER_AFTER_MS = 600_000;
 
-/** The daily reminder to make a backup. If the user goes to make one but does not, it comes again after `REPEAT_BACKUP_REMINDER_AFTER_MS`. */
+/**
+ * The daily reminder to make a backup. If the user accepts but then makes no backup, the reminder comes again after
+ * `REPEAT_BACKUP_REMINDER_AFTER_MS`.
+ */
 export const ChatBackupNudgeModal = ({ onClose }: { onClose(): void }) => {
   const t = useT();
   const text = t('transferNudge.body', { n: String(useApp(durableMessageCount)) });

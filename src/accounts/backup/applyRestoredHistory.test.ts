@@ -123,7 +123,7 @@ test('a restore brings back neither messages that were deleted on a full disk no
   };
   await clear(phone, 80);
   phone.kv.updateMany = updateMany;
-  // Clear the store's cache, so that it reads the messages from the disk again, as after a restart of the app.
+  // Clear the history store's cache, so that it reads the messages from the disk again, as after a restart of the app.
   phone.stores.forget();
   expect((await phone.stores.loadConversations())[BEA]).toHaveLength(120);
 

@@ -130,7 +130,7 @@ async function addDeleted(app: RestoreApp, deleted: Conversations): Promise<numb
   return addMessages(app, deleted);
 }
 
-/** Splits the conversations into batches, because adding all of them at once would block the page. */
+/** Splits the conversations into batches, because adding all of them in one step would block the page. */
 function* inBatches(conversations: Conversations): Generator<[Did, Conversations[Did]][]> {
   let threads: [Did, Conversations[Did]][] = [];
   let count = 0;
@@ -179,7 +179,7 @@ async function addMessages({ store, services }: RestoreApp, conversations: Conve
     }
     await historyStore.saveConversations(stored);
     await historyStore.saveDrafts({ ...drafts, ...(await historyStore.loadDrafts()) });
-    // Clear the history store's cache, so that the first session reads the restored messages from the disk.
+    // Clear the history store's cache, so that the restored messages are read from the disk when the account opens.
     historyStore.forget();
   }
   return [...added.values()].reduce((sum, ids) => sum + ids.size, 0);
@@ -218,8 +218,8 @@ async function sizeOfMissing({ store }: RestoreApp, conversations: Conversations
 }
 
 /**
- * Restores a chat history. This also works before the first session of a newly installed account. The installation has then already checked
- * that there is enough free storage.
+ * Restores a chat history. If it has just arrived together with its account, the free storage was already checked, and is not checked
+ * again.
  */
 export async function applyRestoredHistory(app: RestoreApp, history: RestoredHistory): Promise<Added> {
   const { accountVault } = app.services;
@@ -234,7 +234,7 @@ export async function applyRestoredHistory(app: RestoreApp, history: RestoredHis
   try {
     return await addHistory(app, history);
   } catch (error) {
-    // The user sees this error now, so the next start need not report missing messages.
+    // The user sees now that the restore has failed, so the app need not say at its next start that messages are missing.
     if (!isKnownToLack) accountVault.settleHistory();
     throw error;
   }

@@ -5,10 +5,10 @@ import { sameDid } from '../../foundation/did';
 import { readDid, readFields, readNumber, readText, readTime } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 
-const LAST_CLOUD_BACKUP_KEY: LocalKey = 'halvex_cloud_backup_meta_v1';
+const LAST_CLOUD_BACKUP_STORAGE_KEY: LocalKey = 'halvex_cloud_backup_meta_v1';
 
 export type CloudBackupMeta = {
-  /** The account that was backed up. This record stays after signing out, and other accounts must not see it. */
+  /** The account that was backed up. These data stay on the device after signing out, and must not be shown to other accounts. */
   did: Did;
   lastBackupAt: number;
   messageCount: number;
@@ -17,7 +17,7 @@ export type CloudBackupMeta = {
 };
 
 export function getLastBackupMeta(me: Did): CloudBackupMeta | null {
-  const stored = readFields(readLocalJson(LAST_CLOUD_BACKUP_KEY));
+  const stored = readFields(readLocalJson(LAST_CLOUD_BACKUP_STORAGE_KEY));
   const did = readDid(stored?.did) ?? '';
   if (!stored || !sameDid(did, me)) return null;
   return {
@@ -29,4 +29,5 @@ export function getLastBackupMeta(me: Did): CloudBackupMeta | null {
   };
 }
 
-export const saveLastBackupMeta = (meta: CloudBackupMeta): void => void writeLocalJson(LAST_CLOUD_BACKUP_KEY, meta);
+export const saveLastBackupMeta = (meta: CloudBackupMeta): void =>
+  void writeLocalJson(LAST_CLOUD_BACKUP_STORAGE_KEY, meta);

@@ -35,10 +35,10 @@ type Deps = {
   mostBytes?: number;
 };
 
-/** After the gateway has refused a request, the app checks this many times, at this interval, whether it has logged in again. */
+/** After the gateway has refused a request, the app waits until it has logged in again: it checks this many times, at this interval. */
 const [LOGIN_CHECK_COUNT, LOGIN_CHECK_INTERVAL_MS] = [40, 250];
 
-/** The timeout for a transfer in ms, long enough for a connection with 30 kB per second. */
+/** The timeout for uploading or downloading this many bytes, in ms. Long enough for a connection with 30 kB per second. */
 const timeoutFor = (bytes: number) => 15_000 + bytes / 30;
 
 /** The first 16 hex digits of a backup's id, also if a proxy has changed the ETag header around it. */
@@ -90,11 +90,12 @@ export function createCloudBackupService(
   }
 
   /**
-   * Stores the id of the backup that this device made or restored last. The device may replace that backup without asking the user. During
-   * an upload, the ids of the former and the new backup are stored, because the response may get lost.
+   * Stores the id of the cloud backup that this device made or restored last. The device may replace that backup without asking the user.
+   * During an upload, this stores the ids of the former and the new backup: if the response gets lost, either of them may be at the
+   * gateway.
    */
   const storeKnownIds = (...ids: string[]) =>
-    // If the disk is too full to store these ids, the only harm is that the user is asked before the next backup replaces this one.
+    // If the disk is too full to store the ids of backups, the only harm is a question to the user before the next one.
     kv
       .put(REPLACEABLE_CLOUD_BACKUP_IDS_STORAGE_KEY, ids.join(' '))
       .catch((error) => console.warn('[CloudBackup] not noted', error));

@@ -31,7 +31,7 @@ export type CloudBackupPayload = {
   meta: { messageCount: number; contactCount: number; platform: string };
 };
 
-/** Calculates the size of the upload in bytes, without encrypting anything. It may differ by some bytes. */
+/** Estimates the size of the upload in bytes without encrypting anything. The real size may differ by some bytes. */
 export async function sizeOfUpload(payload: CloudBackupPayload): Promise<number> {
   let bytes = 0;
   for await (const piece of encodeUtf8(historyPieces(payload))) bytes += piece.length;
@@ -77,7 +77,7 @@ export async function packUpload(payload: CloudBackupPayload, password: string, 
   return { body: new Blob([body], { type: 'application/json' }), hashHex: toHex(hash.digest()) };
 }
 
-/** Reads the envelope from an upload, which contains it as JSON or as base64. */
+/** Reads the object with the encrypted history from an uploaded backup. In the upload, this object may be encoded as base64. */
 async function openUpload(file: Blob): Promise<Opened | null> {
   const open = await openObject(file, 'ciphertextB64');
   const envelope = readFields(open?.fields.envelope);

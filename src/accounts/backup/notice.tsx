@@ -27,7 +27,10 @@ export function Notice({ notice }: { notice: NoticeText | null }) {
   );
 }
 
-/** The notice of a form. If the form was closed before a backup ended, its result is shown as a toast, unless the user signed out. */
+/**
+ * Shows the result of a backup or restore in its form. If the user has closed the form meanwhile, the result is shown as a toast, unless
+ * they have also signed out.
+ */
 export function useNotice() {
   const services = useServices();
   const [notice, setNotice] = useState<NoticeText | null>(null);

@@ -16,7 +16,7 @@ const BACKUP_PIECES_PER_FILE_READ = 10;
  */
 export type Pieces = AsyncIterable<Bytes>;
 
-/** Yields the same bytes in pieces of equal length. Only the last piece can be shorter. */
+/** Yields the bytes of `pieces` in new pieces of equal length. Only the last one can be shorter. */
 export async function* evenPieces(pieces: Pieces, pieceBytes = BACKUP_PROCESSING_PIECE_BYTES): AsyncGenerator<Bytes> {
   const next = new Uint8Array(pieceBytes);
   let length = 0;
@@ -50,7 +50,9 @@ export async function* decodeUtf8(pieces: Pieces): AsyncGenerator<string> {
   yield decoder.decode();
 }
 
-/** Yields a file in pieces. Several are read at once, because waiting for the browser takes longer than processing a piece. */
+/**
+ * Yields a file in pieces. Several pieces are read at the same time, because waiting for the browser takes longer than processing a piece.
+ */
 export async function* piecesOf(file: Blob, pieceBytes = BACKUP_PROCESSING_PIECE_BYTES): AsyncGenerator<Bytes> {
   const mostBytes = pieceBytes * BACKUP_PIECES_PER_FILE_READ;
   for (let from = 0; from < file.size; from += mostBytes) {

@@ -15,13 +15,13 @@ export function createHistoryReader() {
         if (!Array.isArray(messages)) continue;
         await letDraw();
         const did = normalizeDid(key);
-        // Two keys can mean the same conversation, if one has its DID in capitals.
+        // If a backup has the DID of a conversation both with capitals and without, put its messages together.
         const all = [...(threads.get(did) ?? []), ...messages];
         const read = readBackupPayload({ conversations: { [did]: all } })?.conversations[did];
         if (read) threads.set(did, read);
       }
     },
-    /** Returns the whole history, including the conversations that `take` has read. */
+    /** Returns the whole chat history: the fields of `payload`, and the conversations that `take` has collected. */
     end(payload: Fields): RestoredHistory | null {
       const history = readBackupPayload({ ...payload, conversations: {} });
       return history && { ...history, conversations: Object.fromEntries(threads) };

@@ -1,6 +1,6 @@
 /**
- * AES-GCM (NIST SP 800-38D) for texts of any length, in pieces. The browser's own AES-GCM needs the whole text at once. So this uses the
- * browser's counter mode (AES-CTR) and computes the authentication tag itself, with the same result.
+ * AES-GCM (NIST SP 800-38D) for texts of any length, in pieces. The browser's own AES-GCM needs the whole text in one piece. So this uses
+ * the browser's counter mode (AES-CTR) and computes the authentication tag itself, with the same result.
  */
 import { GHASH } from '@noble/ciphers/_polyval.js';
 import type { Bytes } from '../../foundation/bytes';

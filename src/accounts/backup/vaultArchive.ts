@@ -40,7 +40,8 @@ export async function exportVault(app: FileApp, passphrase: string): Promise<boo
 export type VaultArchiveInspection = {
   isQuorVault: boolean;
   /**
-   * The numbers of contacts, conversations and messages, from the readable summary of the archive. The hash does not cover this summary.
+   * How many contacts, conversations and messages the archive contains, according to its readable summary. The hash does not protect this
+   * summary.
    */
   stats?: VaultArchiveStats;
   checksumValid: boolean;

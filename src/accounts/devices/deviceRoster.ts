@@ -22,7 +22,7 @@ type Role = 'primary' | 'linked';
 
 export type CurrentDeviceRecord = { deviceDid: Did; accountDid: Did; label: string; role: Role; createdAt: number };
 
-/** A device in the roster. Fields that only a later version of the app knows are kept. */
+/** A device in the account's device roster. Fields that only a later version of the app knows are kept. */
 export type RosterDevice = CurrentDeviceRecord & {
   identityKey: string;
   lastSeenAt: number;
@@ -33,7 +33,7 @@ export type RosterDevice = CurrentDeviceRecord & {
 export type DeviceRosterRecord = {
   type: typeof DEVICE_ROSTER_RECORD_TYPE;
   accountDid: Did;
-  /** The version of the roster. It increases with every device that is added or removed. */
+  /** The version of the device roster. It increases with every device that is added or removed. */
   epoch: number;
   devices: RosterDevice[];
   signature: string;
@@ -110,7 +110,7 @@ export function createDeviceRoster({ now, services }: Deps) {
     return { ...roster, devices: [first] };
   }
 
-  /** Changes the roster. Loads it from storage first, because other tabs may have changed it since. */
+  /** Changes the account's device roster. Loads it from storage first, because other tabs may have changed it since. */
   function change(accountDid: Did, edit: (devices: RosterDevice[]) => RosterDevice[], { epochs = 1 } = {}) {
     const roster = loadRoster(accountDid);
     const next = { ...roster, devices: edit(roster.devices), epoch: roster.epoch + epochs, signedAt: now() };
@@ -118,7 +118,7 @@ export function createDeviceRoster({ now, services }: Deps) {
     return next;
   }
 
-  /** Nothing signs rosters yet. So a roster from another device is refused, unless it only contains the account's first device. */
+  /** Nothing signs device rosters yet. So a roster from another device is refused, unless it only contains the account's first device. */
   function verifyRosterSignature(roster: DeviceRosterRecord | null): boolean {
     if (!roster?.accountDid || !(roster.epoch >= 1) || !Array.isArray(roster.devices)) return false;
     const { accountDid, epoch, devices, signedAt, signature } = roster;
@@ -164,7 +164,7 @@ export function createDeviceRoster({ now, services }: Deps) {
         { epochs: 0 },
       ),
 
-    /** Replaces the roster by that of another device if it is newer. Returns whether it was replaced. */
+    /** Replaces the device roster by that of another device if that one is newer. Returns whether the roster was replaced. */
     mergeRosterIfEpochHigher(accountDid: Did, roster: DeviceRosterRecord): boolean {
       if (!verifyRosterSignature(roster) || roster.epoch <= loadRoster(accountDid).epoch) return false;
       saveRoster(roster);
@@ -183,7 +183,7 @@ export function createDeviceRoster({ now, services }: Deps) {
     }),
     isTicketValid: (ticket: PairingTicket | null): boolean => ticket !== null && ticket.expiresAt > now(),
 
-    /** Whether the sender of a message is a device of this account that was not removed. */
+    /** Whether a message was sent by the account itself, or by one of its devices that was not removed. */
     isOwnDevice(accountDid: Did, senderDid: Did): boolean {
       if (!accountDid || !senderDid) return false;
       if (sameDid(accountDid, senderDid)) return true;

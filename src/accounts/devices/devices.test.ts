@@ -74,7 +74,7 @@ test("the device roster begins with this device, and unknown or removed devices 
   const merged = openPage().deviceRoster.loadRoster(ME);
   expect(merged).toMatchObject({ epoch: 3, devices: [{ deviceDid: ME }, { deviceDid: BEA, label: 'Old tablet' }] });
   expect(own(BEA)).toBe(true);
-  // A roster with several devices is refused, because nothing signs rosters yet.
+  // A device roster with several devices is refused, because nothing signs rosters yet.
   expect(deviceRoster.mergeRosterIfEpochHigher(ME, { ...merged, epoch: 9 })).toBe(false);
   revocationRegistry.createTombstone(ME, BEA, '');
   expect(own(BEA)).toBe(false);

@@ -36,7 +36,10 @@ const isForDevices = (text: string): boolean =>
 type Deps = App & { now(): number };
 
 export function createInboundSelfSync({ store, services, now }: Deps) {
-  /** Adds a message that another device sent. Receipts, reactions and replies refer to it by the id inside its text. */
+  /**
+   * Adds a message that the user has sent on another device. Receipts, reactions and replies refer to the message by the id inside its
+   * text.
+   */
   function addMirrored({ peerDid: threadDid, plaintext, sentAt }: SelfSyncPayload, { relayedAt }: Arrival) {
     const { myIdentity: me } = store.get();
     const text = limitText(plaintext);
@@ -104,7 +107,8 @@ export function createInboundSelfSync({ store, services, now }: Deps) {
   }
 
   /**
-   * Handles a message from another device of the account. Returns false for all other messages, also if their sender is not in the roster.
+   * Handles a message from another device of the account. Returns false for all other messages, also if their sender is not in the
+   * account's device roster.
    */
   return (text: string, arrival: Arrival): boolean | Promise<boolean> => isForDevices(text) && take(text, arrival);
 }

@@ -19,7 +19,7 @@ async function start(seedHex?: string): Promise<TestUser> {
   return user;
 }
 
-/** Adds a device to the roster of another one. Each of the two has its own keys. */
+/** Adds a device to the device roster of another one. Each of the two has its own keys. */
 const link = (one: TestUser, other: TestUser) =>
   one.services.deviceRoster.addLinkedDevice(one.did, { deviceDid: other.did, label: other.name, identityKey: '' });
 
@@ -57,7 +57,7 @@ test("a user's second device receives missing contacts from the first one, and c
 test('a former device that still has the key of the account cannot fake messages of its owner', async () => {
   const owner = await start();
   const former = await start(await owner.services.session!.crypto.exportPrivateKey());
-  // The owner's device publishes its keys last, so that messages are encrypted for it.
+  // The owner's device publishes its keys last, so that others encrypt messages for it and not for the former device.
   await owner.touch();
   const heard = vi.spyOn(owner.services.features.inbound, 'ownDevices');
   const moments = vi.fn();

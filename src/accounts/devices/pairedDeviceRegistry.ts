@@ -30,7 +30,7 @@ export type DeviceListEntry = {
 
 const readEntries = (stored: unknown): DeviceListEntry[] => readList(stored, MAX_DEVICES_PER_ACCOUNT, readEntry) ?? [];
 
-const PLATFORMS: readonly unknown[] = ['android', 'ios', 'desktop', 'web'] satisfies DevicePlatform[];
+const DEVICE_PLATFORMS: readonly unknown[] = ['android', 'ios', 'desktop', 'web'] satisfies DevicePlatform[];
 
 function readEntry(value: unknown): DeviceListEntry | null {
   const fields = readFields(value);
@@ -39,7 +39,7 @@ function readEntry(value: unknown): DeviceListEntry | null {
   return {
     deviceId,
     deviceName: readText(fields.deviceName) ?? '',
-    platform: PLATFORMS.includes(fields.platform) ? (fields.platform as DevicePlatform) : 'web',
+    platform: DEVICE_PLATFORMS.includes(fields.platform) ? (fields.platform as DevicePlatform) : 'web',
     lastActiveAt: readTime(fields.lastActiveAt) ?? 0,
     pairedAt: readTime(fields.pairedAt) ?? 0,
     isCurrentDevice: false,
@@ -73,7 +73,7 @@ export function detectDeviceName(userAgent = navigator.userAgent ?? ''): string 
 type Deps = { now(): number; services: { securityAuditLog: Pick<SecurityAuditLog, 'record'> } };
 
 export function createPairedDeviceRegistry({ now, services }: Deps) {
-  /** When this page first read the list of devices. Shown as the last activity of this device. */
+  /** When this page first read the list of devices. The list shows it as the last activity of this device. */
   let activeAt: number | undefined;
 
   function getOrCreateCurrentDeviceId(): string {

@@ -20,11 +20,11 @@ export type RevocationTombstone = {
   tombstoneId: string;
   accountDid: Did;
   revokedDeviceId: string;
-  /** The key of the removed device. Empty if it is unknown. */
+  /** The public key of the removed device. Empty if it is unknown. */
   revokedPublicKey: string;
   revokedAt: number;
   reason: string;
-  /** How often the removed device was removed so far, because a removed device may be paired and removed again. */
+  /** How many times the device has been removed. After a removal, it may be paired and removed again. */
   epoch: number;
   signature: string;
 };
@@ -74,7 +74,10 @@ export function createRevocationRegistry({ now }: { now(): number }) {
   const load = () => readTombstones(readLocalJson(REVOCATION_TOMBSTONES_KEY));
   const announce = (did: Did, deviceId: string) => appEventBus.emit('device:revoked', { did, deviceId });
 
-  /** Stores the removal of a device. Returns false if a newer one is known, and throws if the signature is wrong. */
+  /**
+   * Stores the removal of a device. Returns false if this or a later removal of the device is already stored. Throws if the signature is
+   * wrong.
+   */
   function registerTombstone(tombstone: RevocationTombstone, key = getSecret()): boolean {
     const { revokedDeviceId, accountDid, epoch, signature } = tombstone;
     if (signatureOf(tombstone, key) !== signature)
@@ -125,7 +128,7 @@ export function createRevocationRegistry({ now }: { now(): number }) {
       return tombstone;
     },
 
-    /** Throws if the device that sent a request was removed. */
+    /** Throws if the device that sent a request was removed from the account. */
     validateIncomingAction(deviceId: string, publicKey?: string): void {
       if (!isDeviceRevoked(deviceId, publicKey)) return;
       const epoch = load().get(deviceId)?.epoch ?? 1;

@@ -4,7 +4,7 @@
  */
 import { isGroupDid, isPersonDid, normalizeDid } from '../../foundation/did';
 import {
-  LATEST_ACCEPTED_TIMESTAMP_MS,
+  MAX_VALID_TIMESTAMP_MS,
   numberInRange,
   parseFields,
   readDid,
@@ -16,7 +16,9 @@ import type { Session } from '../../messaging/session';
 import type { DeviceRoster } from './deviceRoster';
 import type { RevocationRegistry } from './revocationRegistry';
 
+/** Marks a message between the user's devices as the copy of a message that the user has sent. */
 export const SELF_SYNC_PREFIX = '__hv:self_sync:v1:';
+/** Marks a message between the user's devices as a change of a conversation, such as pinning it. */
 export const STATE_SYNC_PREFIX = '__hv:state_sync:v1:';
 
 export type SelfSyncPayload = {
@@ -39,7 +41,7 @@ export type DeviceStateSyncPayload = {
   draftText?: string;
 };
 
-/** Parses a text that begins with `prefix`. Null if it names no valid conversation. */
+/** Parses a message between the user's own devices that begins with `prefix`. Null if it names no valid conversation. */
 function parse(text: string, prefix: string) {
   const fields = text.startsWith(prefix) ? parseFields(text.slice(prefix.length)) : null;
   const peerDid = normalizeDid(readDid(fields?.peerDid) ?? '');
@@ -50,7 +52,7 @@ export function parseSelfSync(text: string): SelfSyncPayload | null {
   const { fields, peerDid } = parse(text, SELF_SYNC_PREFIX) ?? {};
   const plaintext = readText(fields?.plaintext);
   if (!fields || !peerDid || plaintext === undefined) return null;
-  const sentAt = numberInRange(fields.sentAt, 1, LATEST_ACCEPTED_TIMESTAMP_MS) ?? 0;
+  const sentAt = numberInRange(fields.sentAt, 1, MAX_VALID_TIMESTAMP_MS) ?? 0;
   return { type: 'self_sync_v1', peerDid, plaintext, sentAt, mediaCid: readText(fields.mediaCid) };
 }
 
@@ -59,7 +61,7 @@ export function parseStateSync(text: string): DeviceStateSyncPayload | null {
   const { fields, peerDid } = parse(text, STATE_SYNC_PREFIX) ?? {};
   const action = readOneOf(fields?.action, CONVERSATION_ACTIONS_SYNCED_BETWEEN_DEVICES);
   if (!fields || !peerDid || !action) return null;
-  const timestamp = numberInRange(fields.timestamp, 1, LATEST_ACCEPTED_TIMESTAMP_MS) ?? 0;
+  const timestamp = numberInRange(fields.timestamp, 1, MAX_VALID_TIMESTAMP_MS) ?? 0;
   return { type: 'device_state_sync_v1', action, peerDid, timestamp, draftText: readText(fields.draftText) };
 }
 

@@ -7,7 +7,7 @@ import styles from './facetoface.module.css';
 import { TransferProgress } from './TransferProgress';
 
 /**
- * Covers the app on the new device while the account is installed there, because the screens of the account that was there before are gone.
+ * Covers the app on the new device while the account is stored there, because the screens of the account that was there before are gone.
  * Ends with a reload of the page.
  */
 export function MovingIn() {

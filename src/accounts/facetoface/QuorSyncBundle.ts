@@ -1,4 +1,4 @@
-/** Packs the whole account into chunks for the new device, and reads and installs it there. */
+/** Packs the whole account into chunks for the new device, and unpacks and stores it there. */
 
 import type { Services, Store } from '../../foundation/app';
 import { type Bytes, checksum32, fromBase64, sha256HexAsync, toBase64 } from '../../foundation/bytes';
@@ -159,7 +159,7 @@ export type Restoration = {
   lacksHistory?: boolean;
 };
 
-/** Installs the received account. Returns null if the user decided to keep the account that is on this device. */
+/** Stores the received account on this device. Returns null if the user decided to keep the account that is there. */
 export async function applyRestoration(
   { installAccount }: Pick<Services, 'installAccount'>,
   bundle: ArrivedBundle,

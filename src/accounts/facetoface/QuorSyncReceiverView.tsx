@@ -16,7 +16,7 @@ export type QuorSyncReceiverViewProps = Pick<QuorSyncState, 'phase' | 'progress'
   onBack(): void;
 };
 
-/** The dialog on the new device, until the account is installed. From then on, `MovingIn` shows the progress. */
+/** The dialog on the new device while the account arrives. While it is being stored, `MovingIn` shows the progress. */
 export function QuorSyncReceiverView({ phase, progress, code, onBack, ...form }: QuorSyncReceiverViewProps) {
   const t = useT();
   return (

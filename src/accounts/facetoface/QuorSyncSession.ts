@@ -26,7 +26,7 @@ const RESUME_TRANSFER_BELOW_UNSENT_BYTES = 32 * 1_024;
 export type QuorSyncPhase =
   'idle' | 'pairing' | 'handshaking' | 'exporting' | 'streaming' | 'restoring' | 'done' | 'error';
 
-/** A text that the user sees, stored by its key, so that it follows the language of the app. */
+/** A text for the user. It is stored as a key of the translated texts, so that it follows the language of the app. */
 export type StatusText = { key: TextKey; params?: TextParams };
 
 export type QuorSyncProgress = {
@@ -42,7 +42,7 @@ export type QuorSyncProgress = {
 
 const ACCOUNT_TRANSFER_MESSAGE_TYPES = ['CODE_NUMBER', 'META_OFFER', 'CHUNK_DATA', 'TRANSFER_FINISH'] as const;
 export type QuorSyncEnvelopeType = (typeof ACCOUNT_TRANSFER_MESSAGE_TYPES)[number];
-/** A decrypted part of the transfer. `payload` is JSON text that was not validated yet. */
+/** A decrypted message from the other device. `payload` is JSON text that was not validated yet. */
 export type QuorSyncEnvelope = { type: QuorSyncEnvelopeType; payload: string };
 
 export type QuorSyncSessionOptions = {
@@ -56,9 +56,12 @@ export type QuorSyncSessionOptions = {
   onProgress(progress: QuorSyncProgress): void;
   /** Called when the other device has connected. If both devices show the six digits in `code`, nobody intercepts the connection. */
   onOpen(code: string): void;
-  /** Called for each envelope, in the order in which they were sent. The next one waits until the returned promise is settled. */
+  /**
+   * Called for each message from the other device, in the order in which they were sent. The next message waits until the returned promise
+   * is settled.
+   */
   onEnvelope(envelope: QuorSyncEnvelope): void | Promise<void>;
-  /** Called when the other device has disconnected, after its last envelope was handled. */
+  /** Called when the other device has disconnected, after its last message was handled. */
   onClosed(): void;
   /**
    * Called if the QR code has expired before the two devices found each other: nobody has scanned it, or the old device does not answer.
@@ -148,7 +151,8 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
     channel = opened;
     opened.binaryType = 'arraybuffer';
     const agreeOnCode = async () => {
-      // Wait for the queue of signals: on a busy device the channel can open before the page has handled the last description.
+      // Wait until all queued signals are handled: on a busy device, the data channel can open before the page has handled the last
+      // connection description.
       const ends = await nextSignal(
         async () => pc && [sdpFingerprint(pc.localDescription?.sdp), remoteFingerprint(pc)],
       );
@@ -218,7 +222,10 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
     sendDescription();
   }
 
-  /** Adds the connection candidates of a repeated description, because their own signals may have been lost. */
+  /**
+   * Adds the connection candidates that a repeated description contains. Each of them was also sent in a signal of its own, which may have
+   * been lost.
+   */
   async function takeCandidatesOf({ sdp = '' }: RTCSessionDescriptionInit) {
     for (const [, candidate] of sdp.matchAll(/^a=(candidate:.*?)\r?$/gm))
       await remoteEnd?.addCandidate({ candidate, sdpMLineIndex: 0 });
@@ -236,7 +243,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
         await remoteEnd?.describe(signal.sdp);
         await pc.setLocalDescription(await pc.createAnswer());
       } else await takeCandidatesOf(signal.sdp);
-      // A repeated offer means that the first answer may have been lost, so answer again.
+      // The other device repeats its connection offer, because our answer may have been lost. So answer again.
       if (!isOpen()) sendDescription();
     } else if (signal.type === 'answer' && isInitiator) {
       if (pc.signalingState === 'have-local-offer') await remoteEnd?.describe(signal.sdp);
@@ -285,8 +292,8 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
   }
 
   /**
-   * By this, the old device says that it has sent the whole account, and the new one that it has stored it. Resolves when the message has
-   * left.
+   * Tells the other device that everything has arrived. The old device calls this after it has sent the whole account, and the new one
+   * after it has stored it. Resolves when the message has left.
    */
   async function sendFinish(checksum: string): Promise<void> {
     await sendEnvelope('TRANSFER_FINISH', seal({ ok: true, checksum }));

@@ -17,7 +17,7 @@ export function QuorSyncTransferModal({ scanned, isNewDevice, onClose }: Props) 
   const hasAccount = useApp(({ myIdentity }) => myIdentity !== null);
   const [isScanning, setScanning] = useState(false);
   const { error, startReceiverMode } = transfer;
-  // A device without an account can only be the new one.
+  // This device has no account, so it can only be the one that receives the account.
   const mode = hasAccount ? transfer.mode : 'receiver';
   useEffect(() => {
     if (scanned || isNewDevice) startReceiverMode();

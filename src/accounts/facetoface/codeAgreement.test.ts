@@ -5,7 +5,7 @@ import { createCodeAgreement } from './codeAgreement';
 
 const [OLD_FINGERPRINT, NEW_FINGERPRINT] = ['SHA-256: AB:CD', 'SHA-256: 01:23'];
 
-/** One of the two devices. `seen` has everything that it sends and shows, in order. */
+/** One of the two devices. `seen` lists everything that this device sends and shows, in order. */
 function openSide(isOldDevice: boolean, say: (text: string) => void = () => {}) {
   const [local, remote] = isOldDevice ? [OLD_FINGERPRINT, NEW_FINGERPRINT] : [NEW_FINGERPRINT, OLD_FINGERPRINT];
   const seen: string[] = [];

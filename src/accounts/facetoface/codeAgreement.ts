@@ -13,7 +13,10 @@ type Options = {
   local: string;
   remote: string;
   say(said: { hash: string } | { number: string }): void;
-  /** Gets the six digits. The old device has them first, so the new one never shows digits that the old one does not show. */
+  /**
+   * Called with the six digits as soon as this device knows them. The old device knows them first, so the new one never shows digits that
+   * the old one does not show.
+   */
   onCode(code: string): void;
 };
 

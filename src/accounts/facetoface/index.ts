@@ -4,7 +4,10 @@ import type { quorSyncTexts } from './texts';
 
 declare module '../../foundation/sheets' {
   interface Sheets {
-    /** `scanned`: the old device's QR code, if another scanner has read it. `isNewDevice`: the account moves to this device. */
+    /**
+     * `scanned`: the old device's QR code, if the user has already scanned it on another screen. `isNewDevice`: the account moves to this
+     * device.
+     */
     faceToFace: { scanned?: string; isNewDevice?: true };
   }
 }

@@ -9,7 +9,7 @@ test('if the browser has frozen another tab, moving the account fails and this d
   const store = messagingStore({ gatewayStatus: 'ok' });
   const services = { session: { gateway: { setPaused } }, stateSaver: { save: async () => {} } };
   const undo = createLeavingLife({ store, services } as unknown as App).start!() ?? [];
-  // To the browser's locks, this worker looks like another tab. It holds the lock and never reacts, like a frozen tab.
+  // Simulate a frozen tab: this worker holds the lock that all tabs share, and never releases it.
   const holding = `navigator.locks.request('halvex-mail-arrives', { mode: 'shared' }, () => {
     postMessage('');
     return new Promise(() => {});

@@ -4,15 +4,21 @@ import { departure } from '../../foundation/departure';
 import { ErrorForUser } from '../../foundation/ErrorForUser';
 import type { Life } from '../../foundation/features';
 
-/** Every tab holds this lock as shared while it may receive messages. The tab that packs the account needs it exclusively. */
+/**
+ * Every tab holds this lock in shared mode while it may receive messages. The tab that packs the account requests it exclusively, and so
+ * waits until no tab receives messages.
+ */
 const TABS_RECEIVING_MESSAGES_LOCK_NAME = 'halvex-mail-arrives';
 
-/** If a tab has not requested the lock again within this time, the browser has frozen it. */
+/** If a tab does not react within this time after it was told to stop receiving, the browser has frozen it. */
 const BROWSER_TAB_COUNTS_AS_FROZEN_AFTER_MS = 4_000;
-/** How long to wait until all tabs have stored the messages that they have received, and released the lock. */
+/** How long to wait until all tabs have stored the messages that they have received, and have stopped receiving. */
 const STOP_RECEIVING_IN_ALL_TABS_TIMEOUT_MS = 30_000;
 
-/** Whether the browser has frozen a tab. Such a tab still holds the lock, but has not requested it again, as all other tabs do at once. */
+/**
+ * Whether the browser has frozen a tab. When tabs are told to release the lock, each running tab first requests the lock again, for later.
+ * A frozen tab holds the lock without having done so.
+ */
 async function isAnyTabSilent(): Promise<boolean> {
   const { held = [], pending = [] } = await navigator.locks.query();
   const hasAnswered = ({ clientId }: LockInfo) =>
@@ -23,7 +29,7 @@ async function isAnyTabSilent(): Promise<boolean> {
 
 /**
  * Runs `work` after all tabs have stored their messages and stopped receiving. They receive again when `work` ends or the page closes,
- * unless `departure` is "left" by then. Throws if another tab does not answer.
+ * unless the account has left this device by then (`departure` is "left"). Throws if another tab does not react.
  */
 export async function whileLeaving(work: () => Promise<void>): Promise<void> {
   const waiting = new AbortController();
@@ -41,8 +47,8 @@ export async function whileLeaving(work: () => Promise<void>): Promise<void> {
     clearInterval(look);
     return work();
   });
-  // When the browser answers this query, our request for the lock is in its queue. Only then tell the other tabs to release the lock: when
-  // they request it again, their requests come after ours.
+  // When the browser answers this query, our request for the lock is in its queue. Tell the other tabs only now to release the lock: they
+  // also request it again for later, and those requests have to wait behind ours.
   await navigator.locks.query();
   departure.set('leaving');
   await result;
@@ -91,7 +97,8 @@ export function createLeavingLife({ store, services }: App): Life {
         if (departure.get() === 'leaving' && !(await isAnyTabPacking())) departure.set('here');
         await untilLeaving(ended);
         if (ended.aborted) return;
-        // Request the lock again. This request waits behind the tab that packs the account, and shows that tab that this one is not frozen.
+        // Request the lock again for later, before this tab releases it. The request waits behind that of the tab that packs the account.
+        // It also shows that tab that this one is not frozen.
         void share(ended);
         await services.stateSaver.save();
       })

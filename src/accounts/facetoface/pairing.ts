@@ -10,9 +10,9 @@ const MIN_PAIRING_SECRET_LENGTH = 32;
 const ACCOUNT_TRANSFER_ENCRYPTION_IV_BYTES = 12;
 
 export type QuorSyncPairingInfo = {
-  /** The id of the transfer, 16 hex digits. */
+  /** The id of this move of the account to another device, 16 hex digits. */
   pairId: string;
-  /** The key that encrypts the transfer, 64 hex digits. */
+  /** The key that encrypts the account on its way to the new device, 64 hex digits. */
   sessionSecret: string;
   senderNickname: string;
   senderQuorId?: string;

@@ -41,7 +41,10 @@ export const idleTransfer: QuorSyncState = {
   restorationResult: null,
 };
 
-/** Whether an account from another device is being installed, or was just installed. The former account's screens are gone then. */
+/**
+ * Whether an account from another device is being stored on this one, or was just stored. The screens of the former account are gone by
+ * then.
+ */
 export const isMovingIn = ({ quorSync, myIdentity }: AppState): boolean =>
   quorSync.restorationResult !== null || (quorSync.phase === 'restoring' && !myIdentity);
 

@@ -47,18 +47,18 @@ type Run = {
   password?: string;
   chunks: QuorSyncChunk[];
   checksum?: string;
-  /** On the new device: it has received the whole account. On the old one: the new device has confirmed that. */
+  /** True on the new device when it has received the whole account, and on the old one when the new device has confirmed that. */
   isComplete?: boolean;
-  /** Stops watching the open account. The transfer ends when that account changes. */
+  /** Unsubscribes from the store. Until then, the transfer ends if another account is opened on this device. */
   stopWatching(): void;
-  /** Closes the transfer's own connection to the gateway, which it only has if no account is open. */
+  /** Closes the transfer's own connection to the gateway. Missing if the transfer uses the connection of the open account. */
   disconnect?(): void;
 };
 
 export type QuorSyncTransfer = ReturnType<typeof createQuorSyncTransfer>;
 
 const transfers = new WeakMap<Store, QuorSyncTransfer>();
-/** Creates the transfer object when it is first needed. Later dialogs get the same one. */
+/** Creates the object that moves the account when it is first needed. Later dialogs get the same one. */
 export function transferOf(app: App): QuorSyncTransfer {
   const transfer = transfers.get(app.store) ?? createQuorSyncTransfer(app);
   transfers.set(app.store, transfer);
@@ -89,7 +89,7 @@ function createQuorSyncTransfer(app: App) {
     run = null;
   }
 
-  /** Ends a transfer and shows its error. Ignored if another transfer has begun since. */
+  /** Stops moving the account and shows the error. Does nothing if the user has started again since. */
   function fail(failed: Run, error: StatusText) {
     if (run !== failed) return;
     failed.session?.close();
@@ -286,7 +286,8 @@ function createQuorSyncTransfer(app: App) {
     showProgress({ phase: 'restoring', percent: 99, statusText: say('quorSync.checking') });
     try {
       const bundle = await assembleChunks(current.chunks, current.checksum);
-      // Load the screen that shows the installation now, because all other screens disappear together with the present account.
+      // Load the screen that shows the progress before the account is stored, because all other screens disappear together with the present
+      // account.
       await import('./MovingIn');
       if (run !== current) return;
       // From here on the transfer cannot be cancelled. It continues even without its dialog and the former account.
@@ -297,13 +298,13 @@ function createQuorSyncTransfer(app: App) {
       // The chats were not stored here. Send no confirmation, so that the old device asks its user where to continue.
       if (result.lacksHistory) return location.reload();
       const { restoredContacts: contacts, restoredMessages: messages, restoredGroups: groups, quorId } = result;
-      // The account is installed now, so ignore the error if the old device cannot be told.
+      // The account is stored on this device now, so ignore the error if the old device cannot be told.
       await current.session?.sendFinish(current.checksum ?? '').catch(() => undefined);
       Haptics.light();
       showProgress({ phase: 'done', percent: 100 });
       show({ restorationResult: { contacts, messages, groups, quorId } });
     } catch (error) {
-      // The account is partly stored. The next start of the app completes the installation.
+      // A part of the account is already stored. The next start of the app stores the rest.
       if (services.accountVault.hasRemnants()) location.reload();
       fail(current, because('quorSync.restoreFailed', error));
     }

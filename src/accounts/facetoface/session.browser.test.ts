@@ -53,7 +53,7 @@ function openSide(isInitiator: boolean, port: SignalPort) {
     onProgress: (report) => void reports.push(report),
     onOpen: (code) => void codes.push(code),
     async onEnvelope(envelope) {
-      // Handle some envelopes slowly, to test that their order is kept.
+      // Handle some messages slowly, to test that their order is kept.
       if (envelopes.length % 7 === 0) await new Promise((next) => setTimeout(next, 5));
       envelopes.push(envelope);
     },
@@ -134,7 +134,7 @@ test('an attacker who photographed the pairing code cannot connect to the new de
   expect(fresh.codes).toEqual(old.codes);
 });
 
-test('the old device shows no error while it waits for a scan, but one if the connection then takes over 25 seconds', async () => {
+test('the old device shows no error while it waits for a scan, but shows one if connecting then takes over 25 seconds', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
   onTestFinished(() => void vi.useRealTimers());
   const [near, far] = line(({ type }) => type !== 'receiver_ready');

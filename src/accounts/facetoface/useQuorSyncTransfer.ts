@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { useApp, useServices, useStore } from '../../foundation/app';
 import { transferOf } from './quorSyncTransfer';
 
-/** The state and actions of the transfer, which may have begun before this dialog was opened. */
+/** The state and actions of moving an account, which may have begun before this dialog was opened. */
 export function useQuorSyncTransfer() {
   const store = useStore();
   const services = useServices();

@@ -4,7 +4,7 @@ import { Button, FullScreenLayer, useCloseLayer } from '../../ui';
 import { TransferPanel } from '../transfer/TransferPanel';
 import styles from './onboarding.module.css';
 
-/** A layer above the introduction, in which a user who already has an account brings it to this device. */
+/** Covers the introduction for new users. Users who already have an account bring it to this device here. */
 export function RestoreOverlay({ onClose }: { onClose(): void }) {
   const t = useT();
   return (

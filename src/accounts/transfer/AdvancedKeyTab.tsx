@@ -10,7 +10,7 @@ import type { AccountTransfer } from './useAccountTransfer';
 const VISIBLE_CHARACTERS_AT_EACH_END_OF_SECRET = 8;
 const BULLETS_SHOWN_IN_PLACE_OF_SECRET = '•'.repeat(32);
 
-/** Shows the account's recovery phrase or private key, or imports one. For advanced users. */
+/** Shows the recovery phrase or private key of the open account, or opens another account on this device by its key. For advanced users. */
 export function AdvancedKeyTab({ transfer }: { transfer: AccountTransfer }) {
   const t = useT();
   const { exportedPrivkey, exportAck, busy, privkeyCopied } = transfer;

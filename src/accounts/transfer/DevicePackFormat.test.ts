@@ -16,7 +16,7 @@ test.each<[what: string, file: unknown, kind: string]>([
   ['a chat history that claims another kind is refused', { ...backup, kind: 'other' }, ''],
   ['null is refused', null, ''],
   ['a list is refused', [pack], ''],
-])('the app recognises what a file contains that the user imports: %s', (_what, file, kind) => {
+])('the app recognises what an imported file contains: %s', (_what, file, kind) => {
   const kinds = { pack: isDevicePack(file), key: isAccountExport(file), history: isLegacyHistoryBackup(file) };
   expect(Object.keys(kinds).filter((name) => kinds[name as keyof typeof kinds])).toEqual(kind ? [kind] : []);
 });

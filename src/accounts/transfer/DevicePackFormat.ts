@@ -1,8 +1,12 @@
-/** The format of the transfer file, which moves an account. Also recognises files with only a key or only a chat history. */
+/**
+ * The format of the transfer file, which moves an account. Also recognises files that contain only the key of an account or only its chat
+ * history.
+ */
 import { didShortCode } from '../../foundation/did';
 import { type Fields, readFields } from '../../foundation/readers';
 import type { Did } from '../../foundation/records';
 
+/** The value of the field `kind`, by which the app recognises a transfer file. */
 export const DEVICE_PACK_KIND = 'device_pack';
 export const DEVICE_PACK_VERSION = 1;
 

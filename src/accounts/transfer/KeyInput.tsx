@@ -4,7 +4,10 @@ import { Button, PasswordField, TextArea, TextField } from '../../ui';
 import styles from './transfer.module.css';
 import type { AccountTransfer } from './useAccountTransfer';
 
-/** The form that installs an account by its recovery phrase or key, and sets its password. `nickname` adds a field for the nickname. */
+/**
+ * The form that opens an account on this device by its recovery phrase or key, and sets its password here. `nickname` adds a field for the
+ * nickname.
+ */
 export function KeyInput({ transfer, nickname }: { transfer: AccountTransfer; nickname?: boolean }) {
   const t = useT();
   const { inputPrivkey, inputNickname, passphrase, busy, change } = transfer;
@@ -22,7 +25,7 @@ export function KeyInput({ transfer, nickname }: { transfer: AccountTransfer; ni
         spellCheck={false}
         className={styles.key}
         value={inputPrivkey}
-        // When the user types another key, forget the handle and friends that came with the scanned one.
+        // When the user types another account key, forget the handle and the friends that came with the scanned key.
         onChange={(text) => change({ inputPrivkey: text, scanned: {} })}
       />
       {nickname && (

@@ -5,7 +5,7 @@ import type { AccountTransfer, PasswordPrompt } from './useAccountTransfer';
 
 type Props = { transfer: AccountTransfer };
 
-/** Shows the result of an action at the end of the transfer settings, and scrolls to it, because they are long. */
+/** Shows the result of an action at the end of the transfer settings. Scrolls to the result, because these settings are long. */
 export function PanelAnswers({ transfer: { notice, error } }: Props) {
   return (notice || error) && <Said key={`${notice} ${error}`} notice={notice} error={error} />;
 }
@@ -21,7 +21,7 @@ function Said({ notice, error }: Pick<AccountTransfer, 'notice' | 'error'>) {
   );
 }
 
-/** Asks for a password, directly below the button that needs it. `asks` lists the actions of that button. */
+/** Asks for a password, directly below the buttons that need it. `asks` lists the actions of these buttons. */
 export function PasswordQuestion({ transfer, asks }: Props & { asks: readonly PasswordPrompt['mode'][] }) {
   const mode = transfer.passwordPrompt?.mode;
   return mode && asks.includes(mode) && <Question key={mode} transfer={transfer} isCode={mode === 'decrypt_qr'} />;

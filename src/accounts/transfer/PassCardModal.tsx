@@ -16,7 +16,7 @@ type Props = {
   onClose(): void;
 };
 
-/** Shows the account's QR code, so that the new phone can scan it, and can save it as a picture. */
+/** Shows the account's QR code. The user can scan it with the new phone, or save it as a picture. */
 export function PassCardModal({ isOpen, qrDataUrl, userQuorId, contactsCount = 0, leftCount = 0, onClose }: Props) {
   const t = useT();
   const { toast } = useServices();

@@ -4,13 +4,13 @@ import type { Services } from '../../foundation/app';
 /** `account_only`: only the key of the account was imported, so the user has to choose a nickname after the reload. */
 export type AccountInstallMode = 'device_pack' | 'account_only' | 'privkey_same_device';
 
-/** Reloads the page to open the account that was just installed. */
+/** Reloads the page to open the account that was just stored on this device. */
 export async function finishAccountInstall(
   { sessionRunner }: Pick<Services, 'sessionRunner'>,
   { mode }: { mode: AccountInstallMode },
   reload = () => location.reload(),
 ): Promise<void> {
-  // Stop the running session first, because a reload would lose what it has not stored yet.
+  // First stop the services of the open account, because a reload would lose what they have not stored yet.
   await sessionRunner.stop();
   if (mode === 'account_only') deviceSettings.isWelcomed.reset();
   reload();

@@ -4,7 +4,7 @@ import type { ArrivingAccount } from '../../vault/installAccount';
 import { openPack, readTransferFile } from './openFile';
 import { accountTexts } from './texts';
 
-/** Opens a transfer file on the sign-in screen. No session is running there, so this starts a crypto worker of its own. */
+/** Opens a transfer file on the sign-in screen. No account is open there, so this starts a crypto worker of its own. */
 export async function openAtGate(file: Blob, passphrase: string): Promise<Omit<ArrivingAccount, 'password'>> {
   addTexts({ account: accountTexts });
   const crypto = new CryptoWorkerClient();

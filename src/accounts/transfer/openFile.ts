@@ -19,13 +19,16 @@ export async function openPack(crypto: FileCrypto, passphrase: string, pack: Sea
   if (!history) throw new SyntaxError('The history is damaged');
   const { readSecret } = await import('../../vault/readSecret');
   const words = history.account.mnemonic ?? '';
-  // Ignore a recovery phrase that belongs to another account. After signing out, it would open the wrong one.
+  // Ignore a recovery phrase that belongs to another account. If it were stored, it would open that other account after signing out.
   const isIts = sameDid((await readSecret(words))?.did, account.did);
   const nickname = history.nickname ?? account.nickname;
   return { did: account.did, secret: isIts ? words : account.seedHex, nickname, history };
 }
 
-/** Reads a transfer file and calls the function in `ways` for its kind. Known problems are thrown as `ErrorForUser`. */
+/**
+ * Reads a transfer file. Calls `pack` for a file with a whole account, and `key` for one with only the key of an account. Known problems
+ * are thrown as `ErrorForUser`.
+ */
 export async function readTransferFile<T>(
   file: Blob,
   passphrase: string,

@@ -70,7 +70,7 @@ async function drawPassCard(qrDataUrl: string, quorId: string): Promise<Blob | n
   return new Promise((done) => canvas.toBlob(done, 'image/png'));
 }
 
-/** Saves the card with the QR code as a picture. Returns false if the user cancelled. */
+/** Saves a card with the account's QR code as a picture. Returns false if the user cancelled. */
 export async function savePassCard(qrDataUrl: string, quorId: string): Promise<boolean> {
   const card = await drawPassCard(qrDataUrl, quorId);
   return card !== null && saveFile(`Halvex-PassCard-${quorId || 'account'}.png`, 'image/png', card);

@@ -1,6 +1,6 @@
 /**
- * The actions of the transfer settings: show the account's recovery phrase or key, move the account to another device, and install one.
- * Wrong input is refused before anything on the device changes.
+ * The actions of the transfer settings: show the account's recovery phrase or key, move the account to another device, and open another
+ * account on this one. Wrong input is refused before anything on the device changes.
  */
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
@@ -33,10 +33,10 @@ export type ScannedPayload = {
   contacts?: CarriedContact[];
 };
 
-/** The text that the user sees after an action. Both fields are missing if the user cancelled. */
+/** What the user is told after an action of the transfer settings. Both fields are missing if the user cancelled. */
 export type Answer = { notice?: string; error?: string };
 
-/** How long the user can read the notice about an installed account before the page reloads. */
+/** How long the user can read the notice that the account is now on this device, before the page reloads. */
 const ACCOUNT_IMPORTED_NOTICE_BEFORE_RELOAD_MS = 1_200;
 
 const toScanned = ({ legacyKeyHex, ...account }: ParsedMigration): ScannedPayload => ({
@@ -56,17 +56,17 @@ export function createTransferActions({ store, services, save = saveFile, reload
   const refuse = (key: TextKey): Answer => ({ error: translate(key) });
   const isMine = (did: unknown) => sameDid(store.get().myIdentity?.did, String(did));
 
-  /** Asks before an account is installed. If it replaces another one, says how to sign in to that one again. */
+  /** Asks before an account is brought to this device. If it replaces another one, says how to sign in to that one again. */
   async function agrees(question: TextKey, arriving?: unknown): Promise<boolean> {
     const here = accountVault.accountInVault();
     const text = here && !isMine(arriving) ? await replacementWarning(here, services) : undefined;
     return overlays.confirm({ title: translate(question), text });
   }
 
-  /** Installs an account and reloads the page. Returns null if the account was not installed. */
+  /** Stores an account on this device and reloads the page. Returns null if the account was not stored. */
   async function install(account: ArrivingAccount, mode: AccountInstallMode, said: TextKey, params?: TextParams) {
     const installed = await installAccount({ isAgreed: true, ...account }).catch((error) => {
-      // The account is partly stored. The next start of the app completes the installation.
+      // A part of the account is already stored. The next start of the app stores the rest.
       if (accountVault.hasRemnants()) reload();
       throw error;
     });
@@ -99,8 +99,8 @@ export function createTransferActions({ store, services, save = saveFile, reload
         nickname,
         password,
         history,
-        // Not agreed if the file claimed to contain the account that is open here, but contains another one: the user was not asked yet
-        // whether to replace the open account.
+        // The user agreed to the import before the file was decrypted. But if the file only claimed to contain the open account and
+        // contains another one, they have not yet agreed to replace the open account.
         isAgreed: isMine(did) || !isMine(pack.did),
       },
       'device_pack',
@@ -113,7 +113,7 @@ export function createTransferActions({ store, services, save = saveFile, reload
   const passwordFor = async (did: Did) =>
     isMine(did) && accountVault.hasVault() ? undefined : askAccountPassword(services);
 
-  /** Installs an account from a file that only contains its key. */
+  /** Opens an account on this device from a file that only contains its key. */
   async function takeKey(passphrase: string, file: unknown): Promise<Answer> {
     if (!(await agrees('account.confirmImport'))) return {};
     const { seedHex, nickname, did } = await services.session!.crypto.openAccountExport(passphrase, file);
@@ -176,7 +176,7 @@ export function createTransferActions({ store, services, save = saveFile, reload
     async writeFile(passphrase: string, { secret, includeHistory }: { secret: string; includeHistory: boolean }) {
       const { session } = services;
       const { myIdentity: me } = store.get();
-      // No session means that the app is still starting, so it cannot export anything yet.
+      // The app is still starting, and cannot export anything yet.
       if (!session || !me) return refuse('account.exportFail');
       try {
         const account = await session.crypto.createAccountExport(passphrase);
@@ -211,7 +211,7 @@ export function createTransferActions({ store, services, save = saveFile, reload
     },
 
     async readFile(file: Blob, passphrase: string): Promise<Answer> {
-      // No session means that the app is still starting, so it cannot import anything yet.
+      // The app is still starting, and cannot import anything yet.
       if (!services.session) return refuse('account.importFail');
       try {
         return await readTransferFile(file, passphrase, {

@@ -15,7 +15,9 @@ import { type Answer, createTransferActions, parseMigrationText, type ScannedPay
 const HIDE_RECOVERY_PHRASE_AFTER_MS = 60_000;
 const COPIED_TO_CLIPBOARD_NOTICE_MS = 2_000;
 
-/** Why the user is asked for a password: for `decrypt_qr` that of a scanned QR code, otherwise the account's password. */
+/**
+ * Why the user is asked for a password. `decrypt_qr` needs the password of a scanned QR code, and all others need the account's password.
+ */
 export type PasswordPrompt =
   { mode: 'reveal_privkey' | 'reveal_qr' | 'export_file' } | { mode: 'decrypt_qr'; rawQr: string };
 
@@ -42,7 +44,7 @@ const INITIAL_ACCOUNT_TRANSFER_FORM_STATE = {
   codePassword: '',
   /** The password of the transfer file, and also the new password of an account that is imported by its key. */
   passphrase: '',
-  /** The last password that the app generated for a transfer file. Tells generated passwords from typed ones. */
+  /** The last password that the app generated for a transfer file. By it, the app tells generated passwords from typed ones. */
   madePassphrase: '',
   isPassphraseShown: false,
   ack: false,
@@ -53,7 +55,7 @@ const INITIAL_ACCOUNT_TRANSFER_FORM_STATE = {
 };
 type Fields = typeof INITIAL_ACCOUNT_TRANSFER_FORM_STATE;
 
-const CLEARED_ACCOUNT_SECRET_FIELDS = {
+const EMPTY_ACCOUNT_SECRET_FORM_FIELDS = {
   exportedPrivkey: null,
   showPrivkeyPlain: false,
   qrDataUrl: null,
@@ -79,7 +81,7 @@ export function useAccountTransfer() {
   const isShowing = exportedPrivkey !== null;
   const clearIfDue = useEffectEvent(() => {
     if (Date.now() >= hidesAt.current)
-      change({ ...CLEARED_ACCOUNT_SECRET_FIELDS, notice: t('account.privkeyAutoCleared') });
+      change({ ...EMPTY_ACCOUNT_SECRET_FORM_FIELDS, notice: t('account.privkeyAutoCleared') });
   });
   useEffect(() => {
     if (!isShowing) return;
@@ -153,7 +155,7 @@ export function useAccountTransfer() {
     contactsCount,
     userQuorId,
 
-    clearExportedKey: () => change(CLEARED_ACCOUNT_SECRET_FIELDS),
+    clearExportedKey: () => change(EMPTY_ACCOUNT_SECRET_FORM_FIELDS),
 
     handleExportPrivkey() {
       if (exportAck) askFor({ mode: 'reveal_privkey' });

@@ -12,7 +12,7 @@ const nameOf = (key: string) => cloudServices[serviceOfKey(key)].name;
 export function AssistantKeySheet({ onClose }: { onClose(): void }) {
   const t = useT();
   const [client] = useState(() => createAssistantLlmClient());
-  /** The name of the service whose key is stored. Empty if no key is stored, and undefined until that is known. */
+  /** The name of the cloud service whose key the user has stored. Empty if there is no key, and undefined until the app knows that. */
   const [owner, setOwner] = useState<string>();
   const [typed, setTyped] = useState('');
   const [busy, setBusy] = useState<'test' | 'store' | null>(null);
@@ -25,7 +25,7 @@ export function AssistantKeySheet({ onClose }: { onClose(): void }) {
 
   function type(text: string) {
     setTyped(text);
-    // When the user changes the typed key, the result of the last test is hidden.
+    // When the user changes the typed API key, hide the test result of the former one.
     setResult(null);
   }
 
@@ -65,7 +65,7 @@ export function AssistantKeySheet({ onClose }: { onClose(): void }) {
         <PasswordField
           label={t('assistantKey.key')}
           autoComplete="off"
-          // While the key is being tested, the field is read-only. It is not disabled, because a disabled field would lose the keyboard
+          // While the API key is being tested, its field is read-only. It is not disabled, because a disabled field would lose the keyboard
           // focus.
           readOnly={busy !== null}
           hint={key ? t('assistantKey.willRead', { service: nameOf(key) }) : t('assistantKey.kept')}

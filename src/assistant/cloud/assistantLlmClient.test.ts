@@ -127,7 +127,7 @@ test.each(tests)(
   },
 );
 
-test('a key that consists of spaces counts as no key, so no cloud service is asked', async () => {
+test('an API key that consists of spaces counts as none, so no cloud service is asked', async () => {
   const { client, fetch } = await clientWith('  ', late);
   expect(await client.isConfigured()).toBe(false);
   expect(await client.ask('anything', 'en')).toBeNull();
@@ -136,7 +136,7 @@ test('a key that consists of spaces counts as no key, so no cloud service is ask
   expect(warn).not.toHaveBeenCalled();
 });
 
-test('an unencrypted key in local storage is encrypted, and only removed there after that succeeded', async () => {
+test('an unencrypted API key in local storage is encrypted, and deleted there only after it was stored encrypted', async () => {
   const kv = createMemoryKv();
   localStorage.setItem(UNENCRYPTED_API_KEY_STORAGE_NAME, ` ${DEEPSEEK_API_KEY} `);
   const full = { ...kv, update: () => Promise.reject(new Error('QuotaExceededError')) };
@@ -154,7 +154,7 @@ test('an unencrypted key in local storage is encrypted, and only removed there a
   expect(await kv.get(ENCRYPTED_API_KEY_STORAGE_NAME)).toBeNull();
 });
 
-test('a key that is being encrypted while the user signs out is not stored', async () => {
+test('if the user signs out while their API key is being encrypted, the key is not stored', async () => {
   const kv = createMemoryKv();
   localStorage.setItem(UNENCRYPTED_API_KEY_STORAGE_NAME, DEEPSEEK_API_KEY);
   const reading = createStoredKey(kv).getApiKey();
@@ -163,7 +163,7 @@ test('a key that is being encrypted while the user signs out is not stored', asy
   expect(await kv.get(ENCRYPTED_API_KEY_STORAGE_NAME)).toBeNull();
 });
 
-test('a key that the build settings list as retired is always deleted, and a key that only begins like retired ones is deleted once and accepted later', async () => {
+test('an API key that the build settings list as retired is always deleted, and keys that begin like it are deleted in a single clean-up', async () => {
   const retired = { retiredAssistantKey: btoa('old-1'), retiredAssistantKeyPrefix: 'old' };
   const kv = createMemoryKv();
   localStorage.setItem(UNENCRYPTED_API_KEY_STORAGE_NAME, 'old-2');

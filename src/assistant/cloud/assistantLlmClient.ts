@@ -37,7 +37,7 @@ export function createAssistantLlmClient({ kv: store, fetch }: Deps = { kv, fetc
         method: 'POST',
         headers: { 'Content-Type': 'application/json', ...headers(key) },
         body: JSON.stringify(body),
-        // Redirects are refused, because they would send the key to another host.
+        // Redirects are refused, because they would send the API key to another host.
         redirect: 'error',
         credentials: 'omit',
         referrerPolicy: 'no-referrer',
@@ -86,8 +86,8 @@ export function createAssistantLlmClient({ kv: store, fetch }: Deps = { kv, fetc
     },
 
     /**
-     * Tests the given key, or the stored key if none is given. Stores nothing and never rejects. The message in the result is shown to the
-     * user.
+     * Tests the given API key, or the stored one if none is given. Stores nothing and never rejects. The message in the result is shown to
+     * the user.
      */
     async testConnection(given?: string): Promise<ConnectionTest> {
       const key = (given ?? (await getApiKey())).trim();

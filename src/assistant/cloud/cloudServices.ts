@@ -13,7 +13,7 @@ type ServiceRow = {
   path: string;
   headers(key: string): Record<string, string>;
   body(question: string, locale: Locale): object;
-  /** The smallest request that shows whether a key works. */
+  /** The smallest request that shows whether an API key works. */
   ping: object;
   /**
    * Finds the text of the answer in the JSON that the cloud service has returned. Nothing in this JSON was checked, so the result may be of
@@ -92,5 +92,5 @@ export const cloudServices: Record<CloudService, ServiceRow> = {
   },
 };
 
-/** DeepSeek's keys begin with "sk-". All other keys are assumed to be for Google. */
+/** API keys of DeepSeek begin with "sk-". All others are assumed to be for Google. */
 export const serviceOfKey = (key: string): CloudService => (key.startsWith('sk-') ? 'deepseek' : 'gemini');

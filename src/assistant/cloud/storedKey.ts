@@ -24,7 +24,7 @@ function isRetired(key: string, { retiredAssistantKey }: Retired): boolean {
   }
 }
 
-/** Reads and writes the stored key. None of the methods rejects: if the storage fails, there is no key. */
+/** Reads and writes the user's key for a cloud service. None of the methods rejects: if the storage fails, there is no key. */
 export function createStoredKey(kv: Kv, retired: Retired = buildSettings) {
   const { subtle } = crypto;
 
@@ -35,8 +35,9 @@ export function createStoredKey(kv: Kv, retired: Retired = buildSettings) {
 
   async function encryptOldKey(plain: string): Promise<void> {
     const record = await encryptKey(plain.trim());
-    // The user may sign out during the encryption, which clears local storage first and then the database. So the encrypted key is only
-    // written if the unencrypted one is still in local storage. Otherwise it would stay on the device after signing out.
+    // The user may sign out while the API key is being encrypted. Signing out clears local storage first and then the database. So the
+    // encrypted key is only written if the unencrypted one is still in local storage. Otherwise it would stay on the device after signing
+    // out.
     await kv.update(ENCRYPTED_KEY_RECORD, () => (readLocal(AI_API_KEY_STORAGE_KEY) === plain ? record : undefined));
     removeLocal(AI_API_KEY_STORAGE_KEY);
   }
@@ -44,7 +45,7 @@ export function createStoredKey(kv: Kv, retired: Retired = buildSettings) {
   async function read(): Promise<string> {
     const plain = readLocal(AI_API_KEY_STORAGE_KEY);
     if (plain?.trim()) {
-      // If the key cannot be encrypted, it stays in local storage and can still be used.
+      // If the API key cannot be encrypted, it stays in local storage and can still be used.
       await encryptOldKey(plain).catch(() => {});
       return plain.trim();
     }
@@ -62,7 +63,7 @@ export function createStoredKey(kv: Kv, retired: Retired = buildSettings) {
       if (key && ((prefix && key.startsWith(prefix)) || isRetired(key, retired))) await clearApiKey();
       writeLocal(AI_KEY_CLEANUP_FLAG_KEY, '1');
     } catch {
-      // If a key that the build settings list as retired could not be deleted, the app tries again at its next start.
+      // If the retired API key could not be deleted, the app tries again at its next start.
     }
   }
 
@@ -85,15 +86,14 @@ export function createStoredKey(kv: Kv, retired: Retired = buildSettings) {
     },
 
     async setApiKey(key: string): Promise<void> {
-      // Deletes the former key if the build settings list it as retired. This has to happen before the new key is stored, or the new key
-      // could be deleted as well.
+      // Delete retired API keys before the new key is stored. Otherwise the new key could be deleted as well.
       await runLegacyKeyCleanup();
       if (!key.trim()) return clearApiKey();
       try {
         await kv.put(ENCRYPTED_KEY_RECORD, await encryptKey(key.trim()));
         removeLocal(AI_API_KEY_STORAGE_KEY);
       } catch {
-        // If the key could not be stored, no error is thrown. The calling code reads the key again to find out whether it was stored.
+        // If the API key could not be stored, no error is thrown. The calling code reads the key again to find out whether it was stored.
       }
     },
   };

@@ -87,8 +87,8 @@ export function createPeerLink(options: PeerLinkOptions) {
   };
   pc.oniceconnectionstatechange = () => {
     if (pc.iceConnectionState === 'disconnected') onState('unstable');
-    // The connection works again after packets were lost. The browser reports this only here if it never reported a change of
-    // `connectionState`.
+    // Packets arrive again after some were lost. If `connectionState` did not change meanwhile, this is the only event that the browser
+    // sends.
     else if (/^(connected|completed)$/.test(pc.iceConnectionState) && pc.connectionState === 'connected')
       onState('connected');
   };

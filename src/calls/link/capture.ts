@@ -28,7 +28,10 @@ async function unlessAborted(capture: Promise<MediaStream>, signal?: AbortSignal
   return stream;
 }
 
-/** Tries the preferred settings first, and then accepts any settings that the device offers. */
+/**
+ * Opens the microphone, and for a video call also the camera. Tries the preferred settings first, and then accepts any settings that the
+ * devices offer.
+ */
 export async function acquireCallMedia(mode: CallMode, options: CaptureOptions = {}): Promise<MediaStream> {
   const { autoGainControl = true, signal } = options;
   if (!canCapture()) throw new Error('getUserMedia is not available in this WebView/browser');

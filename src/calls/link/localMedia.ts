@@ -16,7 +16,7 @@ export function createLocalMedia({ signal, sendPicture, onLocalStream, onScreenS
   let local: MediaStream | null = null;
   let screen: Awaited<ReturnType<typeof acquireScreen>> | null = null;
   let pendingScreenChoice: Promise<void> | null = null;
-  /** What the user has switched on and off. Also applies to a microphone or camera that is opened later. */
+  /** Whether the user has muted the microphone and switched off the camera. Also applies to a microphone or camera that is opened later. */
   const userChoices = { muted: false, camOff: false };
 
   function applyUserChoices() {

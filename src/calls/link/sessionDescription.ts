@@ -26,7 +26,10 @@ export function mungeOpusSdp(sdp: string, options: Partial<typeof OPUS_DEFAULTS>
   return munged.join('\r\n');
 }
 
-/** Sets the description as changed by `transform`, or unchanged if the browser refuses that. Resolves to the description that was set. */
+/**
+ * Lets `transform` change this device's session description (SDP), and sets the result. If the browser refuses that, sets the description
+ * without the change. Resolves to the description that was set.
+ */
 export async function setMungedLocalDescription(
   pc: RTCPeerConnection,
   { type, sdp = '' }: RTCSessionDescriptionInit,

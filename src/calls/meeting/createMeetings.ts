@@ -155,7 +155,7 @@ export function createMeetings({ store, services, getIceServers, now }: Meetings
     const myDid = me();
     const name = store.get().myIdentity?.nickname || translate('common.me');
     const unregister = services.whiteboardHub.registerTransport((message) => {
-      // Don't send strokes on the whiteboards of other groups, which may still be open.
+      // Only send strokes on the whiteboard of this group. Whiteboards of other groups may still be open, too.
       if (message.chatId === about.groupId) session?.broadcastWhiteboard(message);
     });
     signal.addEventListener('abort', unregister);

@@ -48,7 +48,7 @@ export function createGroupMeetingSession({ signal, iceServers, myDid, ...handle
       await Promise.allSettled([...peers.values()].map(({ link }) => link.sendPicture(picture)));
     },
   });
-  /** Sends the current picture, because the user may have changed it while the connection was prepared. */
+  /** Sends the picture of the camera or screen that the user shows now. The user may have changed it while the connection was prepared. */
   const showPicture = ({ link }: MeshPeer) => link.sendPicture(media.outgoing().getVideoTracks()[0] ?? null);
 
   function removePeer(did: Did): void {

@@ -39,7 +39,7 @@ test.each([
   ['an hour earlier', 3_600_000],
   ['one millisecond earlier', 1],
 ])(
-  'a member cannot take over or end a running meeting by claiming that their own began earlier: %s',
+  'a member cannot take over or end a running meeting by claiming that their own meeting began earlier: %s',
   async (_when, earlier) => {
     const { ada, ben, cal, eve } = start('ada', 'ben', 'cal', 'eve');
     await ada.meetings.startMeeting(TEAM_GROUP_ID, 'audio');
@@ -49,7 +49,7 @@ test.each([
       for (const one of [ada, ben, cal]) say(one, eve, action, { meetingId: id, ts: startedAt - earlier });
       for (const one of [ada, ben, cal]) if (action === 'end') say(one, eve, action, { meetingId: id });
     };
-    // The attack is tried while the host is alone, and again after the others have joined.
+    // Eve tries to take over the meeting while the host is alone in it, and again after the others have joined.
     attack('start', 'first');
     for (const one of [ben, cal]) await one.meetings.joinMeeting(banner(one)!);
     attack('end', 'first');
@@ -69,7 +69,7 @@ test.each([
   },
 );
 
-test('if a host ends their meeting again and again, the other members can meet in a meeting of another host', async () => {
+test('a host who ends meetings again and again cannot remove members who have joined the meeting of another host', async () => {
   const { ada, ben, eve } = start('ada', 'ben', 'eve');
   await eve.meetings.startMeeting(TEAM_GROUP_ID, 'audio');
   await expect.poll(() => banner(ben)).toBeTruthy();
@@ -107,7 +107,7 @@ test('a new meeting replaces one whose host closed the page, but not one whose h
   await expect.poll(() => ben.notes.at(-1)).toBe('Team: Video meeting by cal');
 });
 
-test('the meeting of a blocked host is shown only if the group has no other one', async () => {
+test('a meeting that a blocked member started is shown only until another member starts one', async () => {
   const { ada, ben, eve } = start('ada', 'ben', 'eve');
   ben.store.set('blockedPeers', [{ did: eve.did, name: 'eve' }]);
   say(ben, eve, 'start');

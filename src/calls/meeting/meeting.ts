@@ -65,7 +65,7 @@ export function createMeeting(about: MeetingBanner, myDid: Did, { store, service
     /** Sends a signal to the group after the earlier ones, and retries it until it was sent or is outdated. */
     tellGroup(action: Action, more: More = {}): Promise<void> {
       const { about } = meeting;
-      // A retried signal keeps its first time. So a late "leave" does not remove a user who has rejoined since.
+      // A retried signal keeps the time of its first attempt. So a late "leave" does not remove a user who has rejoined since.
       const text = encodeSignal(action, about, more);
       const isFinal = action === 'leave' || action === 'end';
       const until = now() + STOP_RETRYING_MEETING_LEAVE_SIGNAL_AFTER_MS;
@@ -115,7 +115,10 @@ export function createMeeting(about: MeetingBanner, myDid: Did, { store, service
 
     isOld: (did: Did, ts: number): boolean =>
       ts < (connectionBeganAt.get(normalizeDid(did)) ?? Number.NEGATIVE_INFINITY),
-    /** Notes that a new connection to this participant begins. Returns false for a signal that is not newer than the last one. */
+    /**
+     * Notes that a signal with the time `ts` begins a new connection to this participant. Returns false if the present connection is newer
+     * than the signal.
+     */
     noteNewConnection(did: Did, ts: number): boolean {
       if (ts <= (connectionBeganAt.get(normalizeDid(did)) ?? Number.NEGATIVE_INFINITY)) return false;
       connectionBeganAt.set(normalizeDid(did), ts);

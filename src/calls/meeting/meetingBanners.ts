@@ -60,10 +60,7 @@ export function createMeetingBanners(store: Store) {
 
     load: (): void => show(read(readSession(MEETING_BANNERS_STORAGE_KEY) ?? '')),
 
-    /**
-     * The banners of all running meetings as JSON, for the other tabs. Each of them passes it to `take`, which replaces that tab's own
-     * list.
-     */
+    /** The banners of all running meetings as JSON, for the other tabs. They pass this text to `take`, which replaces their own banners. */
     write,
     take: (text: string): void => change(() => read(text)),
 

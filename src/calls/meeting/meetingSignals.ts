@@ -84,8 +84,8 @@ export function createMeetingSignals(
     const isBlockedHost = (did: Did) => isBlocked(store.get().blockedPeers, did);
     if (known && !sameDid(known.hostDid, hostDid)) {
       if (isBlockedHost(hostDid)) return;
-      // This page may not know when the shown banner was announced. Then the banner was stored before the page was opened, and counts as
-      // the oldest.
+      // If the shown banner was stored before the page was opened, this page does not know when it was announced. Then it counts as the
+      // oldest.
       const former = announced.get(known.meetingId) ?? noteAnnounced(known.meetingId, { first: 0, last: 0 });
       const isReplaced =
         first < former.first || (!heard && at - former.last > MEETING_MAY_BE_OVER_AFTER_HOST_SILENCE_MS);

@@ -8,7 +8,7 @@ export type MeetingParticipant = {
   /** The participant's sound and video. A new object replaces the stream when a track is added or removed. */
   readonly stream: MediaStream | null;
   readonly connectionState: RTCPeerConnectionState;
-  /** Voice or video. Participants of the same meeting may have chosen differently. */
+  /** Whether this participant has joined by voice or by video. Each participant can choose. */
   readonly mode: CallMode;
 };
 

@@ -210,7 +210,7 @@ test('a member who closed the page and rejoined the meeting sends no late "leave
   expect(ada.sent.map(({ action }) => action)).not.toContain('leave');
 });
 
-test('a participant who is removed from the group or blocked leaves the meeting at once, and cannot return through another group', async () => {
+test('a participant who is removed from the group or blocked leaves the meeting immediately, and cannot return through another group', async () => {
   const { ada, ben, cal } = start('ada', 'ben', 'cal');
   await ada.meetings.startMeeting(TEAM_GROUP_ID, 'audio');
   await expect.poll(() => banner(cal)).toBeTruthy();

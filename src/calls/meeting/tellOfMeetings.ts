@@ -15,7 +15,7 @@ type Deps = Pick<MeetingRoom, 'store' | 'now' | 'banners'> & {
   services: { incoming: Pick<Services['incoming'], 'met'> };
 };
 
-/** Returns the function that notifies the user of a meeting. It is called when a group shows another meeting than before. */
+/** Returns a function that notifies the user of a new meeting in one of their groups. */
 export function createTellOfMeetings({ store, services, now, banners }: Deps) {
   const waiting = new Set<GroupId>();
 

@@ -1,6 +1,6 @@
 import type { Rows } from '../../foundation/texts/rows';
 
-/** Texts of group meetings. */
+/** Texts that the app shows in group meetings, in Chinese and English. */
 export const meetingTexts = {
   tooMany: ['群会议最多支持 {max} 人', 'Group meeting supports at most {max} participants simultaneously'],
   full: ['会议已满（最多 {max} 人）', 'Meeting is full ({max} participants max)'],
@@ -49,7 +49,7 @@ export const meetingTexts = {
   joinedCountPill: ['{count} 人已加入', '{count} joined'],
 } satisfies Rows;
 
-/** Texts of the whiteboard that the members of a meeting share. */
+/** Texts that the app shows on the whiteboard of a meeting, in Chinese and English. */
 export const whiteboardTexts = {
   collabBtn: ['白板', 'Whiteboard'],
   sentToast: ['白板快照已发送到聊天', 'Whiteboard snapshot sent to chat'],

@@ -23,7 +23,9 @@ export type Partner = {
   /** The texts of all messages about calls in the conversation with `did`. */
   rows(did: Did): string[];
   ice: { wait: Promise<void> };
-  /** Delays the signals of this person until the promise resolves, except those that were encrypted in advance. */
+  /**
+   * While `wait` is set, the signals that this person sends are held back until it resolves, except those that were encrypted in advance.
+   */
   way: { wait?: Promise<void> };
 };
 
@@ -33,7 +35,7 @@ export function callPartners<const N extends string>(names: readonly N[]) {
   const world = {
     isOnline: true,
     now: () => Date.now(),
-    /** Delivers every signal. Tests replace it to read or change signals on their way. */
+    /** Delivers every signal. Tests replace this function to read or change signals on their way. */
     carry: (signal: CallSignal, senderDid: Did, to: Did): void =>
       void setTimeout(() => all.get(to)?.calls.takeSignal(signal, { senderDid, fromMe: false })),
   };

@@ -138,7 +138,7 @@ describe('published prekeys', () => {
     expect(kept).toContain(used.at(-1));
   });
 
-  test('a key bundle is refused if it belongs to another person than the receiver, or if one of its keys was replaced', () => {
+  test('a key bundle is refused if it does not belong to the person who will get the message, or if one of its keys was replaced', () => {
     const bundle = ben.engine.public_bundle();
     const foreign = ann.engine.public_bundle();
     expect(() => ann.engine.encrypt(ben.did, foreign, 'x')).toThrow('prekey bundle invalid: another identity');
@@ -256,7 +256,7 @@ describe('storing the state of the crypto engine', () => {
     expect(again.take_changes().sessions).toEqual({ [`peer ${ben.did}`]: null, [`own ${GROUP_ID}`]: null });
   });
 
-  test('a damaged session record only loses the session with that peer', () => {
+  test('if the stored session with one person is damaged, the sessions with other people still work', () => {
     const cem = person();
     greet(ann, ben);
     greet(ann, cem);
@@ -268,7 +268,7 @@ describe('storing the state of the crypto engine', () => {
   });
 });
 
-test('accounts, sessions, messages and exports in the stored examples can still be read', async () => {
+test('the accounts, sessions, messages and exports in the example file can still be read', async () => {
   const { engine } = person();
   const { did } = JSON.parse(engine.load_identity(JSON.stringify(recorded.identity)));
   engine.import_peer_keys(JSON.stringify(recorded.peerKeys));

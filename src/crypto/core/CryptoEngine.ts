@@ -122,7 +122,7 @@ export type CryptoEngine = {
   sign_commit(text: string): string;
 };
 
-/** How often expired sessions are deleted. */
+/** The interval at which expired sessions are deleted. */
 const DELETE_EXPIRED_ENCRYPTION_SESSIONS_EVERY_MS = 3_600_000;
 /** Limits the stored group keys of one sender, because a stranger can send keys for any number of invented groups. */
 const MAX_GROUPS_WITH_STORED_KEYS_PER_SENDER = 200;
@@ -135,7 +135,9 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
   let loaded: Account | null = null;
   let peerKeys: PeerKeys = new Map();
   const records = createStateRecords();
-  /** The account and the peer keys that the caller has stored last, to notice changes. */
+  /**
+   * The account and the peer keys as they are in the database. If they have changed since, `take_changes` returns them.
+   */
   let stored: { account: Account | null; peerKeys: PeerKeys } = { account: null, peerKeys };
 
   function account(): Account {
@@ -157,7 +159,7 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
     return account().prekeys ?? setPrekeys(createPrekeys(random, now()));
   }
   function setPrekeys(next: Prekeys): Prekeys {
-    // Replacing the account object tells `take_changes` that the account changed.
+    // Replace the whole account object, because this shows `take_changes` that the account has changed.
     if (next !== account().prekeys) loaded = { ...account(), prekeys: next };
     return next;
   }

@@ -69,7 +69,7 @@ export const list = <T>(item: Codec<T>, max = Number.POSITIVE_INFINITY): Codec<r
   read: (json) => (Array.isArray(json) && json.length <= max ? json.map(item.read) : failAsUnreadable()),
 });
 
-/** Reads and writes an object with these fields. Other fields are ignored, because callers may add their own. */
+/** Reads and writes an object with these fields. Other fields are ignored, because the page may add its own. */
 export function record<T extends object>(fields: { readonly [K in keyof T]: Codec<T[K]> }): Codec<T> {
   const entries = Object.entries(fields) as [keyof T & string, Codec<unknown>][];
   return {

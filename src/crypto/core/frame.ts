@@ -20,7 +20,8 @@ export function frame(label: string, ...fields: readonly (string | number | Uint
 }
 
 /**
- * Splits a result of `frame` into its values again. Fails if it has another label or if the values have other lengths.
+ * Returns the values that `frame` has joined. Fails if they were joined with another label, or if they do not have
+ * these lengths.
  */
 export function unframe<const L extends readonly number[]>(
   label: string,
@@ -32,7 +33,7 @@ export function unframe<const L extends readonly number[]>(
     at += 4 + length;
     return framed.slice(at - length, at);
   });
-  // Building the frame again checks its label and the lengths written in it.
+  // To check the label and the lengths, join the values again and compare the bytes.
   const again = frame(label, ...fields);
   if (at !== framed.length || again.some((byte, i) => byte !== framed[i]))
     throw new CryptoError('serialization failure');

@@ -79,8 +79,8 @@ export function openHandshake(
 }
 
 /**
- * Completes the handshake as B, who published the key bundle. The caller marks the one-time key as used after the
- * message was authenticated.
+ * Completes the handshake as B, who published the key bundle. The one-time key is not marked as used here, but only
+ * after the message was authenticated.
  */
 export function acceptHandshake(
   { signing, agreement }: Identity,

@@ -71,7 +71,7 @@ const attempt = (run: () => unknown): unknown => {
   }
 };
 
-test('a changed message or key bundle is refused, changes no state, and reveals nothing in the error', {
+test('if an attacker changes a message or key bundle, it is refused, changes no state, and the error reveals nothing', {
   timeout: 3_600_000,
 }, () => {
   ben.engine.take_changes();

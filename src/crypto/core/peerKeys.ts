@@ -14,7 +14,10 @@ export function keyOf(did: Did, keyHex: string): Bytes | null {
 export const printPeerKeys = (keys: PeerKeys): string =>
   JSON.stringify({ version: 1, keys: Object.fromEntries(Array.from(keys, ([did, key]) => [did, toHex(key)])) });
 
-/** Skips unreadable keys: each comes back with the next key bundle of its owner. */
+/**
+ * Reads the stored identity keys of other people. Unreadable ones are skipped, because each person's key bundle
+ * contains the key again.
+ */
 export function readPeerKeys(text: string): PeerKeys {
   const found = new Map<Did, Bytes>();
   try {

@@ -46,7 +46,7 @@ test.each([
     seal(box, hex('50515253c0c1c2c3c4c5c6c7'), utf8(sunscreen)).slice(-16),
     '1ae10b594f09e26a7e902ecbd0600691',
   ],
-])('the algorithm gives the result of its standard: %s', (_standard, result, expected) => {
+])('each cryptographic algorithm gives the result that its standard names: %s', (_standard, result, expected) => {
   expect(toHex(result)).toBe(expected);
 });
 

@@ -1,7 +1,7 @@
 /**
  * The Double Ratchet (section 3 of its public description): a chain of message keys in each direction, and a new key
- * agreement whenever the direction changes. After that, a thief who copied the keys and only listens cannot decrypt
- * any more. All functions are pure: they return the next state, and the caller can keep the old one.
+ * agreement whenever the direction changes. After that, a thief who copied the keys and only listens cannot decrypt any
+ * more. All functions are pure: they return the next state and leave the former one unchanged.
  */
 import type { Bytes } from '../../foundation/bytes';
 import { CryptoError } from '../CryptoError';

@@ -22,10 +22,10 @@ type Backup = { sessions: string; shown: Set<string> };
 type SentMessage = { text: string; ciphertext: string };
 
 test.each([
-  ['each group member reads each message once, in whatever order messages and keys arrive', false],
-  ['messages of members who were restored from an older state are readable after new keys', true],
+  ['each message can be read once, in whatever order messages and keys arrive', false],
+  ['after a member was restored from an older state, their messages can be read again with new keys', true],
 ])(
-  'if messages and keys of a group are repeated, reordered and changed at random, %s',
+  'group members can read all messages, although messages and keys are repeated, reordered and changed at random: %s',
   { timeout: 3_600_000 },
   (_, isHarmful) => {
     runSchedules(4, (chance) => {
@@ -86,7 +86,7 @@ test.each([
         () => delivered.length && deliver(chance.pick(delivered)),
         (member) => toOthers(member, { key: member.engine.group_sender_distribution(GROUP_ID) }),
         (member) => {
-          // Like the app, send the member's present sender key and then the new one to all other members.
+          // As the app does, this member sends both their present sender key and a new one to all other members.
           rotations++;
           toOthers(member, { key: member.engine.group_sender_distribution(GROUP_ID) });
           toOthers(member, { key: member.engine.group_advance_epoch(GROUP_ID, rotations + 1) });
@@ -154,7 +154,8 @@ test('a sender key that arrives late decrypts the last 200 messages and no older
   expect(late.group_decrypt(sent[50]!)).toBe('text 50');
   expect(late.group_decrypt(sent[249]!)).toBe('text 249');
   expect(() => late.group_decrypt(sent[49]!)).toThrow('group key begins later');
-  // A message that was already read counts as a duplicate, not as one that is too old for the key.
+  // If a message that was already read arrives again, the error says that it is a duplicate, and not that it is too old
+  // for the sender key.
   expect(() => late.group_decrypt(sent[50]!)).toThrow('duplicate message rejected');
   // After receiving the same key a second time, a member still cannot decrypt a message twice.
   late.group_accept_distribution(author.group_sender_distribution(GROUP_ID));
@@ -188,7 +189,8 @@ test('a replaced sender key still decrypts its messages for 30 days, however man
   expect(opened(first.slice(0, 20))).toEqual(Array(20).fill(true));
   time = 31 * DAY;
   const last = Array.from({ length: 4 }, textOfNextKey);
-  // Of the sender keys 21 to 40, only the last one still decrypts messages, because it was replaced only two days ago.
+  // Of the sender keys 21 to 40, only number 40 still decrypts messages. It was replaced two days ago, and the others a
+  // month ago.
   expect(opened([...first.slice(20), ...last])).toEqual([...Array(19).fill(false), ...Array(5).fill(true)]);
   // At most 100 sender keys of one member are kept.
   const flood = Array.from({ length: 150 }, textOfNextKey);
@@ -229,7 +231,7 @@ test('for all sender keys of one member together, at most 1,000 keys of missing 
       return 0;
     }
   };
-  // The limit of 1,000 is enough for all 299 skipped keys of each of the latest three sender keys, and for 103 of the
-  // one before.
+  // For each sender key, 299 messages are missing. At most 1,000 of their keys are kept: all for the latest three
+  // sender keys, and 103 for the one before.
   expect(overtaken.map((texts) => opened(texts.slice(-100)))).toEqual([0, 0, 100, 100, 100, 100]);
 });

@@ -1,6 +1,7 @@
 /**
  * The keys of group messages. A message is encrypted once for all members, with the writer's own sender key: a chain of
- * message keys and a signing key. Each member gets it through their session with the writer ("sender keys").
+ * message keys and a signing key. The writer sends this key to each member, encrypted with the session between their
+ * devices.
  */
 import { type Bytes, fromUtf8, utf8 } from '../../foundation/bytes';
 import { didFromIdentityKey } from '../../foundation/did';
@@ -47,8 +48,8 @@ export const ownKeyCodec = record({
   signing: keyPair,
   next: chainCodec,
   /**
-   * The state of the chain up to 200 messages ago. Other members get this one and not the latest state, so that they
-   * can also decrypt the latest messages.
+   * An earlier state of the key chain, at most 200 messages old. Members who are sent this sender key get this state,
+   * so that they can also decrypt the messages since then.
    */
   shared: chainCodec,
 });
@@ -63,7 +64,10 @@ export const memberKeysCodec = list(
     chain: chainCodec,
     skipped: list(skippedCodec),
     opened: openedCodec,
-    /** When a newer sender key of this member arrived. Null again if this key has decrypted a message since then. */
+    /**
+     * When a newer sender key of the same member replaced this one. Null if this one has decrypted a message after
+     * that.
+     */
     replacedAt: optional(count),
   }),
 );
@@ -176,7 +180,10 @@ export function sealForGroup(
 const GROUP_MESSAGE_KEY_DERIVATION_LABEL = 'halvex/sk/msg/1';
 const GROUP_MESSAGE_SIGNATURE_LABEL = 'halvex/sk/1';
 
-/** Decrypts a group message. All members have the keys of the chain, so only the signature proves who wrote the message. */
+/**
+ * Decrypts a group message. All members have the keys that encrypt these messages, so only the signature proves who
+ * wrote a message.
+ */
 export function openFromGroup(known: MemberKeys, message: GroupCiphertext): { known: MemberKeys; plaintext: string } {
   const key = known.find(({ id }) => equal(id, message.chain_id));
   if (!key) throw new CryptoError('session not established');

@@ -48,7 +48,7 @@ function createWorld(chance: Chance) {
       else disk.sessions[name] = text;
     }
   }
-  /** Restarts the device from its stored state. The app publishes its key bundle at every login. */
+  /** Restarts the device from its stored state, and publishes its key bundle, as the app does at every login. */
   function restart(side: Side) {
     side.engine = newEngine();
     side.engine.load_identity(side.disk.identity);

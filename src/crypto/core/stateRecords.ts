@@ -55,7 +55,9 @@ export function createStateRecords() {
         kind === wanted ? [[name.slice(kind.length + 1), value as Kinds[K]]] : [],
       ),
 
-    /** Skips unreadable records. Only the session with that peer is lost, and a new one will replace it. */
+    /**
+     * Skips unreadable records. If a session cannot be read, only that one is lost, and a new session will replace it.
+     */
     load(text: string) {
       const state = parseJson(text) as { version?: unknown; sessions?: unknown } | null;
       const sessions = state?.sessions;

@@ -26,7 +26,7 @@ test('both languages of a text have the same placeholders', () => {
   expect(different).toEqual([]);
 });
 
-test('no text is missing, and English texts are English', () => {
+test('each text of the app exists in Chinese and English, and English texts contain no Chinese characters', () => {
   const empty = [...chinese, ...english].filter(([, text]) => !text).map(([key]) => key);
   expect(empty).toEqual([]);
   const withChinese = [...english].filter(([, text]) => /\p{Script=Han}/u.test(text)).map(([key]) => key);

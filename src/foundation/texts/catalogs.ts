@@ -69,7 +69,7 @@ export type Catalog = { readonly [name: string]: string | Catalog };
 const column = (rows: Rows, language: 0 | 1): Catalog =>
   Object.fromEntries(Object.entries(rows).map(([key, row]) => [key, row[language]]));
 
-/** The texts in `known`, with further ones added. */
+/** Adds the `texts` of a feature, in one language, to the texts in `known`. */
 const withTexts = (known: Catalog, texts: Namespaces, language: 0 | 1): Catalog => ({
   ...known,
   ...Object.fromEntries(
@@ -82,7 +82,7 @@ export const catalogs = {
   en: withTexts(column(screenSharing, 1), namespaces, 1),
 };
 
-/** Adds the texts of a feature when it has been loaded. */
+/** Adds the texts of a feature to the texts of the app. Called once the feature has been loaded. */
 export function addTexts(texts: Namespaces): void {
   catalogs.zh = withTexts(catalogs.zh, texts, 0);
   catalogs.en = withTexts(catalogs.en, texts, 1);

@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** Errors of encryption, keys and encrypted files. */
+/** Texts for errors of encryption, keys and encrypted files. */
 export const cryptoErr = {
   prekeyNetwork: [
     '连不上服务器，无法开始加密（请检查网络 / HTTPS）',

@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** Errors of requests to the gateway. */
+/** Texts for errors of requests to the gateway. */
 export const gatewayErr = {
   noProxyChannel: ['没有可用的跨窗口连接', 'No cross-tab gateway channel'],
   proxyTimeout: ['主窗口转发超时', 'Main-window gateway proxy timed out'],

@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** Errors that say why the gateway that the user has entered cannot be used. */
+/** Texts that say why the gateway that the user has entered cannot be used. */
 export const gatewayNode = {
   invalidAddress: [
     '无效的网关地址，请输入完整的 https:// 域名或 IP:端口',

@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** Errors in groups and of their encryption. */
+/** Texts for errors in groups and in their encryption. */
 export const groupErr = {
   syncGroupKey: ['同步群密钥', 'Sync group key'],
   undecrypted: [

@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** Errors that say why a file or photo was not accepted. */
+/** Texts that say why a file or photo was not accepted. */
 export const mediaErr = {
   badType: [
     '不支持的文件类型（仅支持 PDF/ZIP/文本/常见音视频）',

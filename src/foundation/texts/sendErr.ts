@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** Errors that say why a message was not sent. */
+/** Texts that say why a message was not sent. */
 export const sendErr = {
   forwardBad: ['无法转发到这个聊天', 'Cannot forward to this chat'],
   forwardOffline: ['当前离线，转发仅保存在本设备', 'Offline — forward saved on this device only'],

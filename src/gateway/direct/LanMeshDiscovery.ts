@@ -43,8 +43,8 @@ export function createLanMeshDiscovery({ now }: { now(): number }) {
   let channel: BroadcastChannel | undefined;
   let timers: ReturnType<typeof setInterval>[] = [];
   /**
-   * Increased by each start and stop. After loading the cryptography, a start compares this number, and opens no channel if it was stopped
-   * in the meantime.
+   * This number rises whenever the search for devices starts or stops. If it has changed while a start was loading the cryptography, that
+   * start is outdated and opens no channel.
    */
   let run = 0;
 
@@ -72,7 +72,7 @@ export function createLanMeshDiscovery({ now }: { now(): number }) {
         ...proof,
       } satisfies LanMeshPacket);
     } catch {
-      // Ignore the error, because the next beacon follows soon.
+      // Ignore the error, because this device sends its next beacon in a few seconds.
     }
   }
 
@@ -132,7 +132,10 @@ export function createLanMeshDiscovery({ now }: { now(): number }) {
   }
 
   return {
-    /** Without the private key that belongs to the DID, this device only listens. */
+    /**
+     * Begins to send beacons to other devices and to listen to theirs. Without the private key that belongs to the DID, it only listens,
+     * because beacons must be signed.
+     */
     async initialize(did: Did, nickname: string, privateKeyHex = ''): Promise<void> {
       shutdown();
       const ownRun = run;
@@ -188,7 +191,7 @@ export function createLanMeshDiscovery({ now }: { now(): number }) {
       }
     },
 
-    /** Stops sending and listening, and forgets all devices. */
+    /** Stops sending beacons and listening to them, and forgets all devices that were found. */
     shutdown,
   };
 }

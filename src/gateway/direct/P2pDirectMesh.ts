@@ -65,7 +65,7 @@ export function createP2pDirectMesh(deps: Deps): P2pDirectMesh {
       ...{ peerDid, sessionId, isInitiator, now },
       connect: async () => deps.createPeerConnection(await deps.getIceServers()),
       signal: (action, fields) => {
-        // Signals with ICE candidates have no `timestamp`. In all others, the receiver ignores it.
+        // Signals with ICE candidates are sent without a `timestamp`. All other signals have one, but the receiver ignores it.
         const timestamp = action === 'ice' ? undefined : now();
         return dispatchSignal(peerDid, encodeP2pDirectControl({ action, sessionId, timestamp, ...fields }));
       },

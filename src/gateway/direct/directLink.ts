@@ -11,7 +11,7 @@ export type DirectLinks = {
   isDirectConnected(did: Did): boolean;
   /**
    * Returns false if the text must be sent in another way: there is no direct connection, its send buffer is full, or the text is too long
-   * for the other browser.
+   * for the browser on the other device.
    */
   sendDirect(did: Did, text: string): boolean;
   /** Like `sendDirect`, but waits while the send buffer is full. Texts can be lost if the connection breaks while they are on their way. */

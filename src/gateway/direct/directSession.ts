@@ -112,8 +112,7 @@ export function createDirectSession(options: Options) {
   /** Runs one step of the connection's setup. If the step throws or returns false, the connection is closed. */
   async function step(name: string, run: (ends: Awaited<typeof opening>) => Promise<unknown>) {
     try {
-      // Stop waiting for the step when the connection ends, because browsers never answer a request on a closed
-      // connection.
+      // Stop waiting when the connection ends, because browsers never answer a request on a closed connection.
       if ((await Promise.race([run(await opening), ended])) === false) close();
     } catch (error) {
       if (status !== 'closed') console.warn(`[P2pDirectMesh] Failed to ${name} ${peerDid}`, error);
@@ -123,7 +122,7 @@ export function createDirectSession(options: Options) {
 
   const isOpen = () => status === 'connected' && channel?.readyState === 'open';
 
-  /** Whether the text is longer than the other browser accepts. */
+  /** Whether the text is longer than the browser on the other device accepts. */
   const isTooLong = (text: string) => {
     const most = pc?.sctp?.maxMessageSize ?? Number.POSITIVE_INFINITY;
     return text.length * 3 > most && utf8(text).length > most;
@@ -151,9 +150,9 @@ export function createDirectSession(options: Options) {
     isInitiator,
     status: () => status,
     isOpen,
-    /** When the other device was last heard, in milliseconds. */
+    /** When the other device last sent a text or a heartbeat, in milliseconds. */
     lastSeen: () => lastSeen,
-    /** When the last text was sent or received, in milliseconds. */
+    /** When a text was last sent or received over this connection, in milliseconds. */
     usedAt: () => usedAt,
     noteLife: () => {
       lastSeen = now();

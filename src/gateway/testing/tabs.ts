@@ -95,7 +95,7 @@ export async function createBreakableConnection(port: number) {
   const ends = new Set<Socket>();
   let isCut = false;
   let bytesPerSecond = Infinity;
-  /** Limits the speed: sends one part every tenth of a second, and reads no new data meanwhile. */
+  /** Passes data on at the limited speed: one portion every tenth of a second. Reads no new data until all portions were sent. */
   async function pass(data: Buffer, from: Socket, to: Socket) {
     if (bytesPerSecond === Infinity) return void to.write(data);
     from.pause();

@@ -48,9 +48,8 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
   }
 
   /**
-   * Called before the owner removes admins from the group or takes away their role. Asks whether the people whom these admins had removed
-   * should come back, because removed people cannot be added again in any other way. Everybody whom the owner's change lists in `known`
-   * is a member afterwards.
+   * Called before the owner removes admins from the group or takes away their role. These admins may have removed members, who cannot be
+   * added again in any other way. So this asks the owner whether they should come back. If so, the owner's change lists them in `known`.
    */
   async function askWhomToReadmit(
     { id, name: title, members }: GroupRecord,

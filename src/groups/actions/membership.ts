@@ -49,8 +49,8 @@ export function createMembership({ store, services }: ActionDeps, own: OwnGroups
       const group = findGroup(store.get().groups, groupId);
       if (!group || !(await own.agrees(group, translate('confirm.leaveGroup'), translate('group.leaveGroup')))) return;
       Haptics.warning();
-      // If no member has let the user in yet, the request to join is withdrawn, and the members see nothing of it. Otherwise, the app adds
-      // to the group's log that the user has left.
+      // If no member has let the user in yet, only withdraw the request to join. The members see nothing of this. Otherwise, add to the
+      // group's log that the user has left.
       if (!(await services.groupLogs.withdraw(groupId))) {
         await services.groupLogs.change(groupId, { kind: 'leave' });
         await services.groupLogs.forget(groupId);

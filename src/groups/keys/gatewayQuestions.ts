@@ -10,8 +10,8 @@ import type { Did, GroupId } from '../../foundation/records';
 import { isConfirmedPeer } from '../../messaging/contacts/isConfirmedPeer';
 
 /**
- * How many questions that bring nothing new one person may cause per connection. The envelopes of one person are handled one after the
- * other, so each question may delay the next envelope.
+ * A question to the gateway is useless if its answer brings nothing new. This is how many useless questions one person may cause on each
+ * connection. The envelopes of one person are handled one after the other, so each question may delay the next envelope.
  */
 const MAX_USELESS_GROUP_LOOKUPS_CAUSED_BY_SENDER = { friend: 20, stranger: 4 };
 
@@ -22,10 +22,7 @@ const MAX_USELESS_GROUP_LOOKUPS_CAUSED_BY_SENDER = { friend: 20, stranger: 4 };
 type Question = { isSettled(): boolean; ask(): Promise<boolean> };
 
 export function createGatewayQuestions({ store, services }: App) {
-  /**
-   * For each person: how many questions to the gateway they have caused that brought nothing new. Questions without an answer yet are
-   * included.
-   */
+  /** How many useless questions to the gateway each person has caused. Questions that the gateway has not answered yet are included. */
   const uselessQuestions = new Map<Did, number>();
   const inTurnOf = createQueues();
   /** Questions that the gateway has not answered yet, listed both by the group and by the person who mentioned it. */
@@ -52,8 +49,8 @@ export function createGatewayQuestions({ store, services }: App) {
       await underWay.get(id);
       if (isSettled()) return true;
     }
-    // An honest person may send many messages at once about groups that this device does not know. So wait for the answers to the earlier
-    // questions before giving up on this one.
+    // An honest person may send many messages at once about groups that this device does not know. So wait until the gateway has answered
+    // the earlier questions before giving up on this one.
     while (hasAskedTooMuch(did)) {
       const open = underWay.get(id) ?? underWay.get(did);
       if (!open) return false;
@@ -85,7 +82,7 @@ export function createGatewayQuestions({ store, services }: App) {
       await asked;
     },
 
-    /** Reads the group's log up to a commit that another member says they have read. Asks nothing if the app is too old to read the log. */
+    /** Reads the group's log up to a commit that another member says they have read. Does nothing if the app is too old to read the log. */
     readUpTo(groupId: GroupId, seq: number, by: Did): Promise<boolean> {
       const { groupLogs } = services;
       const hasRead = () => groupLogs.needsUpdate(groupId) || groupLogs.seqOf(groupId) >= seq;

@@ -13,26 +13,26 @@ import type { GroupDeps } from '../groupServices';
  * has reported, the second says that the group has no timer. Both are older than any real date, so a timer that the owner or an admin has
  * chosen replaces them.
  */
-const PLACEHOLDER_DATE_OF_UNCONFIRMED_MESSAGE_EXPIRY_SETTING = 1;
-const PLACEHOLDER_DATE_OF_GROUP_WITHOUT_MESSAGE_EXPIRY = 2;
+const PLACEHOLDER_DATE_IF_PLAIN_MEMBER_REPORTED_MESSAGE_EXPIRY = 1;
+const PLACEHOLDER_DATE_IF_GROUP_HAS_NO_MESSAGE_EXPIRY = 2;
 
 /**
- * The timer that is sent to other members. The owner and admins also send that there is no timer, because a plain member may have told a
- * new member of an old timer.
+ * The timer for disappearing messages that this device sends to other members. The owner and admins also send that there is no timer,
+ * because a plain member may have told a new member of an old timer.
  */
 export function timerToTell(
   { timer, createdBy, admins }: Omit<GroupRecord, 'bannedDids'>,
   me: Did,
 ): GroupTimer | undefined {
   if (timer || !canEditGroupInfo(groupRoleOf(me, createdBy, admins))) return timer;
-  return { seconds: 0, setAt: PLACEHOLDER_DATE_OF_GROUP_WITHOUT_MESSAGE_EXPIRY };
+  return { seconds: 0, setAt: PLACEHOLDER_DATE_IF_GROUP_HAS_NO_MESSAGE_EXPIRY };
 }
 
 export function createGroupTimers({ store, services, now }: Pick<GroupDeps, 'store' | 'services' | 'now'>) {
   return {
     /**
-     * Stores a timer that another member sent. If the user is new in the group, a plain member's timer also counts, until the owner or an
-     * admin sends one.
+     * Stores a timer for disappearing messages that another member sent. Only the owner and admins may set it. But if the user is new in
+     * the group, one from a plain member counts until the owner or an admin sends theirs.
      */
     async hear(
       groupId: GroupId,
@@ -50,12 +50,15 @@ export function createGroupTimers({ store, services, now }: Pick<GroupDeps, 'sto
         await groupLogs.learn(groupId, {
           timer: {
             seconds,
-            setAt: mayChoose ? Math.min(setAt, now()) : PLACEHOLDER_DATE_OF_UNCONFIRMED_MESSAGE_EXPIRY_SETTING,
+            setAt: mayChoose ? Math.min(setAt, now()) : PLACEHOLDER_DATE_IF_PLAIN_MEMBER_REPORTED_MESSAGE_EXPIRY,
           },
         });
     },
 
-    /** Stores with the group each timer that the user chooses in its chat. Returns a function that ends this. */
+    /**
+     * When the user sets the timer for disappearing messages in a group's chat, stores the timer with the group as well. Returns a function
+     * that ends this.
+     */
     start: (): (() => void) =>
       watch(
         store,

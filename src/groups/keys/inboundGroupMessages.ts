@@ -27,8 +27,8 @@ import { createLateMessages, type Opened } from './lateMessages';
 import type { PayloadOutbox } from './payloadOutbox';
 
 /**
- * Returns how a group counts to which this person has added the user: "unconfirmed" if the person is a stranger, otherwise undefined. The
- * app sends nothing to an unconfirmed group before the user writes there.
+ * What is stored as the `standing` of a group to which this person has added the user: "unconfirmed" if the person is a stranger, otherwise
+ * nothing. The app sends nothing to an unconfirmed group before the user writes there.
  */
 export const standingWith = (state: Parameters<typeof isConfirmedPeer>[0], did: Did): GroupRecord['standing'] =>
   isConfirmedPeer(state, did) ? undefined : 'unconfirmed';
@@ -52,9 +52,10 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
   let connectedAt = Number.POSITIVE_INFINITY;
   const inTurnOf = createQueues();
   /**
-   * Remembers which commits people claim to have read when they write to a group in which they or the user are not members. So the same
-   * claim is checked only once on each connection. Maps the group, the sender and the id of the sender's key to the number of the commit.
-   * The key's id is included because a gateway that was restored from a copy uses the same numbers again, but then everybody has a new key.
+   * Each message names the last commit that its sender has read. If the app does not show the message's group, it asks the gateway for the
+   * group's log, which may have changed. The number of that commit is kept here, so that the app asks only once for the same commit on each
+   * connection. There is one number for each group, sender and key of the sender. The key matters, because a gateway that was restored from
+   * a copy uses the same numbers again, but then everybody has a new key.
    */
   const lookedUp = new Map<string, number>();
 
@@ -140,7 +141,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
       return warn('rejecting a text of somebody who was muted:', senderDid, groupId);
     if (await services.inboundControls(text, arrival)) {
       if (control?.kind !== 'expire') return;
-      // Store the timer with the group as well, because the user may have deleted the chat.
+      // Store the timer for disappearing messages with the group as well, because the user may have deleted the chat.
       const setAt = Math.min(control.setAt ?? relayedAt, relayedAt);
       return timers.hear(groupId, { seconds: control.ttlSec, setAt }, { by: senderDid });
     }
@@ -160,7 +161,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
   const late = createLateMessages(deps, { payloads, open, take });
   const unread = createUndecryptedEnvelopes((deliveryIds) => services.session?.gateway.confirmSaved(deliveryIds));
 
-  /** Tries again to decrypt the messages that wait for this key, or for any key. */
+  /** Tries again to decrypt the messages that wait for `key`. Without `key`, tries all waiting messages. */
   const drain = (groupId: GroupId, key?: Key) => inTurnOf(groupId, () => late.drain(groupId, key));
 
   /** Handles reactions and edits that arrived before the message to which they belong. */
@@ -209,7 +210,8 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
         return 'repeat';
       });
       opening.catch(() => 'met below, in its turn');
-      // The group's log may have to be read first. Only later messages that the same sender writes to this group wait for that.
+      // Before this message is handled, the group's log may have to be read. Only later messages of the same sender to this group wait for
+      // that.
       const { isTaken } = await inTurnOf(`${groupId} ${senderDid}`, async () => {
         const opened = await opening;
         const behind =
@@ -231,8 +233,8 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
       const { senderDid } = arrival;
       if (!(await isFromMember(groupId, arrival, { seq: 0 })))
         return warn('rejecting a missed text from:', senderDid, groupId);
-      // These messages do not go through the group's queue, because that queue may be waiting until everything that this person sent has
-      // been handled, and that includes these messages.
+      // Messages that were sent again do not go through the group's queue. That queue may be waiting until everything that this person has
+      // sent is handled, including these messages.
       await late.takeAgain(groupId, missed, arrival);
       void drain(groupId).catch((error) => warn('late messages not read', error));
     },

@@ -142,7 +142,8 @@ export function createInboundPayloads(
     // Every member sends the invite link together with the key, so the link is usually known already.
     const isNewLink = inviteLink?.token !== findGroup(store.get().groups, groupId)?.inviteLink?.token;
     if (inviteLink && isNewLink) await groupLogs.learn(groupId, { inviteLink });
-    // Don't wait until the timer is stored: the group's log may have to be read before that, which must not delay the next delivery.
+    // Don't wait until the timer for disappearing messages is stored: the group's log may have to be read before that, which must not delay
+    // the next delivery.
     if (timer) timers.hear(groupId, timer, { by: senderDid }).catch((error) => warn('timer not noted', error));
     // Don't wait until the messages that need this key are decrypted: they may in turn be waiting until this delivery has been handled.
     void messages
@@ -189,8 +190,8 @@ export function createInboundPayloads(
       case 'group_kick':
         return takeJoinRefusal(deps, payload, senderDid);
       case 'group_unsupported': {
-        // The app is too old for this payload. Store a short notice instead of the payload, which could be so long that the conversation
-        // cannot be saved any more.
+        // The app is too old for this signal. Store a short notice instead of the signal's text, which could be so long that the
+        // conversation cannot be saved any more.
         const row = systemRow(senderDid, arrival.relayedAt, unsupportedPayload(payload.protocolVersion));
         placeRows(store, [{ threadDid: senderDid, message: row }]);
         return services.otherTabs.post(senderDid, row);

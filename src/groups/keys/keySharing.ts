@@ -100,8 +100,8 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
   }
 
   /**
-   * Returns the user's sender key for the group. Creates a new one if somebody has left the group since the last one was made, or if the
-   * last one `isUseless`.
+   * Returns the user's sender key for the group. Creates a new key if somebody has left the group since the last one was made, or if
+   * members cannot use the last one (`isUseless`).
    */
   async function renewed(group: GroupRecord, isUseless: boolean): Promise<OwnChain> {
     const { id, epoch } = group;
@@ -241,7 +241,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
           await renewed(group, false);
           const isFormer = !tries && former && Number(former.epoch) >= group.epoch;
           const sk = isFormer ? former : await services.session!.crypto.groupEncrypt(groupId, text, id);
-          // The crypto worker has a key from before the last departure, because it was restored from an older state. So create a new key.
+          // The crypto worker was restored from an older state, so its key is from before somebody left the group. Create a new key.
           if (Number(sk.epoch) < group.epoch) await renewed(group, true);
           else if (await owe(groupId, String(sk.chain_id), othersIn(group))) return sk;
         }
@@ -269,15 +269,15 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     },
 
     /**
-     * Answers a member who cannot decrypt the user's messages and asks for their key. If the member has already got that key twice, this
-     * device must have been restored from an older state and uses message numbers a second time, so everybody gets a new key. Returns
-     * false if this device does not know the key, because the key was lost with the user's former phone.
+     * Answers a member who cannot decrypt the user's messages and asks for their key. If the member has already got that key twice, sending
+     * it again would not help: this device was restored from an older state and uses message numbers a second time. So everybody gets a new
+     * key. Returns false if this device does not know the key, because the key was lost with the user's former phone.
      */
     async answer(group: GroupRecord, did: Did, chainId?: string): Promise<boolean> {
       const asker = normalizeDid(did);
       const { id, answered } = await prepare(group, [asker]);
-      // Only look at keys that the member has received before, because all others are sent anyway. A member who has lost a former key may
-      // also have lost the present one.
+      // Finds the keys that this member has to get a second time: the requested one, and the one in use, which the member may have lost as
+      // well. Keys that the member has never received are sent anyway.
       const isWanted = (chain: OwnChain) =>
         chain.id === chainId || (chain.id === id && (!chainId || !answered.includes(asker)));
       const all = await chains.read(group.id);
@@ -315,10 +315,10 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     forget: (groupId: GroupId): Promise<void> =>
       alone(groupId, 'known members', () =>
         alone(groupId, 'other members', () =>
-          // Runs in the same queue as the encryption of messages. Otherwise a message could be encrypted after the keys were deleted, and
-          // the crypto worker would create a new key for it.
+          // The keys are deleted in the same queue in which messages are encrypted. Otherwise a message could be encrypted after the keys
+          // were deleted, and the crypto worker would create a new key for it.
           renewals(normalizeDid(groupId), async () => {
-            // Stop if the user is in the group again, because somebody has added them.
+            // Keep the keys if somebody has added the user to the group again.
             if (!services.groupLogs.left().includes(normalizeDid(groupId))) return;
             await chains.sealReplaced(groupId, await chains.update(groupId, (all) => withoutKeyInUse(all, now())));
             await services.session?.crypto.groupForget(groupId);

@@ -4,10 +4,10 @@ import { knownClock } from '../../messaging/testing/fixtures';
 import { createLateMessageStore } from './lateMessageStore';
 
 test.each([
-  ['large', [1_500_000, 1_500_000, 1_500_000, 1_500_000, 1_500_000, 1_500_000]],
-  ['many', Array<number>(10_100).fill(1)],
+  ['large messages', [1_500_000, 1_500_000, 1_500_000, 1_500_000, 1_500_000, 1_500_000]],
+  ['many messages', Array<number>(10_100).fill(1)],
 ])(
-  "a device keeps a member's messages that wait for their key, even if another member sends %s such messages",
+  "a device keeps a member's messages that wait for their key, even if another member sends %s that wait as well",
   async (_, lengths) => {
     const store = createLateMessageStore(
       createMemoryKv(),

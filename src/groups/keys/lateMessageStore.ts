@@ -36,7 +36,7 @@ export type GroupRetryEntry = {
   /** The gateway's id for the envelope, if the gateway still keeps it. */
   deliveryId?: string;
   fromMe: boolean;
-  /** Only set for a reaction or edit that was decrypted while the message to which it belongs is still missing: its decrypted text. */
+  /** The decrypted text of a reaction or edit. Only set while the message to which the reaction or edit belongs is still missing. */
   text?: string;
   /**
    * No key will decrypt this message any more: its key only opens later messages, or was lost with the writer's phone. So the writer's
@@ -75,7 +75,7 @@ const readEntries = (stored: unknown): GroupRetryEntry[] =>
 
 const shares = {
   ownerOf: ({ senderDid }: GroupRetryEntry) => senderDid,
-  // Each entry counts with at least this size, so that there are never more entries than `readEntries` accepts.
+  // A small message counts as if it had this size, so that there are never more waiting messages than `readEntries` accepts.
   sizeOf: (entry: GroupRetryEntry) =>
     Math.max(
       MAX_CHARACTERS_OF_MESSAGES_AWAITING_KEY_PER_GROUP / MAX_MESSAGES_AWAITING_KEY_PER_GROUP,
@@ -83,7 +83,7 @@ const shares = {
     ),
 };
 
-/** Removes the ciphertext of an entry, because no key can decrypt it any more. */
+/** Removes the ciphertext of a waiting message, because no key can decrypt it any more. */
 export const asOlder = (entry: GroupRetryEntry): GroupRetryEntry => {
   const { id, group_id, chain_id, sender_did } = entry.sk;
   return { ...entry, sk: { id, group_id, chain_id, sender_did }, isOlder: true };
@@ -116,8 +116,8 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
   /** The messages of each group that are being collected and will be written to the disk together. */
   const added = new Map<GroupId, { entries: GroupRetryEntry[]; stored: Promise<void> }>();
   /**
-   * For each group, the names of the stored entries. A cache, because every arriving message needs them. Cleared after entries were
-   * changed or removed.
+   * For each group, the names by which the stored messages, reactions and edits are found. A cache, because every arriving message needs
+   * these names. Cleared after an entry was changed or removed.
    */
   const present = new Map<GroupId, Promise<Set<string>>>();
   const nameOf = ({ senderDid, sk }: Pick<GroupRetryEntry, 'senderDid' | 'sk'>) =>

@@ -54,7 +54,7 @@ export function createLateMessages(
   function placeholder({ threadDid: groupId, senderDid, relayedAt, fromMe }: Arrival): ChatMessage {
     const { contacts, conversations, myIdentity } = store.get();
     const taken = new Set(messagesOf(conversations, groupId).map(({ id }) => id));
-    // Several placeholders of the same sender may have the same time, so each needs a free id.
+    // Several placeholders of the same sender may have the same time, so find an id that no other message has.
     const id = freeMessageId(taken, relayedAt);
     return {
       id,
@@ -111,7 +111,8 @@ export function createLateMessages(
     if (opened === 'expired' || opened === 'gone') {
       await loadTexts();
       const text = translate(opened === 'gone' ? 'groupErr.textGone' : 'groupErr.keyExpired');
-      // Keep this time with the placeholder: if the gateway delivers the message again, `isShown` recognises the message by it.
+      // Store the time at which the gateway accepted the message with the placeholder. If the gateway delivers the message again, `isShown`
+      // recognises the message by this time.
       const takenAt = relayedAt;
       return changeRow(groupId, msgLocalId, (row) => [{ ...row, text, takenAt, canSyncGroup: undefined }]);
     }
@@ -138,7 +139,7 @@ export function createLateMessages(
         entries.map(({ sk }) => unsavedMessageName(sk.id, sk.sender_did, sk.group_id)),
       );
     }
-    // If this clean-up fails, it is repeated after the next start of the app.
+    // If the messages cannot be removed from the list of waiting ones, the app tries that again after its next start.
     const report = (error: unknown) => console.warn('[LateMessages] not settled', error);
     services.stateSaver.onSaved(() => void settle().catch(report));
   }
@@ -160,7 +161,7 @@ export function createLateMessages(
     return !isOlder || thread.some(({ canSyncGroup }) => canSyncGroup);
   }
 
-  /** For messages that no key will decrypt: asks their writers to send them again. Signals among them are dropped without a question. */
+  /** Called with messages and signals that no key will decrypt. Asks the writers to send the messages again, and drops the signals. */
   async function requestFromWriters(groupId: GroupId, entries: readonly GroupRetryEntry[]): Promise<void> {
     if (!entries.length) return;
     const shown = new Set(placeholdersIn(groupId));
@@ -170,7 +171,7 @@ export function createLateMessages(
       texts.map(({ msgLocalId }) => msgLocalId),
     );
     const signals = entries.filter((entry) => !texts.includes(entry));
-    // If the user has another device, the gateway keeps the signals, because that device may be able to read them.
+    // If the user has another device, do not confirm these signals to the gateway, because that device may be able to decrypt them.
     finish(groupId, services.otherDevice.isKnown() ? signals.map(withoutDelivery) : signals);
     textRequests.askSoon(groupId);
   }
@@ -297,7 +298,7 @@ export function createLateMessages(
         const entry = asked.find((one) => one.receivedAt === takenAt && !settling.has(one.msgLocalId));
         // There may be two entries for the same message, because one tab stored it just before another tab took over the connection.
         for (const copy of asked.filter(({ sk }) => sk.id === entry?.sk.id)) {
-          // Mark the message as handled at once, because several answers with it may arrive at the same time.
+          // Mark the message as handled now, because the writer may send it several times at the same moment.
           settling.add(copy.msgLocalId);
           settled.push(copy);
           if (copy !== entry) changeRow(groupId, copy.msgLocalId, () => []);
@@ -319,7 +320,7 @@ export function createLateMessages(
         } else await take(text, { ...arrival, threadDid: groupId });
       }
       for (const entry of unsent.map(find)) if (entry) await settle(groupId, entry, 'repeat');
-      // If the writer no longer has several messages, one notice stands for all of them.
+      // Some messages may not exist on the writer's device any more. One notice in the chat stands for all of them.
       const [first, ...others] = gone.flatMap((takenAt) => find(takenAt) ?? []);
       if (first) await settle(groupId, first, 'gone');
       for (const entry of others) await settle(groupId, entry, 'repeat');
@@ -333,7 +334,7 @@ export function createLateMessages(
         ({ text, isGivenUp, msgLocalId }) => text === undefined && !isGivenUp && !settling.has(msgLocalId),
       ).length,
 
-    /** Groups in which messages wait, or in which placeholders were left over. */
+    /** Groups in which messages wait to be decrypted, or whose chats still contain placeholders for such messages. */
     async groupIds(): Promise<GroupId[]> {
       const groups = store.get().groups.map(({ id }) => normalizeDid(id));
       const shown = groups.filter((id) => placeholdersIn(id).length > 0);

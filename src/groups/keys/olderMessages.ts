@@ -17,7 +17,7 @@ import type { KeySharing } from './keySharing';
 import type { GroupRetryEntry, LateMessageStore } from './lateMessageStore';
 import type { PayloadOptions, PayloadOutbox } from './payloadOutbox';
 
-/** Many messages that no key can decrypt may arrive together. The app waits this long, and then requests all of them at once. */
+/** Many messages that no key can decrypt may arrive together. The app waits this long, and then asks for all of them in one request. */
 const COLLECT_UNDECRYPTABLE_MESSAGES_FOR_ONE_REQUEST_MS = 500;
 /** The same message is sent again to the same member at most once in this time. */
 const MIN_INTERVAL_BETWEEN_RESENDING_SAME_GROUP_MESSAGE_MS = 600_000;
@@ -138,7 +138,10 @@ export function createMessageAnswers(
     return words.slice(-MAX_EMOJI_REACTIONS_RESENT_PER_MEMBER_REQUEST);
   }
 
-  /** Answers a member who asks for messages of the user. `taken`: when the gateway accepted each of them, by which they are found. */
+  /**
+   * Answers a member who asks for messages of the user. `taken` has the times at which the gateway accepted these messages, by which they
+   * are found.
+   */
   return async (groupId: GroupId, asker: Did, taken: readonly Time[]): Promise<void> => {
     // Read the stored conversation again, because another tab may have just changed it.
     await services.stateSaver.reread([groupId]);

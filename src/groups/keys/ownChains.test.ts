@@ -39,14 +39,14 @@ test('a replaced group key is remembered with the members who may ask for it, as
   expect(ids(used(12, 200, 20 * DAY_MS, chains))).toHaveLength(100);
 });
 
-test('a user who has left a group still sends members the keys for messages from before', () => {
+test('a user who has left a group still sends members the keys of messages that were written before', () => {
   const left = withoutKeyInUse(withDue(used(1, 2, 0), 'k2', ['did:quor:d'], { after: 0 }), DAY_MS);
   expect(left.map(waitingFor)).toEqual([[CAL], [CAL]]);
   expect(left.every((chain) => isHeldBy(chain, BOB))).toBe(true);
   expect(withoutKeyInUse(left, 2 * DAY_MS)).toBe(left);
 });
 
-test('a group message counts as sent to the members who needed its key at that time', () => {
+test('the app knows to which members an old group message was sent: to those who needed its key at that time', () => {
   const first = withUse(withDue(withChain([], key(1), 0), 'k1', [BOB], { after: 0 }), 'k1', 0);
   const withCal = withDue(first, 'k1', [CAL], { after: 10 });
   // Cal has left the group again, so he does not get the second key.

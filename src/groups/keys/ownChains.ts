@@ -1,6 +1,6 @@
 /**
- * Which members have which of the user's sender keys of a group. Each key has a chain id, which every message names. A member who could
- * not be reached stays in this list until they have the key, even if newer keys have replaced it.
+ * The user's sender keys of a group, with the members who have received each key and those who still need it. Each message names the id of
+ * its key (`chain_id`). If a member could not be reached, the key is still sent to them later, even if newer keys have replaced it.
  */
 import type { SenderKeyDistribution } from '../../crypto/actions';
 import { normalizeDid } from '../../foundation/did';
@@ -9,7 +9,10 @@ import type { Did, Time } from '../../foundation/records';
 /** The number of keys that are stored for a group. Receivers also keep this many keys of each sender. */
 export const MAX_STORED_ENCRYPTION_KEYS_PER_GROUP = 100;
 
-/** "due": the member has yet to get the key. "owed": the member also needs it for a message that was already sent. */
+/**
+ * Whether a member has received a key. "has": yes. "due": not yet. "owed": not yet, and a message that was already sent to the member can
+ * only be decrypted with it.
+ */
 export type Holder = 'due' | 'owed' | 'has';
 export type OwnChain = {
   id: string;
@@ -34,8 +37,8 @@ export type OwnChain = {
   /** When the gateway accepted the user's last message before this key was first used. */
   after?: Time;
   /**
-   * For members who joined while this key was in use: when the gateway accepted the user's last message before that. These members are
-   * sent no older messages.
+   * For members who joined while this key was in use: when the gateway accepted the last message that the user sent before they joined.
+   * These members are sent neither that message nor older ones.
    */
   cameAfter?: Readonly<Record<Did, Time>>;
 };
@@ -78,7 +81,7 @@ export const withSealed = (chains: OwnChains, id: string, sealed: string): OwnCh
 export const withoutKeyInUse = (chains: OwnChains, now: number): OwnChains =>
   chains.every(({ replacedAt }) => replacedAt !== undefined) ? chains : chains.map((chain) => replaced(chain, now));
 
-/** Notes the first message that was sent with a key. `after`: when the gateway accepted the user's last message before that. */
+/** Notes that the first message was sent with this key. `after`: when the gateway accepted the message that the user had sent before. */
 export const withUse = (chains: OwnChains, id: string, after: Time): OwnChains =>
   changed(chains, id, (chain) => (chain.isUnused ? { ...chain, isUnused: undefined, after } : chain));
 

@@ -15,7 +15,7 @@ export type PayloadJob = QueueJob & {
   to: Did[];
   text: string;
   notify: boolean;
-  /** If a waiting signal names this group, it is only sent to people who are members of the group at that moment. */
+  /** If set, the signal is only sent to people who are members of this group at that moment. */
   groupId?: GroupId;
   /** Only set for a request to join this group. The request is only sent while the user still waits to be let in. */
   asksFor?: GroupId;
@@ -64,7 +64,7 @@ export function createPayloadOutbox({ store, clock, nextMessageId, ...queueDeps 
       const reached = new Set(await postman.deliverToEach(readersOf(job), text, handOver));
       await queue.update((jobs) => {
         const stored = jobs[id];
-        // If the same signal was queued again meanwhile, it stays here and is sent once more.
+        // If the same signal was queued again meanwhile, it stays in the outbox and is sent once more.
         if (stored?.createdAt !== job.createdAt) return;
         stored.to = readersOf(stored).filter((did) => !reached.has(did));
         if (!stored.to.length || clock.isOver(stored.createdAt + DELETE_UNSENT_GROUP_SIGNAL_AFTER_MS)) delete jobs[id];
@@ -95,7 +95,8 @@ export function createPayloadOutbox({ store, clock, nextMessageId, ...queueDeps 
     flush,
 
     /**
-     * Resolves when the signal is stored. With `notify`, its readers get a notification, so use it only if there is something new to see.
+     * Sends a signal to single people. Resolves when the signal is stored. With `notify`, its readers get a notification, so use it only if
+     * there is something new to see.
      */
     async tell(
       to: Did | readonly Did[],

@@ -102,8 +102,8 @@ function broughtBy({ change, by, at }: TakenCommit, me: Did): Pick<GroupEntry, '
 }
 
 /**
- * If this commit is one by which the user added people, and the gateway had lost it, returns the change. These people have to be invited
- * again: the gateway has lost their invitations too, or the invitations arrived while the commit was missing, and the apps dropped them.
+ * If the gateway had lost this commit, and the user has added people by it, returns the change, so that these people are invited again.
+ * Their first invitations were lost as well, or their apps dropped the invitations because the commit was missing.
  */
 function lostInvitation({ missing }: GroupEntry, { id, at }: TakenCommit, me: Did): OwnChange | undefined {
   const lost = missing.find((one) => one.id === id && one.by === me && one.at !== at);
@@ -162,11 +162,11 @@ export function hasLeftElsewhere(entry: GroupEntry, me: Did): boolean {
   return record ? isOutside(record, entry.log, me) : false;
 }
 
-/** Whether the group stays the same if the gateway has no new commits. */
+/** Whether the app has nothing to do for this group if the gateway has no new commits of it. */
 export const isSettled = (entry: GroupEntry, me: Did): boolean =>
   entry.isWhole && entry.log.record !== undefined && !entry.missing.length && !hasLeftElsewhere(entry, me);
 
-/** Updates which commits are still missing in the gateway's log, and counts those that cannot come back. */
+/** Updates which commits the gateway's log still lacks, and counts those that the gateway would not accept any more. */
 export function withSorted(entry: GroupEntry, me: Did): { entry: GroupEntry; next?: ReadChange } {
   if (!entry.missing.length) return { entry };
   const { missing, next, lost } = sortMissing(entry.log, entry.missing, me);
@@ -174,7 +174,7 @@ export function withSorted(entry: GroupEntry, me: Did): { entry: GroupEntry; nex
   return { entry: { ...entry, missing, split: split && { ...split, lost: split.lost + lost } }, next };
 }
 
-/** Called when a group's log was read to its end. Returns the new entry of the group. */
+/** Called when a group's log was read to its end. Returns what this device now stores about the group. */
 export function completeEntry(entry: GroupEntry, me: Did, now: number): GroupEntry {
   const { log, isWhole, standIn } = entry;
   const { entry: sorted, next: handedIn } = withSorted(entry, me);
@@ -185,10 +185,11 @@ export function completeEntry(entry: GroupEntry, me: Did, now: number): GroupEnt
       ...sorted,
       isWhole: true,
       numbersBefore: undefined,
-      // The user is told of another log only if commits were missing or new in it, and not if only their order has changed.
+      // The user is told that the gateway has another log than before only if commits were missing or new in it, and not if only their
+      // order has changed.
       split: found?.missing || found?.strange ? found : undefined,
-      // Without a log, nobody has let the user in yet, or the gateway has lost everything. The group is then shown without members, and
-      // nothing can be sent to it until the group's log is back.
+      // If the gateway has no log of this group, no member has let the user in yet, or the gateway has lost everything. The group is then
+      // shown without members, and nothing can be sent to it until its log is back.
       standIn: log.record || !standIn ? undefined : { ...standIn, members: [], isProvisional: true },
     },
     me,
@@ -196,7 +197,7 @@ export function completeEntry(entry: GroupEntry, me: Did, now: number): GroupEnt
   const record = loggedRecord(next);
   const isInside = isIn(record, me);
   if (hasLeft(next)) {
-    // The gateway has no log of this group, and this device has nothing to send to it but that the user leaves. So the group does not
+    // The gateway has no log of this group, and this device has no other change to send than that the user leaves. So the group does not
     // exist, or the user is not in it.
     const isNowhere = !record && !next.missing.length && next.due.every(({ change }) => change.kind === 'leave');
     return isNowhere || !next.due.length || (record && !isInside) ? goneEntry(next, me) : next;

@@ -69,7 +69,7 @@ export function createGroupEntries({ store, kv, now, written, noted }: Deps) {
     return hasOtherLogRules(log) && isActive(entry) ? restartLog(entry, now()) : entry;
   }
 
-  /** A new group that only exists in memory is used, unless another tab has stored the group meanwhile. */
+  /** Returns the stored group, or a new one that is only in memory, because it could not be stored yet. */
   const current = (id: GroupId, stored: GroupEntry | undefined): GroupEntry | undefined =>
     stored && isActive(stored) ? stored : (begun.get(id) ?? stored);
 

@@ -62,9 +62,12 @@ function play(seed: number, steps: number) {
   let isForged = false;
   /** Ids of commits whose authors had already lost the right to make them. */
   const stolen = new Set<string>();
-  /** Former members who added the guest after their own removal. */
+  /** Former members who added a guest although they had been removed. */
   const hosts = new Set<Did>();
-  /** Members who were removed by a person without the right, and the devices that know this. */
+  /**
+   * Members who were removed against the rules. `witnesses`: the people whose devices know that the person who removed them had no right to
+   * do so.
+   */
   const robbed: { did: Did; witnesses: readonly Did[] }[] = [];
   /** People who left the group, or who were removed by a member with the right to do so. */
   const gone = new Set<Did>();
@@ -247,7 +250,7 @@ function play(seed: number, steps: number) {
     record: truth().record,
     away,
     isForged,
-    /** Whether each removal of a person who added the guest is known to a device that still takes part. */
+    /** Whether at least one device that still takes part in the test knows of the removal of each former member who added a guest. */
     isWitnessed: [...hosts].every((did) => TEST_PEOPLE_DIDS.some((me) => !away.has(me) && removed.get(me)!.has(did))),
     isBack: robbed.every(
       ({ did, witnesses }) =>
@@ -314,9 +317,9 @@ test('a user who left a group is a member again only if the group’s log says t
   expect(left.user.is).toBe('left');
   const cases: [is: string, log: GroupChange[]][] = [
     ['member', [founded, notice, notice, notice, leave, added]],
-    // The gateway was restored from an older copy, and other members have handed in again that the user left.
+    // The gateway was restored from an older copy. Other members have handed in again the commit by which the user left.
     ['member', [founded, leave, added]],
-    // The gateway was restored, and nobody has handed in again that the user left.
+    // The gateway was restored from an older copy, and nobody has handed in again the commit by which the user left.
     ['leaving', [founded, notice]],
     ['left', [founded, leave]],
   ];
@@ -371,7 +374,7 @@ test('a removed member cannot add people to a group by signing a new commit in t
   expect(shownRecord(entry, bea)?.members).toEqual([ada, bea]);
 });
 
-test('if an admin repeats an old removal that the gateway lost, the people whom the removed member had added also go', () => {
+test('if an admin repeats an old removal that the gateway lost, the people whom the removed member had added are removed, too', () => {
   const [ada, bea, cal, dan] = TEST_PEOPLE_DIDS as [Did, Did, Did, Did];
   const made: ReadCommit[] = [];
   const add = (did: Did, change: GroupChange) => {
@@ -391,8 +394,8 @@ test('if an admin repeats an old removal that the gateway lost, the people whom 
   const stranger = (i: number): Did => `did:quor:${i.toString(16).padStart(32, 'e')}`;
   const known = Array.from({ length: 200 }, (_, i) => stranger(i));
   add(ada, { kind: 'kick', did: cal, name: '', known: [ada, bea, cal] });
-  // The app stores only a limited number of the known members that removals list. The following removals list so many that the app drops
-  // the list of the one above.
+  // Each removal lists the members whom its author knew. The app stores only a limited number of these members. The removals below list so
+  // many that the app drops the list of the removal above.
   for (let i = 0; i < 30; i++) add(ada, { kind: 'kick', did: stranger(300 + i), name: '', known });
   const read = (entry: GroupEntry, commits: readonly ReadCommit[]) =>
     readOn(entry, { commits, latest: commits.length }, bea, 1).entry;
@@ -517,7 +520,7 @@ describe('after the gateway was restored from a copy in which a member still had
     if (!held) expect(shownRecord(fresh, bea)).toMatchObject(seen);
   });
 
-  test('a commit that reuses the id of another one is judged by its own content', () => {
+  test('a commit with the same id as an earlier commit is judged by its own content', () => {
     const logWith = (by: Did, number: number, change: GroupChange) =>
       logOf([founded, appointed, [by, number, change]]).map((one) =>
         one.change === change ? { ...one, id: 'same' } : one,

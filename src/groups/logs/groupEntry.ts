@@ -1,6 +1,6 @@
 /**
- * What this device stores about one group: the log as far as it was read, the user's own changes that are not in it yet, and what members
- * sent outside the log. All functions are pure and return the next entry.
+ * What this device stores about one group: the log as far as it was read, the user's own changes that are not in it yet (`due`), and what
+ * members sent outside the log. All functions are pure and return the next entry.
  *
  * How far the log was read decides what is shown:
  *
@@ -69,7 +69,7 @@ export type GroupEntry = {
   id: GroupId;
   user: Standing;
   log: LoggedGroup;
-  /** How many hex digits of the group's log this device has read. */
+  /** How much of the group's log this device has read, in hex digits. */
   digits: number;
   /**
    * Identifies the last commit that was read. If the gateway has another commit with the same number, its log is not the same as before.
@@ -117,9 +117,9 @@ export type GroupEntry = {
   broughtBy?: Did;
   broughtAt?: number;
   /**
-   * Only set while the user is out of the group: the number of the user's last own commit. If the user left, that is the commit by which
-   * they left. If the group's log only has lower numbers of the user, the gateway was restored from an older copy and has lost that
-   * commit. `seq` cannot show this, because a restored gateway assigns the same values again.
+   * Only set while the user is out of the group: the number of the user's last own commit, usually the one by which they left. Each member
+   * numbers their own commits. If the group's log only has lower numbers of the user, the gateway was restored from an older copy and has
+   * lost that commit. `seq` cannot show this, because a restored gateway assigns the same values again.
    */
   leftWith?: number;
 };
@@ -180,7 +180,7 @@ export function loggedRecord({ log, isWhole, standIn, missing }: GroupEntry): Gr
 export const departedAt = ({ log, missing }: GroupEntry, did: Did): number | undefined =>
   getEntry(log.went, did)?.at ?? missing.findLast((one) => departedBy(one) === did)?.at;
 
-/** How often this person has left the group since the given time. */
+/** How many times this person has left the group since the given time. */
 export const leavesSince = ({ read }: Pick<GroupEntry, 'read'>, did: Did, since: number): number =>
   read.filter(({ by, change, at }) => change.kind === 'leave' && by === did && at > since).length;
 
@@ -235,8 +235,8 @@ export function withEpoch(before: GroupEntry, after: GroupEntry, me: Did): Group
 }
 
 /**
- * The group with the user as a member. Needed because a user can leave a group before its log was read to the end, when this device does
- * not know yet whether the user is in it.
+ * Returns the group as if the user were a member, so that the user can leave it. This device may not know yet whether the user is a member,
+ * because it has not read the group's log to the end.
  */
 function viewOfLeaving(entry: GroupEntry, me: Did): Group {
   const record = viewOf(entry, me) ?? provisional(entry.id, {});
@@ -279,8 +279,8 @@ export const provisional = (id: GroupId, known: Partial<GroupRecord>): Group => 
 });
 
 /**
- * The group as its log defines it. Undefined if the app is too old to read the end of the log, because it then does not know who is a
- * member now: if the user removed somebody, the removal could list former members as known and so bring them back.
+ * The group as its log defines it. Undefined if the app is too old to read the end of the log, because the app then does not know who is a
+ * member now. If the user removed somebody, that change could list former members as known, which would bring them back.
  */
 const readRecord = (entry: GroupEntry) => (needsUpdate(entry) ? undefined : loggedRecord(entry));
 
@@ -296,8 +296,8 @@ export const fixKnownMembers = (entry: GroupEntry, id: string): GroupEntry => ({
 });
 
 /**
- * If the app is too old to read the group's log, the user can still leave the group, but change nothing else. Returns that change while
- * it waits.
+ * If the app is too old to read the group's log, the user can only leave the group. Returns the change by which the user leaves, as long as
+ * it waits to be sent.
  */
 export const dueLeave = (entry: GroupEntry): OwnChange | undefined =>
   needsUpdate(entry) ? entry.due.find(({ change }) => change.kind === 'leave') : undefined;
@@ -318,7 +318,10 @@ export function withLink(entry: GroupEntry, link: InviteLink): GroupEntry {
   return { ...entry, links: [...links.filter((_, i) => i !== surplus), link] };
 }
 
-/** The latest choice of a timer counts. One that is dated in the future, because a clock was ahead, counts as made now. */
+/**
+ * If the timer for disappearing messages was set several times, the latest setting counts. A setting with a date in the future, caused by a
+ * clock that was ahead, counts as made now.
+ */
 export function withTimer(entry: GroupEntry, timer: GroupTimer, now: number): GroupEntry {
   const old = entry.timer;
   return old && Math.min(old.setAt, now) >= timer.setAt ? entry : { ...entry, timer };

@@ -74,7 +74,8 @@ test('the whole log is read again if its last commit was accepted at another tim
   sync([2, renamed, 7]);
   await vi.waitFor(() => expect(entry.isWhole).toBe(false), 60_000);
 
-  // The gateway sends Bob only commits that concern him. So he may get the third commit without the new second one.
+  // With the third commit, the gateway says when it accepted the second one. If Bob's app has read another time, the gateway's log has
+  // changed, and the app reads it again.
   entry = known;
   const next = { group_id: TEST_GROUP_ID, seq: 3, term: 1, sender_did: ANN, payload_hex: renamed, taken_at: 8 };
   reader.takeCommit({ ...next, former_at: 7 });
@@ -122,8 +123,8 @@ describe('a long log is read completely and stored in few parts', () => {
     ['although another setting of the group is stored meanwhile, which is kept', 3, 'Ferns', { seconds: 60, setAt: 5 }],
     ['although the gateway is restored with another log before any part is stored', 3, 'Mosses'],
     ['although the gateway is restored with another log after a part is stored', 7, 'Mosses'],
-    ['although the connection breaks before any of it is stored', 3, 'Ferns'],
-    ['although the connection breaks when some is stored', 7, 'Ferns'],
+    ['although the connection breaks before any part is stored', 3, 'Ferns'],
+    ['although the connection breaks after a part is stored', 7, 'Ferns'],
   ])('%s', async (_, question, name, timer) => {
     const [ferns, mosses] = await both;
     let log = ferns;

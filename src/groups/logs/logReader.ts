@@ -26,8 +26,8 @@ const MAX_GROUP_COMMITS_WAITING_FOR_EARLIER_ONES = 100;
 const MAX_GROUP_LOG_COMMITS_PER_DISK_WRITE = 4_000;
 const MAX_GROUP_LOG_HEX_DIGITS_PER_WRITE = 4_000_000;
 /**
- * If the stored group has changed while a long log was loading, the log's commits have to be applied again during the database
- * transaction, at most this many at a time.
+ * If the stored group has changed while a long log was loading, the log's commits have to be applied again, inside of a database
+ * transaction. Each transaction applies at most this many, so that it does not take too long.
  */
 const MAX_GROUP_LOG_COMMITS_PER_DATABASE_TRANSACTION = 400;
 
@@ -226,7 +226,9 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     gathered.set(id, { ...all, ahead: judge(id, { commits: page, latest }, ahead).catch(() => undefined) });
   }
 
-  /** Applies each part of a long log in memory as soon as its signatures are checked. Applying all parts at once would freeze the page. */
+  /**
+   * Applies each part of a long log in memory as soon as its signatures are checked. Applying all parts in one step would freeze the page.
+   */
   async function judge(
     id: GroupId,
     { commits, latest }: { commits: Promise<ReadCommit[]>; latest: number },

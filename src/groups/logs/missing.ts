@@ -36,8 +36,8 @@ export type ReadChange = {
 };
 
 const MAX_STORED_COMMITS_OF_GROUP_LOG = 1_000;
-const MAX_HEX_DIGITS_OF_SIGNED_GROUP_COMMITS = 500_000;
-const MAX_MEMBERS_LISTED_IN_STORED_GROUP_COMMITS = 5_000;
+const MAX_HEX_DIGITS_OF_ALL_STORED_SIGNED_COMMITS_OF_GROUP = 500_000;
+const MAX_MEMBERS_LISTED_IN_ALL_STORED_COMMITS_OF_GROUP = 5_000;
 
 /** Returns the person who leaves or is removed by this change. Undefined for all other changes. */
 export const departedBy = ({ by, change }: Pick<ReadChange, 'by' | 'change'>): Did | undefined => {
@@ -68,12 +68,12 @@ const KEPT_DETAIL_LIMITS: readonly {
   slim(one: ReadChange): ReadChange;
 }[] = [
   {
-    most: MAX_HEX_DIGITS_OF_SIGNED_GROUP_COMMITS,
+    most: MAX_HEX_DIGITS_OF_ALL_STORED_SIGNED_COMMITS_OF_GROUP,
     sizeOf: ({ digits = 0 }) => digits,
     slim: ({ digits: _, ...bare }) => bare,
   },
   {
-    most: MAX_MEMBERS_LISTED_IN_STORED_GROUP_COMMITS,
+    most: MAX_MEMBERS_LISTED_IN_ALL_STORED_COMMITS_OF_GROUP,
     sizeOf: ({ change }) => ('known' in change && change.known?.length) || 0,
     slim: (one) => ({ ...one, change: withoutKnownMembers(one.change) }),
   },
@@ -85,8 +85,8 @@ const KEPT_DETAIL_LIMITS: readonly {
 const sums = new WeakMap<readonly ReadChange[], readonly number[]>();
 
 /**
- * Adds a commit to the list. If there are too many, the oldest commit is dropped by which nobody left or was removed. Of all commits that
- * changed the group's notice, only the latest is kept.
+ * Adds a commit to the list. If the list is too long, drops the oldest of those commits by which nobody left or was removed. Of all commits
+ * that changed the group's notice, only the latest is kept.
  */
 export function withRead(all: readonly ReadChange[], next: ReadChange): readonly ReadChange[] {
   const replaced = next.change.kind === 'notice' ? all.filter(({ change }) => change.kind === 'notice') : [];
@@ -160,7 +160,7 @@ function withDecisionOf({ record: logged, ...log }: LoggedGroup, one: ReadChange
 /** The last result of `withMissing`. Cached, because several functions need it, and hundreds of commits may be missing. */
 const lastAnswers = new WeakMap<readonly ReadChange[], { log: LoggedGroup; record?: Group }>();
 
-/** The group as the group's log defines it, with the missing commits applied. */
+/** Returns the group after all commits of the gateway's log and the `missing` ones, which the gateway has lost. */
 export function withMissing(log: LoggedGroup, missing: readonly ReadChange[]): Group | undefined {
   if (!log.record || !missing.length) return log.record;
   const known = lastAnswers.get(missing);
@@ -175,8 +175,8 @@ export function withMissing(log: LoggedGroup, missing: readonly ReadChange[]): G
 }
 
 /**
- * Called with a new change by which people lose their rights. Drops earlier removals that these people have made, if the change still
- * lists the removed person as a member.
+ * Called with a new change that takes away people's rights. These people may have removed members before. Their removals are dropped if the
+ * change still lists the removed person as a member.
  */
 export function withoutVoided(
   all: readonly ReadChange[],
@@ -209,9 +209,9 @@ export function weigh(
 }
 
 /**
- * Returns which commits are still missing in the gateway's log, and which of them the user's app can hand in next. Commits that the
- * gateway would not accept any more are counted as `lost`. Only departures and changes of the owner still count on this device then, and
- * a member with the right to do so removes the person again.
+ * Returns the commits that the gateway's log still lacks, and which of them this device can hand in next. Commits that the gateway would
+ * not accept any more are counted as `lost`. Most of them are dropped, but this device still remembers who left, who was removed, and who
+ * became the owner. If the user has the right to do so, a lost removal is replaced by a new one of the user.
  */
 export function sortMissing(
   log: LoggedGroup,
@@ -241,7 +241,7 @@ export function sortMissing(
     }
     const rest = missing.slice(i + 1);
     if (verdict !== 'refused' && canHandIn(one)) {
-      // If the user is not a member by the gateway's log, the gateway only accepts a commit that makes the user a member.
+      // If the gateway's log does not name the user as a member, the gateway only accepts a commit that makes the user one.
       if (isIn || verdict.record.members.includes(me))
         return { missing: kept.length === i ? missing : [...kept, one, ...rest], next: one, lost };
       kept.push(one);

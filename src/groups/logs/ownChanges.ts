@@ -48,7 +48,7 @@ type Deps = Pick<GroupDeps, 'store' | 'services' | 'now'> & {
 
 export function createOwnChanges({ store, services, now, entries, connected, hasRead, ask }: Deps) {
   const sent = new Map<GroupId, { id: string; timer: ReturnType<typeof setTimeout> }>();
-  /** The user's waiting changes about which the user was already told that they wait, and why. */
+  /** The user's waiting changes for which the user was already told why they wait. */
   const toldOf = new Set<string>();
   const report = (error: unknown) => console.error('[Groups] change not sent', error);
 

@@ -23,8 +23,8 @@ export function readAhead(
 }
 
 /**
- * The parts of an entry that are compared to find out whether it has changed. Only the last commit is compared instead of the whole log,
- * to save time.
+ * Returns the parts of a stored group that are compared to find out whether it has changed. Only the last commit is compared instead of the
+ * whole log, to save time.
  */
 const partsOf = ({ log, read, numbersBefore, standIn, ...rest }: GroupEntry): Record<string, unknown> => ({
   ...rest,

@@ -11,8 +11,8 @@ import { type GroupEntry, hasLeft, isIn, isUnanswered, loggedRecord, newEntry, p
 const MAX_GROUP_LOG_HEX_DIGITS_LOADED_WITHOUT_CONSENT = 10_000_000;
 
 /**
- * The entry for a group that another person has mentioned, or that the user asks to join. If the user had left the group, its log is read
- * again, because only the log says whether the user was added since.
+ * Returns what this device stores at first about a group that another person has mentioned, or that the user asks to join. If the user had
+ * left the group, its log is read again, because only the log says whether the user was added since.
  */
 export function beginEntry(
   entry: GroupEntry | undefined,
@@ -35,7 +35,8 @@ export function beginEntry(
 
 function isBegunAnew(entry: GroupEntry, asks: boolean): boolean {
   if (entry.user.is === 'left' || !asks) return entry.user.is === 'left';
-  // If this device has already read the log of a group that the user asks to join, the user was removed from it. So begin again.
+  // If this device has already read the log of a group that the user asks to join, the user was removed from it. So read the log again from
+  // its beginning.
   return hasWithdrawn(entry) || (!hasLeft(entry) && entry.log.record !== undefined);
 }
 
@@ -87,14 +88,14 @@ export const withLeave = (entry: GroupEntry, now: number): GroupEntry => ({
 });
 
 /**
- * Called when the user has left the group or deleted it. Changes that still wait are sent all the same, above all that the user left.
- * Returns undefined if nothing has to be stored about the group any more.
+ * Called when the user has left the group or deleted it. Changes that still wait are sent all the same, above all the one by which the user
+ * leaves. Returns undefined if nothing has to be stored about the group any more.
  */
 export function forgetEntry(entry: GroupEntry, me: Did): GroupEntry | undefined {
   const { user, log, leftWith } = entry;
   if (hasLeft(entry) || user.is === 'withdrawn' || user.is === 'undecided') return entry;
   const isSpokenOf = user.is === 'spokenOf';
   if (entry.due.length && !isSpokenOf) return { ...entry, user: { is: 'leaving' } };
-  // A group that was never shown needs no record that the user left it.
+  // If a group was never shown, this device need not remember that the user left it.
   return leftWith !== undefined || (log.seq && !isSpokenOf) ? goneEntry(entry, me) : undefined;
 }

@@ -34,7 +34,7 @@ const GROUP_MEMBER_PICKER_TRANSLATION_KEYS = {
 
 type Props = {
   mode: keyof typeof GROUP_MEMBER_PICKER_TRANSLATION_KEYS;
-  /** People who are in the group already and are not offered. */
+  /** The present members of the group. They are left out of the list from which the user picks people. */
   excludeDids?: readonly Did[];
   /**
    * People who were removed from the group and cannot be added again. The friends among them are named, because the user might search for
@@ -73,7 +73,7 @@ export function GroupMemberPicker({ mode, excludeDids = [], removedDids = [], on
   /** The Enter key in the name field creates the group, or moves the focus to the list of people if nobody is picked yet. */
   function goOn(event: KeyboardEvent) {
     if (!isEnter(event)) return;
-    // Without this, the same press of the Enter key would also activate the button that gets the focus below.
+    // Cancel the key press. Otherwise it would also activate the button that gets the focus below.
     event.preventDefault();
     if (isReady) pickButton.current?.click();
     else if (!picked.length) people.current?.querySelector<HTMLElement>('input, button')?.focus();

@@ -23,8 +23,8 @@ export function GroupSheet({ children, flush, ...sheet }: BottomSheetProps) {
 }
 
 /**
- * Returns whether a change is running, and a function that runs one. Taps are ignored while a change is running. The function resolves
- * with whether the change worked. If not, the sheet shows the error's own text, or the text `fallback`.
+ * Returns whether a change of the group is running, and a function that runs one. Taps are ignored while a change is running. The function
+ * resolves with whether the change worked. If not, the sheet shows the error's own text, or the text `fallback`.
  */
 export function useChange(fallback: TextKey) {
   const report = useContext(ReportContext);

@@ -116,7 +116,7 @@ test('a sheet closes with its conversation, and what was typed into it is there 
   openThread(GROUP_DID);
   await expect.element(sheet.getByRole('textbox', { name: 'Group name' })).toHaveValue('Trip');
   await sheet.getByRole('checkbox', { name: /^Cal/ }).click();
-  // Creating the group leads to another chat, and the sheet does not open again.
+  // When the group is created, its chat opens, and the sheet closes for good.
   answers.push(async () => openThread(OTHER_GROUP_ID));
   await sheet.getByRole('button', { name: 'Create group' }).click();
   await expect.poll(() => store.get().openSheets).toEqual([]);
@@ -137,7 +137,7 @@ test('the open group sheet always offers exactly the actions that the user may t
   const { store, change } = start({ createdBy: BEA });
   openSheet(store, 'groupInfo', { groupId: GROUP_DID });
   const manageable = () => info.getByRole('button', { name: /^More: / });
-  // Dee is not in the contact list, so her own nickname is shown with a mark.
+  // Dee is not in the contact list, so the name that she chose herself is shown, with "~" before it.
   await expect.element(info.getByRole('button', { name: /^~Dee/ })).toBeVisible();
   expect(manageable().elements()).toHaveLength(0);
   await expect.element(info.getByRole('button', { name: 'Leave group' })).toBeVisible();

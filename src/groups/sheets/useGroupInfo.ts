@@ -33,7 +33,9 @@ type Shown = {
   members: readonly GroupMember[];
 };
 
-/** A group in which the user can change something. Only such a group has the field `group`. */
+/**
+ * What the screens show of a group that the user can change. It also contains the stored group (`group`), which is needed to make changes.
+ */
 export type OpenGroup = Shown & { status: 'open'; group: GroupRecord };
 export type GroupInfo = OpenGroup | (Shown & { status: 'outdated' | 'asked' | 'removed' | 'dissolved' });
 

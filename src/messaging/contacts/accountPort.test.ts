@@ -1,4 +1,4 @@
-/** Two devices of one account: this one takes over decisions about contacts that were made on the other. */
+/** Tests how the devices of one account synchronise contacts, friend requests and the user's profile. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { deviceSettings } from '../../device/deviceSettings';
 import { createMemoryKv } from '../../device/testing/memoryKv';
@@ -48,7 +48,7 @@ const cases: [what: string, there: Change, here: Change, holds: object | null][]
   ],
   ['a contact that was deleted on the other device is gone, although it was muted here afterwards', remove, mute, null],
   [
-    'a disappearing timer from the other device is kept, although the contact was pinned here afterwards',
+    'a timer for disappearing messages from the other device is kept, although the contact was pinned here afterwards',
     ({ change }) => change(BEA, { expireAfterSec: 60, expireSetAt: T }),
     ({ change }) => change(BEA, { pinned: true }),
     { expireAfterSec: 60, pinned: true },
@@ -61,26 +61,29 @@ const cases: [what: string, there: Change, here: Change, holds: object | null][]
   ],
 ];
 
-test.each(cases)('after two devices synchronise their contacts, %s', async (_what, changeThere, changeHere, holds) => {
-  const there = await openDevice([person(BEA, 'Bea')]);
-  const copy = await there.load();
-  const here = await openDevice([], T + 1_000);
-  await here.port.restorePeople(copy);
-  changeThere(there);
-  const newer = await there.load();
-  changeHere(here);
-  await here.port.restorePeople(newer);
-  if (holds) expect(here.store.get().contacts).toMatchObject([holds]);
-  else expect(here.store.get().contacts).toEqual([]);
+test.each(cases)(
+  'changes that two devices have made to the same contact are joined: %s',
+  async (_what, changeThere, changeHere, holds) => {
+    const there = await openDevice([person(BEA, 'Bea')]);
+    const copy = await there.load();
+    const here = await openDevice([], T + 1_000);
+    await here.port.restorePeople(copy);
+    changeThere(there);
+    const newer = await there.load();
+    changeHere(here);
+    await here.port.restorePeople(newer);
+    if (holds) expect(here.store.get().contacts).toMatchObject([holds]);
+    else expect(here.store.get().contacts).toEqual([]);
 
-  // Both devices end up with the same contacts.
-  const joined = joinPeople(newer, await here.load());
-  await there.port.restorePeople(joined);
-  expect(areAlike(joined, await there.load())).toBe(true);
-  expect(areAlike(joined, await here.load())).toBe(true);
-});
+    // Once each device has read the other's contacts, both have the same ones.
+    const joined = joinPeople(newer, await here.load());
+    await there.port.restorePeople(joined);
+    expect(areAlike(joined, await there.load())).toBe(true);
+    expect(areAlike(joined, await here.load())).toBe(true);
+  },
+);
 
-test('if the user hides their presence, their next device hides it before any friend could see them online', async () => {
+test('if the user hides their presence, a device that they add later hides it before any friend could see them online', async () => {
   const { presenceMode } = deviceSettings;
   ProfileStore.save({ avatarEmoji: '🙂', presence: 'hidden', presenceAt: T - 1 });
   const copy = await (await openDevice([person(BEA, 'Bea')])).load();
@@ -168,7 +171,7 @@ test('a contact deleted on another device becomes a stranger if they have a chat
 
 test('ids of deleted posts are synchronised between devices, up to a limit', async () => {
   const names = (from: number, count: number) => Array.from({ length: count }, (_, i) => `mom_${T + from + i}_a`);
-  // Deleted comments have a limit of their own, so the deleted comment below does not displace a deleted post.
+  // The ids of deleted comments have a limit of their own, so this comment does not displace the id of a deleted post.
   const word = `mom_${T}_a ${BEA} cmt_1`;
   const [one, other] = [
     [...names(0, 500), `${BEA} mom_1_a`],

@@ -39,8 +39,8 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
     );
   }
   /**
-   * Takes over the profile in the synchronised copy of the account if it is newer than the one on this device. If neither has a date, this
-   * device's profile wins, unless the account is just being restored here: then the device only has a default profile.
+   * Updates the user's profile on this device from the synchronised copy of the account, if the profile there is newer. If neither has a
+   * date, this device's profile stays, unless the account is just being restored here: then the device only has a default profile.
    */
   function takeProfile({ self: [profile = {}] }: People, isArriving = false) {
     const known = services.profileStore.load();
@@ -60,7 +60,8 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
     findHandle: async (did) => (await services.quorIdService.askForHandle(did))?.quorId ?? null,
     saveProfile({ nickname, avatarEmoji, avatarRef }) {
       const known = services.profileStore.load();
-      // A name or photo with a date came with the synchronised contacts and is up to date, so keep it.
+      // If the stored name or photo of the user has a date, it came with the synchronised copy of the account and is up to date, so keep
+      // it.
       services.profileStore.save({
         ...known,
         ...(!known.namedAt && { nickname }),
@@ -84,8 +85,8 @@ export function createAccountPort({ store, services }: Deps): AccountPort {
           (one) => one.isDeleted && one.direction === 'in' && one.did === did && (one.updatedAt ?? 0) > ts,
         );
         const friend = contacts.find((one) => one.did === did && !one.isDeleted);
-        // An acceptance goes to all devices of the account. A device that did not send the friend request shows it as a new request, so
-        // remove that request if the person became a friend on the other device.
+        // If a person accepts the user's friend request, all devices of the user get the acceptance. A device that did not send the request
+        // shows the acceptance as a new friend request, so remove that if the person became a friend on the other device.
         const isAnswer = friend && sinceOf(friend) > ts - IGNORE_FRIEND_REQUEST_AFTER_BECOMING_FRIENDS_FOR_MS;
         if (!isAnswered && !isAnswer) continue;
         if (friend) {

@@ -18,7 +18,7 @@ export const isBlocked = (list: Blocklist, did: Did): boolean => {
 export const blockedSince = (list: Blocklist, did: Did): number =>
   list.find((peer) => peer.did === normalizeDid(did))?.updatedAt ?? Number.POSITIVE_INFINITY;
 
-/** Blocks a person; groups cannot be blocked. A new name replaces the old one unless it is empty. */
+/** Adds a person to the blocklist. If they are there already, updates their name, unless the new one is empty. Groups cannot be blocked. */
 export function blockPeer(list: Blocklist, did: Did, name: string, updatedAt?: number): Blocklist {
   const peer = { did: normalizeDid(did), name: name.trim(), ...(updatedAt && { updatedAt }) };
   if (!isUserDid(peer.did)) return list;

@@ -49,7 +49,7 @@ describe('blocklist', () => {
       return loadBlocklist().map(({ did }) => did);
     };
     expect(writtenOver([{ ...before[0], updatedAt: 1 }, dee])).toEqual([dee.did, CAL]);
-    // If two tabs disagree about a blocked person, the latest decision counts.
+    // If one tab has blocked a person and the other has unblocked them, the later decision counts.
     expect(writtenOver([{ did: CAL, name: '', isDeleted: true, updatedAt: Date.now() + 9_000 }, dee])).toEqual([
       dee.did,
     ]);
@@ -85,7 +85,7 @@ test('only people whom the user knows and has not blocked are friends', () => {
   expect(selectFriends({ contacts, blockedPeers, myIdentity: null }).map(({ name }) => name)).toEqual(['Ann']);
 });
 
-test('if a disappearing timer was set while the clock was ahead, its date is corrected in every tab', () => {
+test('if a timer for disappearing messages was set while the clock was ahead, its date is corrected in every tab', () => {
   const timer = (expireAfterSec: number, expireSetAt: number, more = {}) => [
     person(BEA, 'Bea', { expireAfterSec, expireSetAt, ...more }),
   ];
@@ -145,7 +145,7 @@ describe('friend requests', () => {
     expect(JSON.stringify(parseFriendRequestEnvelope({ ...plain, ...fields })).length).toBeLessThan(1_000);
   });
 
-  test('a second friend request to the same person replaces the first one, but keeps the handle', () => {
+  test('a second friend request to the same person replaces the first one, but the person’s handle is kept', () => {
     const unsent = upsertFriendRequest([], request(BEA, { direction: 'out', unsent: true, quorId: 'bea' }));
     expect(unsent).toMatchObject([{ unsent: true }]);
     const both = upsertFriendRequest(
@@ -181,12 +181,12 @@ describe('friend requests', () => {
   });
 
   test.each([
-    ['accepted there', 6, [person(BEA, 'Bea')], ['Bea'], 0],
-    ['itself the answer to a request that was sent there', 5, [person(BEA, 'Bea', { updatedAt: 4 })], ['Bea'], 0],
-    ['declined there', 6, [], [], 0],
-    ['declined there before the person asked again', 5, [], [], 1],
+    ['accepted it', 6, [person(BEA, 'Bea')], ['Bea'], 0],
+    ['sent the request that this one answers', 5, [person(BEA, 'Bea', { updatedAt: 4 })], ['Bea'], 0],
+    ['declined it', 6, [], [], 0],
+    ['declined only an earlier request', 5, [], [], 1],
   ])(
-    'a device shows a friend request only if no other device of the user has answered it: %s',
+    'a device shows a friend request only until the user has answered it on another device (there, they have %s)',
     (_answer, updatedAt, contacts, friends, waiting) => {
       const store = messagingStore({ storedStateLoaded: true, contacts: [], friendReqs: [request(BEA, { ts: 5 })] });
       const answered = { ...request(BEA), isDeleted: true, updatedAt };

@@ -66,7 +66,10 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
   const openRequests = () => openSheet(store, 'friendRequests', { hadRequests: true });
   const forgetRequests = (did: Did) => store.set('friendReqs', (list) => removeFriendRequest(list, did));
 
-  /** Adds a friend. Until the friend's app sends their own name, they have the name that was in the user's friend request to them. */
+  /**
+   * Adds a friend. Until the friend's app sends the friend's own name, this device uses the name that it knew when the user sent the friend
+   * request.
+   */
   function befriend({ sender_did: did, avatar }: FriendRequestEnvelope) {
     const asked = requestTo(store.get().friendReqs, did);
     const name = asked?.name || didFallbackName(did);
@@ -76,8 +79,8 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
   }
 
   async function sendAcceptance(me: Identity, recipientDid: Did) {
-    // Send keys only if the user is using this device: the friend's app then writes to this device. Without keys, it asks the gateway for
-    // those of the device in use.
+    // Send keys only if the user is using this device: the friend's app then writes to this device. If the acceptance contains no keys,
+    // that app asks the gateway for those of the device in use.
     const answer = services.otherDevice.mayTell() ? await services.session?.crypto.publicBundle() : undefined;
     const acceptance = buildFriendRequestEnvelope({
       action: 'accept',
@@ -111,7 +114,10 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
     services.platformPush.showNotification(notification).catch(() => undefined);
   }
 
-  /** What each kind of friend request does. The user is not asked if both people sent a request, or if they know the sender already. */
+  /**
+   * How the app handles friend requests, acceptances and refusals. A request is accepted without asking the user if the user has sent one
+   * to the same person, or if the two are friends already.
+   */
   const actions: Record<
     FriendRequestAction,
     (request: FriendRequestEnvelope, me: Identity, isKnown: boolean) => void | Promise<void>
@@ -124,7 +130,8 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
     accept(request, _me, isKnown) {
       // The user has withdrawn their friend request to this person, so ignore that it is accepted now.
       if (!isKnown && withdrawn.load().includes(normalizeDid(request.sender_did))) return;
-      // This device knows of no friend request to this person. Another device may have sent one, so the user decides.
+      // This device has sent no friend request to this person, but another device of the user may have. So ask the user whether to become
+      // friends.
       if (!isKnown) return ask(request);
       markFriendGrace(request.sender_did, store.get().contacts);
       befriend(request);

@@ -1,4 +1,4 @@
-/** Tells friends from strangers who have only written to the user. */
+/** Distinguishes friends from strangers who have only written to the user. */
 import type { AppState } from '../../foundation/app';
 import { sameDid } from '../../foundation/did';
 import { didFallbackName } from '../../foundation/displayNames';
@@ -23,7 +23,10 @@ export function isConfirmedPeer(
   return requestTo(friendReqs, did) !== undefined;
 }
 
-/** Whether the other person's device knows the user, as far as this device can tell. A device rings only for callers whom it knows. */
+/**
+ * Whether this person's device probably has the user in its contacts: the two are friends, or the person has written or sent a friend
+ * request. A device rings only for callers whom it knows.
+ */
 export function isKnownTo(
   { contacts, friendReqs, conversations }: Pick<AppState, 'contacts' | 'friendReqs' | 'conversations'>,
   did: Did,
@@ -39,8 +42,8 @@ export const addUnconfirmed = (contacts: Contacts, did: Did, name = didFallbackN
   ensureContact(contacts, did, name, '🙂', { unconfirmed: true });
 
 /**
- * Makes two people friends, also if they have exchanged messages before. Existing friends keep their name and picture, because changes of
- * these are sent encrypted.
+ * Makes a person a friend of the user, also if the two have exchanged messages before. Existing friends keep their name and picture, which
+ * only encrypted signals may change.
  */
 export const confirmContact = (
   contacts: Contacts,

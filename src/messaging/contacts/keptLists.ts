@@ -1,4 +1,4 @@
-/** The friend requests and the blocklist. They are stored as soon as they change, apart from conversations and contacts. */
+/** The friend requests and the blocklist. Each change of them is stored immediately, separately from conversations and contacts. */
 import type { AppState, Store } from '../../foundation/app';
 import { saveBlocklist } from './blocklist';
 import { saveFriendRequests } from './friendRequests';

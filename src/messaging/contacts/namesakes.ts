@@ -13,7 +13,7 @@ const latin = new Map(
   Object.entries(LOOKALIKE_LETTERS).flatMap(([letter, like]) => [...like].map((one) => [one, letter])),
 );
 
-/** Replaces similar letters in a name, so that all names that look alike have the same result. */
+/** Replaces letters that look alike by the same Latin letter, so that all names that look alike have the same result. */
 const looksOf = (name: string): string =>
   [
     ...name

@@ -15,17 +15,17 @@ import { storedRequests } from './friendRequests';
 
 /**
  * Whether a contact is synchronised with the account. False for the assistant and for channels, whose chats stay on the device. Backups
- * contain them all the same.
+ * contain channels, too.
  */
 const travels = ({ did }: Contact) => did.startsWith(QUOR_DID_PREFIX) && !did.includes(':agent:') && !isChannelDid(did);
 
-/** Reads the synchronised people from any value, and leaves out what is invalid. */
+/** Reads the people from a synchronised copy of the account, and leaves out what is invalid. */
 export function readPeople(value: unknown): People {
   const { contacts, blocked, requests, verified, self, deletedMoments } = readFields(value) ?? {};
   const profile = readOwnProfile(Array.isArray(self) ? self[0] : null);
   const known = mergeContacts(Array.isArray(contacts) ? contacts : []).filter(travels);
   return {
-    // The field `isGroup` may be missing in a copy, because it can be derived from the DID.
+    // The field `isGroup` may be missing in the copy of a contact, because it can be derived from the DID.
     contacts: known.map((one) => (isGroupDid(one.did) && !one.isGroup ? { ...one, isGroup: true } : one)),
     blocked: storedBlocklist.read(blocked),
     requests: storedRequests.read(requests),
@@ -36,7 +36,7 @@ export function readPeople(value: unknown): People {
 }
 
 type One = Mergeable & { did: Did; since?: number; ts?: number };
-/** When a record about a person was made; for contacts, since when they are in the list. */
+/** When a record about a person was made. For a contact, that is when the contact was added. */
 const timeOf = ({ since, updatedAt, ts }: One) => since ?? updatedAt ?? ts ?? 0;
 
 /**
@@ -58,8 +58,8 @@ function endedBy<T extends One>(
 }
 
 /**
- * Removes disappearing timers with a date in the future, which come from a clock that was ahead. Otherwise they would win over all later
- * ones.
+ * Removes the date of a timer for disappearing messages if it is in the future, because it comes from a clock that was ahead. Otherwise
+ * this timer would replace all that are chosen later.
  */
 function withoutFutureTimers(contacts: readonly Contact[]): readonly Contact[] {
   if (!sharedClock.isKnown()) return contacts;
@@ -93,7 +93,10 @@ export function joinPeople(copy: People, own: People, seen: 'copy' | 'own' = 'ow
   };
 }
 
-/** Whether two records are the same, apart from their order and the names and photos of contacts, which each device receives itself. */
+/**
+ * Whether two synchronised lists of the people whom the user knows are equal. Ignores their order, and the names and photos of contacts,
+ * which each device receives itself.
+ */
 export function areAlike(one: People, other: People): boolean {
   const textOf = ({ contacts, ...others }: People) =>
     Object.entries(others)

@@ -43,7 +43,7 @@ export function loadRegistry(): QuorIdRegistry {
 
 export const saveRegistry = (registry: QuorIdRegistry): void => void writeLocalJson(QUORID_REGISTRY_KEY, registry);
 
-/** Removes a person's handle from the cache, unless they have another one by now. */
+/** Forgets that this person has this handle. If the cache has another handle for them by now, that one stays. */
 const withoutHandleOf = (byDid: QuorIdRegistry['byDid'], did: Did | undefined, handle: string) =>
   did && entryOf(byDid, did) === handle ? withoutEntry(byDid, did) : byDid;
 

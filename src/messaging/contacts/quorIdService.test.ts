@@ -16,7 +16,10 @@ afterEach(() => {
 
 type Answer = object | number | string | Error;
 
-/** A gateway that answers each path with a body, a status or an error. Other paths get 404. */
+/**
+ * Makes the service with a simulated gateway. `answers` says for each path whether the gateway answers with a body, a status or an error.
+ * It answers other paths with 404.
+ */
 function open(answers: Record<string, Answer> = {}) {
   const asked: string[] = [];
   const service = createQuorIdService({
@@ -34,7 +37,7 @@ function open(answers: Record<string, Answer> = {}) {
 
 const entry = (did: string, quor_id = 'bea') => ({ found: true, did, quor_id, nickname: 'Bea', avatar: '🐝' });
 const offline = new TypeError('Failed to fetch');
-/** Answers that say nothing about a handle, from a busy gateway or from another server in its place. */
+/** Answers that do not say who has a handle: those of a busy gateway, and those of another server, such as the login page of a hotel. */
 const noAnswers: readonly Answer[] = [offline, 429, 500, {}, '<html>Welcome to our hotel</html>'];
 
 test('handles are compared without spaces, leading "@" and upper case', () => {
@@ -60,7 +63,7 @@ test('a handle that moves to another person is removed from its former owner', (
   expect(service.lookupProfile('bea')).toEqual({ quorId: 'bea', did: ME, nickname: 'bea', avatarEmoji: '⚡' });
 });
 
-test('handles such as "constructor", which every object has as a property, work like all others', () => {
+test('handles such as "constructor", which every JavaScript object has as a property, work like all others', () => {
   const { service } = open();
   expect(['constructor', '__proto__'].map(service.lookupDidByQuorId)).toEqual([null, null]);
   for (const handle of ['constructor', '__proto__']) service.registerQuorId(handle, BEA);
@@ -131,9 +134,12 @@ describe('searching', () => {
     ],
     ['rejects an invalid handle', 'a b', {}, { found: false, reason: 'invalid' }],
   ];
-  test.each(cases)('a search for people %s', async (_what, query, answers, expected) => {
-    expect(await open(answers).service.findUserRemote(query, ME, 'me')).toMatchObject(expected);
-  });
+  test.each(cases)(
+    'people are found by their exact handle or DID: a search %s',
+    async (_what, query, answers, expected) => {
+      expect(await open(answers).service.findUserRemote(query, ME, 'me')).toMatchObject(expected);
+    },
+  );
 
   test('a search forgets handles that the gateway does not know any more, and uses the cache if the gateway does not answer', async () => {
     const { service, answers } = open();

@@ -81,8 +81,8 @@ export function createQuorIdService({ fetch }: Deps) {
     fetch(`${resolveHttpBase()}${path}${encodeURIComponent(name)}`, {}, USER_DIRECTORY_REQUEST_TIMEOUT_MS);
 
   /**
-   * Asks the directory for a person. 'unknown' only if the directory says so; a busy gateway counts as 'unanswered'. Throws if the answer
-   * cannot be read.
+   * Asks the directory for a person. Returns 'unknown' only if the directory says that it has no such person; a busy gateway counts as
+   * 'unanswered'. Throws if the answer cannot be read.
    */
   async function lookUp(path: string, name: string): Promise<Entry | 'unknown' | 'unanswered'> {
     const response = await get(path, name);
@@ -182,7 +182,7 @@ export function createQuorIdService({ fetch }: Deps) {
     }
 
     async function attempt(retries: number): Promise<boolean> {
-      // The caller gets the result of the first attempt. Retries run in the background.
+      // The caller gets the result of the first attempt to publish the handle. Retries run in the background.
       const response = await register().catch(() => null);
       if (response?.ok) {
         console.info('[QuorIdService] published to gateway:', handle, owner);

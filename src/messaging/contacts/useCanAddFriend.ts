@@ -5,8 +5,8 @@ import { conversationKind } from '../conversationKind';
 import { isBlocked } from './blocklist';
 
 /**
- * True if this conversation is with a person who is no friend, for example after the user unblocked them. If there is a friend request, the
- * chat shows that instead.
+ * Whether the chat offers to add this person as a friend, for example after the user has unblocked them. If there is a friend request
+ * already, the chat shows that request instead.
  */
 export function useCanAddFriend(contact: Contact): boolean {
   const isUnderway = useApp((state) => state.friendReqs.some(({ did }) => sameDid(did, contact.did)));

@@ -3,7 +3,9 @@ import { useServices } from '../../foundation/app';
 import { didShortCode, normalizeDid } from '../../foundation/did';
 import type { Did } from '../../foundation/records';
 
-/** Returns what distinguishes people of the same name in a list: the handle if this device knows it, otherwise a short code. */
+/**
+ * Returns what distinguishes people of the same name in a list: the handle if this device knows it, otherwise a short code from their DID.
+ */
 export function usePersonCodes(): (did: Did) => string {
   const { quorIdService } = useServices();
   const [handles] = useState(() => quorIdService.loadRegistry().byDid);

@@ -6,14 +6,14 @@ import { type Bytes, fromBase64, fromHex, randomBytes, toBase64, utf8 } from '..
 
 const AES_GCM_IV_BYTES = 12;
 
-/** Reads an encryption key from 64 hex digits in either case. */
+/** Reads an encryption key from 64 hex digits, in upper or lower case. */
 export function p2pKeyFromHex(hex: string): Bytes {
   const key = fromHex(hex.replace(/^0x/i, ''));
   if (key?.length !== 32) throw new Error('P2pFileTransfer requires a valid 256-bit hex key');
   return key;
 }
 
-/** The last imported encryption key, because a file has thousands of chunks with the same one. */
+/** A cache: the last imported encryption key, because all chunks of a file have the same one. */
 let last: { hex: string; key: Promise<CryptoKey> } | null = null;
 
 function importKey(hex: string, use: string): Promise<CryptoKey> {

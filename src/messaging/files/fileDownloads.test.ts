@@ -1,4 +1,4 @@
-/** A person who downloads offered files. The simulated people who offered them answer at once. */
+/** A person who downloads files. The simulated people who offer these files answer each request immediately. */
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { checksum32, randomHex, sha256Hex, utf8 } from '../../foundation/bytes';
 import type { Did } from '../../foundation/records';
@@ -83,7 +83,7 @@ test('a file offered by two people is downloaded once, and opens from either off
 });
 
 test.each(['leave', 'forget'] as const)(
-  'if "%s" is called right after a download began, nothing is stored',
+  'if the method "%s" ends a download right after it began, nothing is stored',
   async (end) => {
     const offer = offerFrom(BEA);
     const { store, downloads, asked } = receiver([offer]);
@@ -94,7 +94,7 @@ test.each(['leave', 'forget'] as const)(
   },
 );
 
-test('a download does not fail on a slow connection, and asks for missing chunks only once more', async () => {
+test('on a slow connection, a download does not fail, and requests its missing chunks only one more time', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
   onTestFinished(() => void vi.useRealTimers());
   const offer = { ...offerFrom(BEA), fileSize: 16 * 4_096, chunkSize: 4_096, totalChunks: 16 };

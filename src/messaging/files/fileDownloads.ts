@@ -21,8 +21,8 @@ const MAX_FILE_CHUNK_REQUEST_TIMEOUT_MS = 30_000;
 const MAX_FILE_CHUNK_REQUEST_RETRIES = 3;
 const DOWNLOAD_PROGRESS_UPDATE_INTERVAL_MS = 200;
 /**
- * While a file is received, its chunks take a third more than the file itself, because they are base64. The joined file needs its full size
- * in addition.
+ * Stored chunks take a third more space than the file itself, because they are base64. To join them, the device needs space for the whole
+ * file in addition.
  */
 const BASE64_SIZE_FACTOR = 4 / 3;
 
@@ -32,7 +32,10 @@ type Download = {
   peerDid: Did;
   /** 'preparing': the app is counting which chunks are already stored. */
   status: TransferProgress['status'] | 'preparing';
-  /** Which chunks of the file are stored. Kept in memory, because reading them each time would take longer than receiving them. */
+  /**
+   * Which chunks of the file are stored. Kept in memory, because it would take longer to read this from the database for each chunk than to
+   * receive the chunk.
+   */
   stored: Set<number>;
   /** All chunks of the file before this index are stored. */
   firstMissing: number;
@@ -48,7 +51,7 @@ type Download = {
   timer?: ReturnType<typeof setTimeout>;
   rate: ReturnType<typeof createRate>;
   shownAt: number;
-  /** Aborted when the message with the file offer is deleted, and when the session ends. */
+  /** Aborts the work on this download when it ends early, for example because the message with the file offer was deleted. */
   ending: AbortController;
 };
 
@@ -187,7 +190,7 @@ export function createFileDownloads(deps: Deps) {
     } catch (error) {
       if (!isCurrent(download)) return;
       console.warn('[P2pFileTransfer] The file could not be put together', error);
-      // If joining the file failed, damaged chunks were deleted, so count the rest again.
+      // If joining the file has failed, damaged chunks were deleted, so find out again which ones are stored.
       download.stored.clear();
       await count(download).catch(() => undefined);
       download.firstMissing = 0;
@@ -195,15 +198,15 @@ export function createFileDownloads(deps: Deps) {
     }
   }
 
-  /** How many bytes of storage a download still needs. 0 if all chunks are stored, because they only have to be joined. */
+  /** How many bytes must be free to continue a download: for the missing chunks and for the joined file. 0 if no chunk is missing. */
   function roomNeeded({ manifest: { fileSize, chunkSize, totalChunks }, stored }: Download): number {
     const left = Math.max(0, fileSize - stored.size * chunkSize);
     return stored.size < totalChunks ? Math.ceil(left * BASE64_SIZE_FACTOR + fileSize) : 0;
   }
 
   /**
-   * Notes which chunks of a file are stored, in addition to those that are known already, because more may arrive while this reads the
-   * database.
+   * Adds all chunks of the file in the database to `stored`. Does not replace `stored`, because more chunks may arrive while the database
+   * is read.
    */
   async function count({ manifest: { fileId, totalChunks }, stored }: Download) {
     for (const index of await store.getDownloadedChunkIndices(fileId, totalChunks)) stored.add(index);
@@ -345,7 +348,7 @@ export function createFileDownloads(deps: Deps) {
       if (download?.status === 'transferring' && sameDid(did, download.peerDid)) stop(download, 'canceled');
     },
 
-    /** Requests chunks again that may have been lost with a direct connection. */
+    /** Called when the direct connection to a person has broken. Requests the chunks again that were on their way. */
     linkLost(did: Did): void {
       for (const download of downloads.values())
         if (download.status === 'transferring' && download.inFlight.size && sameDid(did, download.peerDid))

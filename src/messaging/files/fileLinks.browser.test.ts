@@ -38,7 +38,7 @@ function connect() {
   return [join(ME, BEA), join(BEA, ME)] as const;
 }
 
-test('friends who share a file have a direct connection until one blocks the other or another tab takes the lead', async () => {
+test('friends who share a file have a direct connection until one blocks the other or another tab becomes the leading one', async () => {
   const [me, bea] = connect();
   bea.shared.clear();
   await me.mesh.ensureDirectConnection(BEA);

@@ -55,7 +55,7 @@ export function createFileLinks({ store, services, getIceServers }: Deps) {
   store.subscribe(() => p2pDirectMesh.closeUnless(mayHaveLink));
   p2pDirectMesh.onInboundMessage(async (did, text) => {
     if (await services.fileTransfers.takeText(text, did)) return;
-    // Messages may also arrive over the direct connection, but only from the person at its other end.
+    // Messages may also arrive over a direct connection. Accept only those that were written by the person at its other end.
     const delivery = readDelivery({ envelope: parseFields(text) }, sharedNow());
     if (sameDid(delivery?.envelope.sender_did, did)) services.session?.gateway.injectIncoming(delivery!);
   });

@@ -131,7 +131,7 @@ export function createFileSources({ sender, now, lost, fetched }: Deps) {
       const wanted = new Set(indices.filter((index) => index >= 0 && index < totalChunks));
       // A request always contains the first missing chunk of the file, so all before it have arrived. An empty request means that all have.
       fetched(did, fileId, Math.min(totalChunks, ...wanted) / totalChunks);
-      // Chunks that the receiver does not request any more have arrived.
+      // If the receiver does not request a chunk any more, they have received it.
       for (const index of sent.keys()) if (!wanted.has(index)) sent.delete(index);
       queue.splice(0, queue.length, ...[...wanted].filter((index) => !sent.has(index)));
       void run(serving);

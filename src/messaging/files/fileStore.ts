@@ -19,10 +19,11 @@ async function transact<T>(
   mode: IDBTransactionMode,
   work: (chunks: IDBObjectStore, manifests: IDBObjectStore) => IDBRequest<T>,
 ): Promise<T> {
-  // 'relaxed' makes writing faster, because it does not wait for the disk. A chunk that is lost in a power cut is requested again.
+  // With the durability 'relaxed', writing does not wait for the disk, so it is faster. A chunk that is lost in a power cut is requested
+  // again.
   const begin = async () =>
     (await open()).transaction([P2P_CHUNKS_STORE, P2P_MANIFESTS_STORE], mode, { durability: 'relaxed' });
-  // The database connection may be closed while this waits, so try once more with a new one.
+  // If the database connection was closed meanwhile, open a new one and try once more.
   const transaction = await begin().catch((error) => {
     if (error?.name !== 'InvalidStateError') throw error;
     return begin();

@@ -5,7 +5,7 @@ import { createFileTransfers } from './fileTransfers';
 import { memoryFileStore } from './testing/memoryFileStore';
 import type { TransferProgress } from './transferProgress';
 
-test('a tab that has requested a download from the leading tab, and takes the lead before an answer, begins the download itself', async () => {
+test('a tab that has asked the leading tab to begin a download, and then becomes the leading tab itself, begins this download', async () => {
   const store = messagingStore({ isCryptoLeader: false, fileTransfers: {}, offeredFiles: {} });
   const sent: string[] = [];
   const transfers = createFileTransfers({

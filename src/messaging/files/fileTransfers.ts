@@ -38,8 +38,8 @@ import { isInThread, type OfferedFile, type TransferProgress } from './transferP
 
 const FILE_TRANSFERS_TAB_CHANNEL_NAME = 'halvex-file-transfers-v1';
 /**
- * A person who has requested no chunk of a file for this long is not receiving it any more. Their app may have been closed, and then it
- * cannot tell.
+ * A person who has requested no chunk of a file for this long counts as no longer receiving it. Their app may have been closed, which it
+ * cannot report.
  */
 const FILE_RECEIVER_COUNTS_AS_GONE_AFTER_MS = 120_000;
 
@@ -156,8 +156,8 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
     ) === true;
 
   /**
-   * Downloads that this tab has requested from the leading tab, and for which no progress was reported yet. If this tab becomes the leading
-   * one before that, it begins them itself.
+   * Downloads that this tab has asked the leading tab to begin, until the leading tab reports their progress. If this tab becomes the
+   * leading tab before that, it begins these downloads itself.
    */
   const requested = new Map<string, { manifest: FileManifest; peerDid: Did }>();
 
@@ -301,13 +301,13 @@ export function createFileTransfers({ store, services, fileStore, worker, hasRoo
       }
     },
 
-    /** Continues the file downloads of the former leading tab. Returns the undo. */
+    /** Continues the file downloads of the former leading tab. Returns a function that stops them. */
     lead(): () => void {
       void takeOver();
       return downloads.leave;
     },
 
-    /** Begins to share file transfers with the other tabs. Returns the undo. */
+    /** Begins to exchange messages about file transfers with the user's other tabs. Returns a function that stops this. */
     start(): () => void {
       const leave = join(hear);
       post({ type: 'opened' });

@@ -24,7 +24,7 @@ function run<T extends string | Blob>(job: FileJob, tell?: ReportProgress, signa
   });
 }
 
-/** Hashes and joins large files in a worker, because this would block the page. */
+/** Hashes and joins large files in a worker, because this work would block the page. */
 export const fileWorker = {
   hash: (file: Blob, tell?: ReportProgress, signal?: AbortSignal) => run<string>({ file }, tell, signal),
   join: (manifest: FileManifest, tell?: ReportProgress, signal?: AbortSignal) => run<Blob>({ manifest }, tell, signal),

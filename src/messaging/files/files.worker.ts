@@ -1,4 +1,4 @@
-/** A worker for one job on a large file. The page ends it after the answer. */
+/** A worker for one job on a large file. The page ends the worker after its answer. */
 import { P2pFileStore } from './fileStore';
 import type { FileAnswer, FileJob } from './fileWorker';
 import { hashFile, joinFile } from './wholeFile';

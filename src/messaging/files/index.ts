@@ -50,7 +50,7 @@ export const files = {
   }),
   controls: ({ services }) => ({
     p2p_direct: (signal, { senderDid, relayedAt }) => {
-      // An old signal would close the present direct connection, so signals that waited while this device was offline are ignored.
+      // Ignore signals that waited while this device was offline, because an old signal would close the present direct connection.
       const isFresh = sharedNow() - relayedAt < IGNORE_WEBRTC_SIGNALS_OLDER_THAN_MS;
       if (isFresh) services.p2pDirectMesh.handleSignal(senderDid, signal);
     },

@@ -8,8 +8,9 @@ import type { SendControl } from '../sending/sendControl';
 
 const MAX_FILE_CHUNKS_ON_WAY_TO_GATEWAY = 16;
 /**
- * If the gateway confirms a chunk in less than the first time, more chunks are sent at once. If it takes longer than the second time, fewer
- * are sent. A confirmation takes about 100 ms even when the connection is idle.
+ * Two limits for the time that the gateway takes to confirm a chunk. If it takes less than the first one, the app has more chunks on their
+ * way at the same time. If it takes more than the second one, the app has fewer. A confirmation takes about 100 ms even when the connection
+ * is idle.
  */
 const [FAST_CHUNK_CONFIRMATION_MS, SLOW_CHUNK_CONFIRMATION_MS] = [350, 900];
 
@@ -24,7 +25,7 @@ type Deps = {
 };
 
 export function createPacketSender({ services, now }: Deps) {
-  /** How many chunks may be on their way to the gateway at once. It adapts to how quickly the gateway confirms them. */
+  /** How many chunks may be on their way to the gateway at the same time. This depends on how quickly the gateway confirms them. */
   let most = 2;
   let underWay = 0;
   const waiting: (() => void)[] = [];

@@ -58,11 +58,11 @@ const MEASURE_FILE_TRANSFER_SPEED_OVER_LAST_MS = 5_000;
 export function createRate(now: () => number) {
   const marks: { at: number; count: number }[] = [];
   return {
-    /** Adds the number of chunks received so far. Returns the speed in chunks per second. */
+    /** Notes how many chunks have arrived so far. Returns the speed in chunks per second. */
     count(count: number): number {
       marks.push({ at: now(), count });
       const since = now() - MEASURE_FILE_TRANSFER_SPEED_OVER_LAST_MS;
-      // Keep the last measurement from before the measured seconds, because the speed is calculated from there.
+      // Keep one measurement from before the measured period, because the speed is calculated from that one.
       while (marks.length > 2 && marks[1]!.at <= since) marks.shift();
       const { at, count: before } = marks[0]!;
       return now() > at ? ((count - before) * 1_000) / (now() - at) : 0;

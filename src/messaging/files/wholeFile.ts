@@ -55,7 +55,7 @@ export async function joinFile(
   let next = read(0);
   for (let first = 0; first < totalChunks; first += FILE_CHUNKS_DECRYPTED_IN_PARALLEL) {
     const plain = await next;
-    // Read the next chunks while these are hashed.
+    // Read the next chunks while the present ones are hashed.
     const following = first + FILE_CHUNKS_DECRYPTED_IN_PARALLEL;
     if (following < totalChunks) next = read(following);
     next.catch(() => 'met where it is awaited');

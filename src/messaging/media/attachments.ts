@@ -31,8 +31,8 @@ const read = (file: File): Promise<File | Error> =>
 
 export function createAttachments({ store, services, offerLarge }: Deps) {
   /**
-   * Shows a file as a message at once and stores it for upload. Returns false, after telling the user, if it could not be stored. With
-   * `whyNot`, the message shows this reason, and the file is uploaded only when the user sends it again.
+   * Shows a file as a message at once and stores it for upload. If it cannot be stored, tells the user and returns false. `whyNot`: why the
+   * file cannot be sent now. The message shows this reason, and the file is uploaded only when the user sends it again.
    */
   async function sendOne(did: Did, file: File | Error, whyNot?: string): Promise<boolean> {
     if (file instanceof Error) throw file;
@@ -82,7 +82,7 @@ export function createAttachments({ store, services, offerLarge }: Deps) {
     try {
       return await work;
     } finally {
-      // Signing out resets the counter of unstored files, so it must not become negative here.
+      // Signing out resets the counter of unstored files to 0. So do not count below 0 afterwards.
       store.set('unstoredFiles', (all) => Math.max(0, all - count));
     }
   }

@@ -50,7 +50,7 @@ test('a cached photo can be read completely, although several tabs store it at t
   const readings: Promise<number | string>[] = [];
   const look = async (cache: ReturnType<typeof open>) => {
     const found = await cache.get(photo);
-    // Read the photo a moment later, as a screen would.
+    // Read the content of the photo a moment after the cache has found it, as a screen would.
     if (found)
       readings.push(
         new Promise((done) => setTimeout(done, 50)).then(() => found.bytes()).then(({ length }) => length, String),
@@ -97,16 +97,16 @@ test('a photo that is deleted while it is being written leaves no file behind, e
   expect((await names()).found).toEqual([]);
 });
 
-test('a nearly full device deletes as many cached files as necessary, those that were not seen for longest first', async () => {
+test('a nearly full device deletes as many cached files as necessary, the least recently seen first', async () => {
   const { open, world } = harness();
   const cache = open();
   const names = ['a', 'b', 'c', 'd', 'e'];
   const put = (key: string) => cache.put({ cid: 'c', key }, file(MB));
   for (const key of names.slice(0, 4)) await put(key);
   expect([await cache.hasRoom(), (await cache.stats()).count]).toEqual([true, 4]);
-  // Photos that the user has sent stay, however old they are.
+  // The clean-up deletes no photos that the user has sent, however old they are.
   world.own.add(nameOf({ cid: 'c', key: names[0]! }));
-  // The app uses 6 % of the quota more than the clean-up leaves, and the browser's estimate does not fall when files are deleted.
+  // The app uses 61 % of its quota, and the clean-up leaves 55 %. The browser's estimate does not fall when files are deleted.
   Object.assign(world, { usage: 30.5 * MB, quota: 50 * MB });
   await put('e');
   await cache.makeRoomWhenCrowded();
@@ -136,7 +136,7 @@ test('the user can clear the whole cache or its oldest part, but files without a
   expect([(await cache.get(only))?.size, await cache.stats()]).toEqual([MB, one]);
 });
 
-test('if a full device may delete no photo, it does not ask the gateway about them again with each new photo', async () => {
+test('a full device that may delete none of its photos does not ask the gateway about all of them again for each new photo', async () => {
   const { open, world } = harness();
   const cache = open();
   let asked = 0;

@@ -1,7 +1,7 @@
 /**
- * A cache of decrypted photos and files that were shown or sent. They are stored as private files, or small ones as records in browsers
- * that cannot write files. Files that were not seen for longest are deleted to make room. Files that the user has sent are never deleted
- * automatically, because the gateway deletes what nobody has fetched for 90 days, so there may be no other copy.
+ * A cache of decrypted photos and files that were shown or sent. They are stored as private files, or small ones as database records in
+ * browsers that cannot write files. To make room, the least recently seen files are deleted first. Files that the user has sent are never
+ * deleted automatically, because the gateway deletes what nobody has fetched for 90 days, so there may be no other copy.
  */
 import type { Kv, KvRecordKey } from '../../device/kv';
 import type { PrivateFiles } from '../../device/privateFiles';
@@ -36,7 +36,7 @@ export type Freed = { count: number; bytes: number };
 /** The result of a clean-up. `left`: files that should have been deleted, but may not exist anywhere else. */
 export type Cleaned = Freed & { left: Freed };
 
-/** Whether a file can be deleted here because it is unused or can be fetched again. Throws if this cannot be found out now. */
+/** Whether a file can be deleted from this device, because it is unused or can be fetched again. Throws if this cannot be found out now. */
 export type MayGo = (name: string, lastAccess: number) => Promise<boolean>;
 
 type Deps = {
@@ -81,7 +81,7 @@ const recordOf = (name: string): KvRecordKey => `${MEDIA_CACHE_STORAGE_KEY}:${na
 
 export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: Deps) {
   const looked = new Map<string, number>();
-  /** The running automatic clean-up, and when the last one could not free enough. */
+  /** The automatic clean-up that is running now, and the time of the last one that could not free enough. */
   let running: Promise<Freed> | null = null;
   let failedAt = Number.NEGATIVE_INFINITY;
 
@@ -114,7 +114,7 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
     });
   }
 
-  /** Cached files that were uploaded to a gateway, those that were not seen for longest first. */
+  /** Cached files that were uploaded to a gateway, the least recently seen first. */
   async function uploaded(): Promise<[string, Entry][]> {
     const entries = Object.entries(readIndex(await kv.get(MEDIA_CACHE_STORAGE_KEY))).filter(([, { stays }]) => !stays);
     return entries.sort(([, a], [, b]) => a.lastAccess - b.lastAccess);

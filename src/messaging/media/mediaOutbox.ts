@@ -53,7 +53,7 @@ type Deps = QueueDeps & {
   };
 };
 
-/** The content of a file is stored apart from its entry, because the entry is written again after each uploaded chunk. */
+/** The content of a file is stored apart from its outbox entry, because the entry is written again after each uploaded chunk. */
 const contentKey = (id: MessageId): KvRecordKey => `${MEDIA_OUTBOX_KEY}:${id}`;
 
 /** True if the gateway refuses a file for good, so that a retry is useless. */
@@ -82,8 +82,8 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
     });
 
   /**
-   * Files that could not be stored because the disk is full. There may be no other copy, so they can be sent again as long as this page is
-   * open.
+   * Files that could not be stored because the disk is full. They are kept in memory, so that the user can send them again while this page
+   * is open.
    */
   const unstored = new Map<MessageId, { did: Did; content: Blob; addAgain(): Promise<unknown> }>();
 
@@ -171,7 +171,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
       const chunk = await sealChunk(content, current, place);
       const cid = await session.gateway.putBlob(toBase64(chunk));
       current = await note(job.id, (job) => {
-        // If the user has cancelled and restarted the upload meanwhile, it begins with the first chunk again, so ignore this one.
+        // If the user has cancelled and restarted the upload meanwhile, it begins with the first chunk again, so do not count this chunk.
         if (job.cids.length !== place) return;
         job.cids.push(cid);
         job.attempts = 0;
@@ -184,10 +184,11 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
     const { myIdentity: me } = store.get();
     const job = chosen.isRaw ? await prepared(chosen) : chosen;
     if (!job) return;
-    // Saving also takes over changes from other tabs, and one of them may have just changed or deleted this message.
+    // Save first, because this also loads the changes of other tabs. One of them may have just changed or deleted this message.
     await services.stateSaver.save();
     const content = await contentOf(job.id);
-    // If the content is missing, the file may have just been deleted. Then its message must not be shown again.
+    // If the content of the file is missing, the user may have just deleted the message with the file. Then stop here, because the next
+    // step would show that message again.
     if (!content) throw new Error('The content is gone');
     if (me) store.set('conversations', (all) => withWaitingMessages(all, [job], me));
     const uploaded = await uploadChunks(job, content);
@@ -233,7 +234,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
   return {
     flush,
     contentOf,
-    /** The entry of a waiting file as it will be sent: a photo is made smaller first. */
+    /** The outbox entry of a waiting file as it will be sent: a photo is made smaller first. */
     async preparedOf(id: MessageId): Promise<Blob | null> {
       const job = (await queue.getAll()).find((one) => one.id === id);
       if (job?.isRaw) await prepared(job).catch(() => 'tried again in its turn');

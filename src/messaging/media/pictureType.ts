@@ -1,6 +1,6 @@
 /**
  * Detects the real type and size of pictures from others by their first bytes. A small file may unpack to gigabytes and crash the page, so
- * very large pictures are not shown. Photos are made smaller before they are sent, so this does not affect them.
+ * very large pictures are not shown. Photos from this app are always small enough, because it makes them smaller before it sends them.
  */
 import type { Bytes } from '../../foundation/bytes';
 

@@ -109,8 +109,8 @@ export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
 
   return {
     /**
-     * Uploads the waiting profile photo. Called regularly while one waits, and when another tab has uploaded a photo: if it was the one
-     * that was chosen in this tab, this tab stops waiting.
+     * Uploads the waiting profile photo. Called regularly while a photo waits. Also called when another tab has uploaded a photo, because
+     * that may be the one for which this tab waits.
      */
     sendWaiting,
 

@@ -35,8 +35,8 @@ test('an upload continues after a lost connection and a reload, and the file arr
   await vi.waitFor(async () => expect((await ann.services.mediaOutbox.getAll())[0]?.cids).toHaveLength(3), {
     timeout: 60_000,
   });
-  // The upload of the fourth chunk never gets an answer. Wait until it has begun; otherwise the first upload after the reload would get
-  // none.
+  // The gateway answers the upload of the fourth chunk only after ten minutes. Wait until this upload has begun. Otherwise the first upload
+  // after the reload would get the late answer.
   await eventually(() => expect([uploads(), gateway().switches.blobAnswers]).toEqual([4, []]));
   ann.close();
 
@@ -154,7 +154,7 @@ test('if the gateway refuses a file, the reason is shown and the user can send i
   const failed = rowOf(ann, bob)!;
   const error = translate('gatewayErr.ownFilesFull');
   expect(messageContent(failed).pendingMedia).toMatchObject({ state: 'failed', error });
-  // The timer of a disappearing message begins when it is sent.
+  // The timer of a disappearing message begins when the message is sent.
   expect(failed.expireAt).toBeUndefined();
 
   gateway().settings.blobQuotaBytes = 10 * FILE_UPLOAD_CHUNK_BYTES;
@@ -182,7 +182,7 @@ test('files reach the chat in which they were chosen, in order, and one that can
   expect(ann.toasts).toEqual([translate('mediaErr.badType')]);
 });
 
-test('a file for a group is encrypted for its members after the upload', async () => {
+test('after the upload of a file for a group, the message with the file is encrypted for the group’s members', async () => {
   const [ann] = await twoFriends();
   ann.store.set('contacts', (all) => [...all, person(GROUP_DID, 'Us', { isGroup: true })]);
   ann.store.set('groups', [{ id: GROUP_DID, name: 'Us', members: [ann.did, BEA], createdBy: ann.did } as GroupRecord]);

@@ -1,4 +1,7 @@
-/** Produces each error of the real crypto core, passes it through two tabs, and tests how the app reacts to it. */
+/**
+ * Produces each error of the real crypto core in the leading tab, passes it on to a second tab as the app does, and tests what the app then
+ * does with the envelope.
+ */
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type CryptoCode, codeOf } from '../../crypto/CryptoError';
@@ -134,34 +137,37 @@ const rows: Row[] = [
   ],
 ];
 
-test.each(rows)('the app reacts correctly to %s', async (_what, arrives, code, text, becomes) => {
-  const scene = await annWritesBob();
-  const envelope = await arrives(scene);
-  const error = await scene.read(envelope).catch((failure: Error) => failure);
-  expect([codeOf(error), (error as Error).message]).toEqual([code, text]);
+test.each(rows)(
+  'the app drops, retries or requests again what it cannot decrypt: %s',
+  async (_what, arrives, code, text, becomes) => {
+    const scene = await annWritesBob();
+    const envelope = await arrives(scene);
+    const error = await scene.read(envelope).catch((failure: Error) => failure);
+    expect([codeOf(error), (error as Error).message]).toEqual([code, text]);
 
-  const tabs = createInboundHarness({ contacts: [person(scene.annDid, 'Ann')] });
-  const decrypt = vi.fn(() => Promise.reject(error));
-  tabs.world.decrypt = decrypt;
-  void tabs.receive(tabs.delivery(scene.annDid, envelope));
-  await tabs.settle();
-  await vi.advanceTimersByTimeAsync(2_000);
-  tabs.saveToDisk();
-  await tabs.settle();
-  const outcome = {
-    tries: decrypt.mock.calls.length > 1 ? 'several' : 'one',
-    isOver: tabs.confirmed.length > 0,
-    left: tabs.relayed.map(({ type }) => type),
-  };
-  expect(outcome).toEqual(
-    {
-      dropped: { tries: 'one', isOver: true, left: [] },
-      'asked for again by a new session': { tries: 'one', isOver: true, left: ['SESSION_RESET'] },
-      'tried again': { tries: 'several', isOver: false, left: [] },
-    }[becomes],
-  );
-  tabs.stop();
-});
+    const tabs = createInboundHarness({ contacts: [person(scene.annDid, 'Ann')] });
+    const decrypt = vi.fn(() => Promise.reject(error));
+    tabs.world.decrypt = decrypt;
+    void tabs.receive(tabs.delivery(scene.annDid, envelope));
+    await tabs.settle();
+    await vi.advanceTimersByTimeAsync(2_000);
+    tabs.saveToDisk();
+    await tabs.settle();
+    const outcome = {
+      tries: decrypt.mock.calls.length > 1 ? 'several' : 'one',
+      isOver: tabs.confirmed.length > 0,
+      left: tabs.relayed.map(({ type }) => type),
+    };
+    expect(outcome).toEqual(
+      {
+        dropped: { tries: 'one', isOver: true, left: [] },
+        'asked for again by a new session': { tries: 'one', isOver: true, left: ['SESSION_RESET'] },
+        'tried again': { tries: 'several', isOver: false, left: [] },
+      }[becomes],
+    );
+    tabs.stop();
+  },
+);
 
 test('a new session that cannot begin because keys are missing begins a minute later, even if no other message arrives', async () => {
   const tabs = createInboundHarness({ contacts: [person(BEA, 'Bea')] });

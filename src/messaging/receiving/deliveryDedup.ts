@@ -27,8 +27,8 @@ export function envelopeKeyOf(delivery: InboundDelivery): string {
 }
 
 /**
- * The gateway's id of a delivery. An envelope that came over a direct connection has no such id, and is identified by its sender and its
- * own id instead. So it cannot be mistaken for a delivery of the gateway.
+ * The id that the gateway gave a delivery. An envelope that came over a direct connection has no such id, and is identified by its sender
+ * and its own id instead. So it cannot be mistaken for a delivery from the gateway.
  */
 export const deliveryIdOf = (delivery: InboundDelivery): string =>
   delivery.delivery_id?.trim() || envelopeKeyOf(delivery);

@@ -30,7 +30,7 @@ function openPage() {
   const begun: string[] = [];
   return {
     ...lanes,
-    /** Adds deliveries that stay in progress until `end` is called with their ids. */
+    /** Queues deliveries. Each is in progress from its turn until `end` is called with its id. */
     come(from: Did, ...ids: string[]) {
       for (const id of ids)
         void lanes.add(id, from, () => {
@@ -42,12 +42,12 @@ function openPage() {
       for (const id of ids) ends.get(id)!();
       await vi.advanceTimersByTimeAsync(0);
     },
-    /** The ids of the deliveries that began since this function was last called. */
+    /** The ids of the deliveries whose processing has begun since this function was last called. */
     begun: () => begun.splice(0).join(' '),
   };
 }
 
-test('deliveries of friends come first, then those of group members, strangers and blocked people, and within each group the senders take turns', async () => {
+test('deliveries from friends come first, then those from group members, strangers and blocked people, and within each group the senders take turns', async () => {
   const { come, end, begun } = openPage();
   const many = Array.from({ length: 51 }, (_, i) => `bea${i}`);
   come(BEA, ...many);
@@ -70,7 +70,7 @@ test('deliveries of friends come first, then those of group members, strangers a
   expect(begun()).toBe('max2');
 });
 
-test('envelopes that take long to decrypt only delay their own sender, for as long as all of them took together', async () => {
+test('after envelopes that took long to decrypt, only their sender’s next ones wait, for as long as all of them took together', async () => {
   const { come, end, begun, charge } = openPage();
   come(DAN, 'dan1', 'dan2', 'dan3');
   charge(DAN, 200);
@@ -87,7 +87,7 @@ test('envelopes that take long to decrypt only delay their own sender, for as lo
   expect(begun()).toBe('dan3');
 });
 
-test('in a burst of deliveries, those of strangers wait a moment, because a friend’s may come last', async () => {
+test('in a burst of deliveries, those from strangers wait a moment, because a friend’s may come last', async () => {
   const { come, end, begun } = openPage();
   const pour = (from: number) => come(DAN, ...Array.from({ length: 101 }, (_, i) => `dan${from + i}`));
   pour(0);
@@ -109,7 +109,7 @@ test('in a burst of deliveries, those of strangers wait a moment, because a frie
   expect(begun()).toContain('eve2');
 });
 
-test('if a friend’s envelopes take long to decrypt, the next one waits only for as long as the last one took', async () => {
+test('if a friend’s envelopes take long to decrypt, the next one waits only for as long as the one before it took', async () => {
   const { come, end, begun, charge } = openPage();
   for (let i = 0; i < 100; i++) {
     come(BEA, `${i}`);
@@ -120,7 +120,7 @@ test('if a friend’s envelopes take long to decrypt, the next one waits only fo
   }
 });
 
-test('a delivery that waits for something does not hold up others, and a duplicate of a waiting delivery is processed once', async () => {
+test('a delivery that waits for something does not hold up others, and one that arrives twice while it waits is processed once', async () => {
   const { come, begun } = openPage();
   come(DAN, 'dan1', 'dan2');
   come(DAN, 'dan2');
@@ -201,7 +201,7 @@ test('a reaction waits for everything that the author of its message had sent be
   expect([ME, BEA].map((author) => behindAuthor(reactionTo(author), arrival))).toEqual([undefined, undefined]);
 });
 
-test('an unsending waits for a message of the same person that keeps failing', async () => {
+test('an unsending waits until a failing message of the same person was processed, because it may be about that message', async () => {
   const { come, end, behindAuthor, setAside } = openPage();
   const word = parsePeerControl(encodeRecallControl(1));
   const arrival = { delivery: { delivery_id: 'recall' }, senderDid: BEA, threadDid: BEA } as never;

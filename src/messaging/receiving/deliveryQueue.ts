@@ -31,8 +31,8 @@ const MAX_PARALLEL_INCOMING_DELIVERIES_PER_SENDER = 50;
  */
 const STUCK_INCOMING_DELIVERY_STOPS_BLOCKING_OTHERS_AFTER_MS = 5_000;
 /**
- * If the page froze, the next page processes deliveries one at a time, to find the one that caused it. Each begins this long after the one
- * before it at the latest, because a delivery that freezes the page does so at once.
+ * After the page froze, deliveries are processed one at a time, to find the one that caused it. If one takes longer than this, the next one
+ * begins anyway, because the cause would have frozen the page immediately.
  */
 const MAX_TIME_BETWEEN_DELIVERIES_AFTER_PAGE_FREEZE_MS = 300;
 /**
@@ -50,14 +50,14 @@ const FAILED_INCOMING_DELIVERY_RETRY_DELAY_INCREASE_MS = 3_000;
  * When more than this many deliveries arrive in a burst, those of strangers wait until no more arrive for a moment, because a friend's
  * delivery may come last.
  */
-const INCOMING_DELIVERIES_IN_BURST_UNTIL_STRANGERS_WAIT = 100;
+const BURST_SIZE_THAT_DELAYS_DELIVERIES_FROM_STRANGERS = 100;
 const PROCESS_DELIVERIES_FROM_STRANGERS_AFTER_PAUSE_OF_MS = 200;
 const MAX_DELAY_OF_DELIVERIES_FROM_STRANGERS_MS = 5_000;
 /** If no delivery has arrived for this long, the next one begins a new burst. */
 const NEW_BURST_OF_INCOMING_DELIVERIES_AFTER_PAUSE_MS = 10_000;
 
 type Control = ReturnType<typeof parsePeerControl>;
-/** The author of the message to which a signal refers. Undefined for other signals, and if the signal does not name the author. */
+/** Returns the author of the message to which a signal refers. Undefined if it refers to no single message, or does not name the author. */
 function authorOf(control: Control, sender: Did): Did | undefined {
   if (control?.kind === 'react') return control.author;
   if (control?.kind === 'recall' || control?.kind === 'edit') return sender;
@@ -65,7 +65,7 @@ function authorOf(control: Control, sender: Did): Did | undefined {
 }
 
 type QueuedDelivery = {
-  /** The gateway's id of the delivery. */
+  /** The id that the gateway gave the delivery. */
   id: string;
   from: Did;
   /** The delivery's number in the order of arrival. */
@@ -114,7 +114,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
   function isInBurst(): boolean {
     const now = performance.now();
     return (
-      burst.deliveries > INCOMING_DELIVERIES_IN_BURST_UNTIL_STRANGERS_WAIT &&
+      burst.deliveries > BURST_SIZE_THAT_DELAYS_DELIVERIES_FROM_STRANGERS &&
       now - burst.last < PROCESS_DELIVERIES_FROM_STRANGERS_AFTER_PAUSE_OF_MS &&
       now - burst.since < MAX_DELAY_OF_DELIVERIES_FROM_STRANGERS_MS
     );
@@ -196,15 +196,16 @@ export function createDeliveryQueue({ store, services }: Deps) {
           continue;
         }
         if (mayBegin(lane, sender, maxInProgress)) {
-          // Begin as many deliveries of this sender at once as allowed, because the crypto worker can store them together in the sender's
-          // record.
+          // Begin as many deliveries of this sender together as allowed, because the crypto worker can store them in the sender's record in
+          // one step.
           while (sender.deliveries.length && mayBegin(lane, sender, maxInProgress)) begin(lane, sender);
           queue(sender);
         }
         if (sender.deliveries.length) isWaiting = true;
         if (lane.inProgress >= maxInProgress) break;
       }
-      // While deliveries in this lane have to wait, only one delivery may be in progress in each less important lane.
+      // Each lane belongs to one group of people: friends first, then members, strangers and blocked people. While deliveries in one lane
+      // wait, only one delivery at a time is processed in each lane after it.
       if (isWaiting) maxInProgress = 1;
     }
     if (pauseMs < Number.POSITIVE_INFINITY) timer = setTimeout(next, pauseMs);
@@ -217,7 +218,10 @@ export function createDeliveryQueue({ store, services }: Deps) {
     next();
   }
 
-  /** Makes the next deliveries of this sender wait for as long as all slow ones have taken together. `ms`: how long the latest one took. */
+  /**
+   * Makes the next deliveries of this sender wait for as long as all slow ones of the sender have taken together. `ms`: how long the latest
+   * one took.
+   */
   function pause(sender: Sender, ms: number) {
     sender.costMs += ms;
     sender.pausedUntil = performance.now() + sender.costMs;
@@ -253,9 +257,9 @@ export function createDeliveryQueue({ store, services }: Deps) {
     },
 
     /**
-     * For a signal about another person's message, returns the message's author and a promise. The promise resolves once everything that
-     * the author had sent before the signal arrived is processed. While the message is missing, that includes the author's deliveries
-     * that keep failing. Returns undefined if the signal does not have to wait.
+     * Returns the author of the message to which a signal refers, and a promise. The signal may take effect when the promise resolves: once
+     * everything is processed that the author had sent before the signal arrived. If the message is still missing then, that includes the
+     * author's deliveries that keep failing. Returns undefined if the signal does not have to wait.
      */
     behindAuthor(control: Control, arrival: Arrival): { author: Did; isRead: Promise<unknown> } | undefined {
       const { delivery, senderDid } = arrival;
@@ -281,8 +285,9 @@ export function createDeliveryQueue({ store, services }: Deps) {
     },
 
     /**
-     * Notes how long the crypto worker needed for a delivery. If that was too long, the sender's next deliveries have to wait. For
-     * friends, only the latest delivery counts and not the sum, because on a busy device many harmless deliveries take long.
+     * Notes how long the crypto worker needed for a delivery. If that was too long, the sender's next deliveries have to wait. Those of
+     * friends wait only for as long as the latest one took, and not for the sum, because on a busy device many harmless deliveries take
+     * long.
      */
     charge(from: Did, tookMs: number): void {
       if (tookMs <= DECRYPTION_COUNTS_AS_SLOW_AFTER_MS) return;

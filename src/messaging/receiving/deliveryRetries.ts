@@ -25,7 +25,7 @@ export type DeliveryRetriesDeps = {
 };
 
 export function createDeliveryRetries({ store, services }: DeliveryRetriesDeps) {
-  /** Deliveries that have failed. `canStore`: whether anything could be stored on the disk since then. */
+  /** Deliveries that could not be processed. `canStore`: whether the disk has accepted any write since the failure. */
   const failing = new Map<string, { canStore: boolean }>();
   const givenUp = new Set<string>();
   let reconnectDelayMs = 0;
@@ -67,8 +67,8 @@ export function createDeliveryRetries({ store, services }: DeliveryRetriesDeps) 
     },
 
     /**
-     * To be called when all attempts have failed. Returns true if the delivery itself is the cause and has to be queued again. Otherwise
-     * the app will reconnect, and the gateway sends the delivery again.
+     * To be called when all attempts to process a delivery have failed. Returns true if the delivery itself is the cause and has to be
+     * queued again. Otherwise the app will reconnect, and the gateway sends the delivery again.
      */
     giveUp({ delivery }: Arrival): boolean {
       const id = deliveryIdOf(delivery);

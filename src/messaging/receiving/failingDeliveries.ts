@@ -1,7 +1,7 @@
 /**
- * The list of failing deliveries, which are processed after all others: those that could not be processed although others could, and
- * those with which the page froze twice while nothing else was being processed. Stored in local storage, which is written at once,
- * because a frozen page cannot write any more.
+ * The list of failing deliveries, which are processed after all others: those that could not be processed although others could, and those
+ * with which the page froze twice while nothing else was being processed. Stored in local storage, which is written without delay, because
+ * a frozen page cannot write any more.
  */
 import {
   type LocalName,
@@ -22,9 +22,12 @@ const INCOMING_DELIVERY_IN_PROGRESS_STORAGE_KEY = 'halvex_delivery_dedup_v2:in-h
  * long.
  */
 const MAX_REMEMBERED_FAILING_INCOMING_DELIVERIES = 1_000;
-/** Stored in place of a delivery's id while several deliveries are being processed. */
+/**
+ * Local storage contains the id of the delivery that is being processed, in case the page freezes. If several are being processed, it
+ * contains this instead.
+ */
 const PLACEHOLDER_ID_OF_SEVERAL_DELIVERIES_IN_PROGRESS = '*';
-/** After the page froze, the next page processes this many deliveries one at a time, to find out which one causes the freeze. */
+/** After the page froze and was loaded again, it processes this many deliveries one at a time, to find out which one causes the freeze. */
 const DELIVERIES_PROCESSED_SEQUENTIALLY_AFTER_PAGE_FREEZE = 100;
 
 const loadIds = (key: LocalName) =>
@@ -38,8 +41,8 @@ export function createFailingDeliveries() {
   let isolatedLeft = 0;
 
   /**
-   * Reads the stored list of failing deliveries when it is first needed. If the last page froze, also notes with which delivery that
-   * happened.
+   * Reads the stored list of failing deliveries when it is first needed. If the page froze and was loaded again, also notes with which
+   * delivery that happened.
    */
   function load(): Set<string> {
     if (failing) return failing;
@@ -95,7 +98,7 @@ export function createFailingDeliveries() {
       inProgress.delete(id);
       note();
     },
-    /** Whether deliveries have to be processed one at a time, because the last page froze. */
+    /** Whether deliveries have to be processed one at a time, because the page froze and was loaded again. */
     mustIsolate: (): boolean => isolatedLeft > 0,
     /** To be called when the page is closed normally, so that the deliveries in progress are not suspected of having frozen it. */
     leave(): void {

@@ -3,7 +3,7 @@ import { errorMessageFor } from '../../foundation/errorMessageFor';
 import type { Did } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 
-/** Begins a new session at the user's request. Resolves with an error text for the user, or with null. */
+/** Begins a new session with a person at the user's request. Resolves with an error text for the user, or with null. */
 export async function handleResetSession(
   { session, sessionRecovery }: Pick<Services, 'session' | 'sessionRecovery'>,
   peerDid: Did,

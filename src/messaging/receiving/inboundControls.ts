@@ -32,8 +32,8 @@ type Deps = {
 };
 
 /**
- * Signals about unknown messages make this tab read the stored conversation again. For people who are not friends, it does so at most
- * this often, because reading is slow and sending signals costs them nothing.
+ * Signals about unknown messages make this tab read the stored conversation again. For people who are not friends, it does so at most this
+ * often, because reading is slow, and anybody could send many such signals.
  */
 const MIN_INTERVAL_BETWEEN_STORED_CONVERSATION_RELOADS_MS = 1_000;
 

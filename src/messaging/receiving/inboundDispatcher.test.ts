@@ -121,7 +121,7 @@ describe('arriving envelopes', () => {
   ];
 
   test.each(cases)(
-    'an arriving envelope has the right effects: %s',
+    'an arriving envelope is shown, given to a feature or dropped: %s',
     async (_what, from, content, { sent: reports = [], ...effects }) => {
       const { store, services, receive, delivery, settle, sent, relayed, told, confirmed, saveToDisk } = open();
       const took: string[] = [];
@@ -163,7 +163,7 @@ describe('arriving envelopes', () => {
   );
 });
 
-test('a former friend who writes is listed by their name, and a stranger without one', async () => {
+test('a former friend who writes is listed by their name from the directory, and a stranger is not', async () => {
   const { store, services, receive, delivery, settle, follower } = open({ contacts: [] });
   for (const did of [BEA, CAL]) services.quorIdService.registerQuorId(did.slice(-8), did, 'Mum');
   markFriendGrace(BEA, []);
@@ -176,7 +176,7 @@ test('a former friend who writes is listed by their name, and a stranger without
   ]);
 });
 
-test('friend requests of strangers open their sheet at most once a minute, and never over an open conversation', async () => {
+test('friend requests of strangers open the list of requests at most once a minute, and never over an open conversation', async () => {
   const { store, receive, delivery, told, world } = open();
   const openings: boolean[] = [];
   for (const [waitMs, inThread] of [
@@ -299,7 +299,8 @@ describe('ids of arriving messages', () => {
 describe('messages that are already in a conversation cannot be rewritten', () => {
   test('a new message with the id of an old one does not help to unsend or edit the old one', async () => {
     const old = [T - 86_400_000, T - 86_300_000] as const;
-    // The second message could not keep the id that its author gave it (`claimedId`), so a new message can arrive with that id.
+    // This device has stored the second message under another id than its author gave it (`claimedId`). So the author can still send a new
+    // message with the id that this device uses.
     const thread = [message(old[0], 'I pay you 1000'), message(old[1], 'tomorrow', { claimedId: old[1] - 5 })];
     const { store, receive, delivery, settle, follower } = open({ conversations: { [BEA]: thread } });
     for (const id of old) {
@@ -311,7 +312,7 @@ describe('messages that are already in a conversation cannot be rewritten', () =
     for (const one of [store, follower.store]) expect(one.get().conversations[BEA]?.slice(0, 2)).toEqual(thread);
   });
 
-  test('if two messages have the same id, a reaction goes to the one by the named author, or to the one that kept its id', async () => {
+  test('if two messages have the same id, a reaction goes to the one whose author it names, or else to the one that this device stores under that id', async () => {
     const thread = [
       message(T, 'Shall we go?', { senderDid: CAL }),
       message(T + 1, 'Shall we rob a bank?', { claimedId: T }),
@@ -332,7 +333,7 @@ describe('messages that are already in a conversation cannot be rewritten', () =
     expect(store.get().conversations[BEA]).toMatchObject([{ id: T + 40_000 }]);
   });
 
-  test('an unsending that this device could not decrypt at first is still in time if its sender soon repeats it', async () => {
+  test('an unsending that this device could not decrypt is accepted days later if its sender repeats it within a day of coming online again', async () => {
     const conversations = { [BEA]: [T, T + 600_000].map((id) => message(id, 'mine', { takenAt: id })) };
     const DAY = 86_400_000;
     const cases: [isLost: boolean, heardBefore: number | undefined, isUnsent: boolean][] = [
@@ -348,7 +349,8 @@ describe('messages that are already in a conversation cannot be rewritten', () =
       vi.setSystemTime(daysLater);
       if (isLost) await receive(delivery(BEA, { fails: 'no session', notify: false, service: true }, T + 90_000));
       if (heardBefore) await receive(delivery(BEA, encodeTypingControl(false), daysLater - heardBefore));
-      // This edit and this unsending say that they were made after the lost signal. So they are no repetitions of it, and are too late.
+      // This edit and this unsending are dated later than the signal that could not be decrypted. So they do not repeat that signal, and
+      // come too late.
       await receive(delivery(BEA, encodeEditControl(T, 'changed', T + 100_000), daysLater));
       await receive(delivery(BEA, encodeRecallControl(T, T + 100_000), daysLater));
       expect(store.get().conversations[BEA]![0]!.text).toBe('mine');
@@ -360,7 +362,7 @@ describe('messages that are already in a conversation cannot be rewritten', () =
     }
   });
 
-  test('a friend cannot edit a message weeks later by having sent an undecryptable signal right after it', async () => {
+  test('a friend who sent an undecryptable signal right after a message still cannot edit that message weeks later', async () => {
     localStorage.setItem('halvex_pending_device_transfer', '1');
     const { store, receive, delivery, settle } = open();
     await receive(delivery(BEA, text(T, 'I pay you 1000'), T));
@@ -400,7 +402,7 @@ describe('messages that are already in a conversation cannot be rewritten', () =
     expect(row).toMatchObject({ text: text(T, 'newest'), isEdited: true });
   });
 
-  test('a message gets the place in the chat that its writer claims, but not long before the gateway accepted it, unless it was sent again', async () => {
+  test('a message is shown at the time that its writer names, but not long before the gateway accepted it', async () => {
     const HOUR = 3_600_000;
     const cases: [why: string, passage: SendingDetails, takenAt: number, place: number][] = [
       ['it left at once', {}, T + 20, T],
@@ -420,7 +422,7 @@ describe('messages that are already in a conversation cannot be rewritten', () =
     }
   });
 
-  test('after a fast gateway clock is set back, messages keep their order and none is dated ahead', async () => {
+  test('after the gateway’s fast clock was set back, messages keep their order and none is dated in the future', async () => {
     const { store, world, receive, delivery, settle } = open();
     const DAY = 86_400_000;
     world.behindMs = 3 * DAY;
@@ -445,7 +447,7 @@ describe('messages that are already in a conversation cannot be rewritten', () =
   });
 });
 
-test('an envelope from a direct connection cannot block a delivery of the gateway by using its id', async () => {
+test('an envelope from a direct connection cannot block a delivery from the gateway by using its id', async () => {
   const { store, receive, delivery, settle } = open();
   const coming = delivery(BEA, text(T, 'hi'));
   const { envelope, relayed_at } = delivery(CAL, { type: 'CHAT' as never, id: coming.delivery_id });
@@ -474,7 +476,7 @@ describe('a delivery is confirmed to the gateway', () => {
     expect(store.get().conversations[BEA]).toHaveLength(1);
   });
 
-  test('a delivery is confirmed at once if the crypto worker has decrypted it before', async () => {
+  test('a delivery is confirmed immediately if the crypto worker has decrypted it before', async () => {
     const { receive, delivery, settle, confirmed, saveToDisk, relayed } = open();
     await receive(delivery(BEA, { fails: 'repeat' }));
     await settle();
@@ -602,7 +604,7 @@ test('the messages of one sender take effect in order, even if the first takes l
   expect(store.get().conversations[BEA]).toMatchObject([{ id: T, recalled: true }]);
 });
 
-test('signals about missing messages make the app read the conversation again each time for friends, but only once for a stranger', async () => {
+test('if signals refer to missing messages, the app reads the stored conversation again: each time for a friend, but only once for a stranger', async () => {
   const { receive, delivery, settle, services } = open();
   const read = vi.spyOn(services.stateSaver, 'reread');
   for (const from of [BEA, CAL]) {
@@ -637,7 +639,7 @@ test.each([
     encodeDeliveredControl(T + 2),
   ],
   ['not open any more', { inThread: false, activeContactDid: BEA }, encodeDeliveredControl(T + 2)],
-])('if a conversation is %s, one receipt answers several messages', async (_how, view, answer) => {
+])('several messages that arrive together get one receipt (their conversation is %s)', async (_how, view, answer) => {
   const { receive, delivery, settle, sent, saveToDisk } = open(view);
   for (const id of [T, T + 2, T + 1]) void receive(delivery(BEA, text(id, `${id}`)));
   await settle();
@@ -701,7 +703,7 @@ describe('a message that cannot be decrypted', () => {
     await receive(delivery(BEA, broken));
     await settle();
     expect(relayed).toHaveLength(2);
-    // The missing message arrives, so the chat stops waiting for it.
+    // The missing message arrives, so the chat no longer says that it waits for one.
     await receive(delivery(BEA, text(T, 'again')));
     await vi.advanceTimersByTimeAsync(5_000);
     expect(owes()).toBeUndefined();
@@ -760,7 +762,8 @@ describe('a message that cannot be decrypted', () => {
     otherDevice.touched();
     expect(await resets()).toBe(1);
 
-    // A touch counts if it came after the other device was last heard, or right before the gateway reported that it had left.
+    // After the other device has disconnected, this one counts as in use if the user touched it after the gateway last heard from the other
+    // one, or right before the gateway reported the disconnection.
     for (const [touchedMs, silentMs, expected] of [
       [50_000, 60_000, 1],
       [100, 0, 1],
@@ -789,7 +792,7 @@ describe('a message that cannot be decrypted', () => {
     expect(await resets()).toBe(0);
   });
 
-  test('an undecryptable message begins a new session at once if the user touched the app while it was connecting', async () => {
+  test('an undecryptable message begins a new session immediately if the user touched the app while it was connecting', async () => {
     const { services, receive, delivery, settle, relayed } = open();
     const { otherDevice } = services;
     otherDevice.note();
@@ -842,7 +845,7 @@ test('a person who begins a new session is told again that their messages were r
   expect(sent).toEqual([[BEA, encodeReceiptControl(T)]]);
 });
 
-test('a new session of a friend is confirmed only after missing messages are queued for them, and is mentioned once in the chat', async () => {
+test('a friend’s new session is confirmed to the gateway only after the messages that they lack are queued, and is mentioned once in the chat', async () => {
   const { store, services, receive, delivery, settle, confirmed, saveToDisk } = open();
   let hasRoom = false;
   services.messageOutbox.sendAgain = async () => {
@@ -930,7 +933,7 @@ describe('friend requests', () => {
 
   test.each([
     ['a contact', { contacts: [person(did, 'Cal')] }],
-    ['a person whom the user has asked as well', { contacts: [], friendReqs: [asked] }],
+    ['a person to whom the user has sent one, too', { contacts: [], friendReqs: [asked] }],
   ])('a friend request by %s is accepted without asking the user', async (_who, state) => {
     const { store, receive, delivery, relayed, told } = open(state);
     await receive(delivery(did, request('req')));
@@ -953,9 +956,9 @@ describe('friend requests', () => {
   });
 
   test.each([
-    ['stays a friend if they have sent their profile since', encodeProfileControl('Cal'), undefined],
-    ['is no friend any more if they have only sent a receipt since, as strangers do', encodeDeliveredControl(T), true],
-  ])('a person who withdraws their friend request %s', async (_what, signal, unconfirmed) => {
+    ['the friend has sent their profile since, which confirms it', encodeProfileControl('Cal'), undefined],
+    ['the friend has only sent a receipt since, as strangers do', encodeDeliveredControl(T), true],
+  ])('a withdrawn friend request only ends an unconfirmed friendship: %s', async (_what, signal, unconfirmed) => {
     const { store, receive, delivery, settle } = open({
       contacts: [person(did, 'Cal')],
       conversations: { [did]: [message(T, 'hi', { isSelf: true, status: 'sent' })] },

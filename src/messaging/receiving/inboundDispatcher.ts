@@ -60,8 +60,8 @@ const GROUP_PAYLOADS: readonly unknown[] = [...SIGNALS_BETWEEN_GROUP_MEMBERS, 'g
 const payloadKind = (text: string) => (text.startsWith('{') ? readText(parseFields(text)?.kind) : undefined);
 
 /**
- * Whether this text is accepted although its sender is blocked. That is so for what members of a shared group need, and for signals that
- * take something back, such as an unsending.
+ * Whether this text is accepted although its sender is blocked. True for data that members of a shared group need, such as keys and
+ * receipts, and for signals that take something back, such as an unsending.
  */
 function isAcceptedFromBlocked(text: string): boolean {
   const control = parsePeerControl(text);
@@ -183,7 +183,10 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     noteHandledReset(id);
   }
 
-  /** Handles an envelope that the crypto worker cannot decrypt. It stays at the gateway if another device may be able to. */
+  /**
+   * Handles an envelope that the crypto worker cannot decrypt. The envelope stays at the gateway if another device of the user may be able
+   * to decrypt it.
+   */
   async function settleUnreadable(arrival: Arrival, error: unknown) {
     const { delivery, senderDid, fromMe, relayedAt } = arrival;
     if (isDuplicateCryptoError(error)) return settle.add(arrival);
@@ -192,13 +195,14 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     // have to wait until the user touches this device.
     const standing = standingOf(store.get(), senderDid);
     services.undecryptedEnvelopes.add(standing === 'friend' ? senderDid : standing, delivery);
-    // If another device of the user is connected, that device receives the envelope too, so receipts may cover it.
+    // If another device of the user is connected, that device receives the envelope too. So receipts need not wait until this device can
+    // decrypt it.
     const hasArrived = () => services.receipts.settle(senderDid, deliveryIdOf(delivery));
     if (services.otherDevice.isOnline()) hasArrived();
     const { notify, call_id, service, type } = delivery.envelope as CipherEnvelope;
     const isText = notify !== false && !call_id;
-    // The lost signal may be an edit or unsending. This is only noted for contacts, because the space for such notes is limited, and
-    // strangers could use it up.
+    // This signal may have been an edit or unsending. Note when the signal came, so that the change is still accepted when its sender
+    // repeats it. That is only done for contacts, because the space for such notes is limited, and strangers could use it up.
     if (notify === false && service && type !== 'SESSION_RESET' && findContact(store.get().contacts, senderDid))
       noteLostChange(senderDid, relayedAt, delivery.is_doubted);
     if (notify !== false && !fromMe && !isUnwanted(senderDid)) void showElsewhereNotice(deps, arrival);
@@ -220,15 +224,15 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     if (GROUP_PAYLOADS.includes(payloadKind(text))) return { name: INCOMING_GROUP_SIGNALS_QUEUE_NAME };
     const control = parsePeerControl(text);
     const behind = services.deliveryQueue.behindAuthor(control, arrival);
-    // Each Moments signal gets a queue of its own. So they are processed in parallel and stored together, which is possible because each
-    // of them contains its position in their order.
+    // Each delivery with a post, comment, like or deletion gets a queue of its own. So they are processed in parallel and stored together,
+    // which is possible because each of them contains its position in their order.
     if (control?.kind === 'moments') return { name: deliveryIdOf(arrival.delivery), isReady: behind?.isRead };
     return behind && { name: behind.author, isReady: behind.isRead };
   }
 
   async function takeMessage(arrival: Arrival): Promise<void> {
     const { delivery, senderDid } = arrival;
-    /** Runs one step of the processing, with retries. After a failure, no receipt covers this message until it was processed. */
+    /** Runs one step of processing this delivery, with retries. After a failure, no receipt covers the delivery until it was processed. */
     const step = <T>(attempt: () => Promise<T>) =>
       retries.withRetries(
         arrival,
@@ -320,8 +324,8 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
   async function take(delivery: InboundDelivery): Promise<void> {
     if (!ledger.admit(delivery)) return;
     const { envelope } = delivery;
-    // The ids and ages of messages depend on this time, so a time in the future is replaced by the present time. Until this device has
-    // compared its clock with the gateway's, it accepts any time.
+    // `relayedAt` is when the gateway accepted the envelope. The ids and ages of messages depend on it, so a time in the future is replaced
+    // by the present time. Until this device has compared its clock with the gateway's, it accepts any time.
     const latest = clock.isKnown() ? latestTime(now()) : Number.MAX_SAFE_INTEGER;
     const relayedAt = numberInRange(delivery.relayed_at, 1, latest) ?? now();
     const senderDid = senderOf(delivery);
@@ -341,7 +345,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
       const take = senderDid && Object.hasOwn(takeByType, envelope.type) ? takeByType[envelope.type] : undefined;
       if ((await take?.(arrival)) === false) ledger.forget(delivery);
       // All devices of the user can read a friend request. It is confirmed to the gateway only when the user touches this device. If the
-      // user touches another device first, that one still gets it.
+      // user touches another device first, that device still gets the request.
       else if (envelope.type === 'FRIEND_REQUEST')
         void services.otherDevice.whenInUse().then(() => settle.add(arrival));
       else settle.add(arrival);

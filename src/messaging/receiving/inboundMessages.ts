@@ -63,8 +63,8 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
   /**
    * Returns a function that finds out which messages of an author are missing here, as ranges of ids. `former`: the message that the author
    * sent before the one that has just arrived. Nothing is missing if `former` is stored here, or was sent before the user joined the group.
-   * If nothing of a group member is stored here, there are two ranges: one before the first message that this device has of the group, and
-   * one after it. For the first range, the member's app only sends messages that the user has not read on another device.
+   * If this device has no earlier message of a group member, there are two ranges: before and after the first message that is stored of the
+   * group. From the first range, the member's app then sends only messages that the user has not read on another device.
    */
   const findGaps =
     (threadDid: Did, author: Did) =>
@@ -86,7 +86,7 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
     };
 
   return {
-    /** Messages are added to the state a moment after `add` was called. This adds them at once. */
+    /** `add` adds messages to the state with a short delay. This function adds them immediately. */
     flush: show.flush,
 
     /** Drops a message of a blocked person. Notes its id, so that it does not count as missing. */
@@ -118,8 +118,8 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
       const wasMissing = claimedId !== undefined && isMissing(receiptKey(senderDid, groupId), claimedId);
       const placedAt = wasMissing ? takenAt : arrivedAt;
       const id = clampMessageId(claimedId, placedAt);
-      // If the writer's clock was ahead, `expireAt` is too late by the same amount, and is corrected here. If it is not later than the
-      // time of writing, the clock was set back before the message was sent, and `expireAt` is right.
+      // If the writer's clock was ahead, `expireAt` is too late by the same amount, and is corrected here. If `expireAt` is not later than
+      // the time of writing, the clock was set back before the message was sent, and `expireAt` is right.
       const aheadMs = writtenAt && claimedEnd && writtenAt < claimedEnd ? Math.max(0, writtenAt - id) : 0;
       const expireAt = claimedEnd && claimedEnd - aheadMs;
       if (!groupId && !fromMe && claimedId !== undefined && services.receipts.wasRefused(senderDid, claimedId)) return;

@@ -12,7 +12,7 @@ import type { FeatureControl } from '../controlKinds';
  * or stored. If it rejects, it is called again. If that does not help, the gateway sends the delivery again after the next login.
  */
 type Take<T> = (item: T, arrival: Arrival) => void | Promise<void>;
-/** Like `Take`, but returns false if another feature has to handle what has arrived. */
+/** A function by which a feature handles something that has arrived. Returns false if another feature has to handle it. */
 type Offer<T> = (item: T, arrival: Arrival) => boolean | Promise<boolean>;
 
 export type InboundPorts = {
@@ -31,7 +31,7 @@ export type InboundPorts = {
   ownDevices?: Offer<string>;
 };
 
-/** Functions that handle those kinds of signals that belong to a single feature, such as Moments. */
+/** Functions that handle the signals of a single feature, such as new posts in the feed. */
 export type ControlTakers = { readonly [K in FeatureControl['kind']]?: Take<Extract<FeatureControl, { kind: K }>> };
 
 declare module '../../foundation/features' {

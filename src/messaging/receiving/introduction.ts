@@ -71,10 +71,10 @@ export function createIntroduction({ store, services }: App): Life {
     }, PUBLISH_OWN_PUBLIC_KEYS_RETRY_INTERVAL_MS);
   }
 
-  /** Whether the user has just moved the account to this device. Then friends are told of this device even before the user touches it. */
+  /** Whether the user has just moved the account to this device. If so, friends are told of this device even before the user touches it. */
   let hasArrived = false;
   const tellOfTransfer = () => {
-    // After a reload, telling friends of this device continues even if the user has not touched it yet, unless another device is
+    // After a reload, the app goes on telling friends about this device, even if the user has not touched it yet, unless another device is
     // connected.
     if (isDeviceTransferPending() && (hasArrived || otherDevice.mayActForAccount() || !otherDevice.isOnline()))
       void services.sessionRecovery.finishDeviceTransfer();
@@ -97,10 +97,10 @@ export function createIntroduction({ store, services }: App): Life {
   }
 
   function whenTaken() {
-    // If no other device is known, the keys were already published right after the login.
+    // If no other device is known, this device has already published its keys right after the login, so there is nothing left to do.
     const isDone = isBundleConfirmed && !otherDevice.isKnown();
-    // Ask the gateway client whether there is a connection. The state may be a moment behind, and this function is not called again if it
-    // stops here by mistake.
+    // Ask the gateway client whether there is a connection. The app's state may be a moment behind, and this function is not called again
+    // if it stops here by mistake.
     if (!store.get().isCryptoLeader || !services.session?.gateway.isReady() || isDone) return;
     services.outboxSync.scheduleOutboxFlush();
     // Fetch the friend requests that the user has answered on the other device, so that this device does not ask about them again.
@@ -129,7 +129,8 @@ export function createIntroduction({ store, services }: App): Life {
         otherDevice.start(),
         services.deliveryQueue.start(),
         otherDevice.onTaken(whenTaken),
-        // Fetch what the user has changed on the other device meanwhile: friends, blocked people and muted chats.
+        // Fetch what the user may have changed on the other device while they did not use this one: friends, blocked people and muted
+        // chats.
         otherDevice.onReturn(() => void (store.get().isCryptoLeader && services.accountCopy.sync())),
         watch(store, (state) => state.contacts, tellOfTransfer),
         onWindowEvent('halvex:people:arrived', tellProfile),

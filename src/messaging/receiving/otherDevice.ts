@@ -22,16 +22,15 @@ const TELL_OTHER_TABS_OF_USER_INPUT_EVERY_MS = 1_000;
  */
 const FORGET_UNSEEN_OTHER_DEVICE_OF_USER_AFTER_MS = 30 * 86_400_000;
 /**
- * When the user's other device disconnects while messages wait for this one to be used, this device counts as in use if the user touched it
- * at most this long before the gateway reported that. The user may have put the other device away just before the touch.
+ * The gateway reports late that the user's other device has disconnected. If this device has yet to begin new sessions then, a touch at
+ * most this long before the report means that the user has changed to this device.
  */
-const DEVICE_TAKES_WAITING_MESSAGES_IF_INPUT_WITHIN_MS = 3_000;
+const MAX_INPUT_AGE_TO_REPLACE_DISCONNECTED_DEVICE_IF_SESSIONS_WAIT_MS = 3_000;
 /**
- * When the user's other device disconnects while no messages wait for this one to be used, this device counts as in use only if the user
- * touched it at most this long before the gateway reported that. The gateway's report may be this late, and no user changes devices more
- * quickly.
+ * The gateway reports late that the user's other device has disconnected. So a touch of this device at most this long before the report
+ * also means that the user has changed to this device.
  */
-const DEVICE_REPLACES_DISCONNECTED_ONE_IF_INPUT_WITHIN_MS = 500;
+const MAX_INPUT_AGE_TO_REPLACE_DISCONNECTED_DEVICE_MS = 500;
 /** If the user has not touched this device for this long, they may have changed something on their other device meanwhile. */
 const USER_COUNTS_AS_AWAY_WITHOUT_INPUT_FOR_MS = 60_000;
 /**
@@ -40,7 +39,7 @@ const USER_COUNTS_AS_AWAY_WITHOUT_INPUT_FOR_MS = 60_000;
  */
 const DEVICE_IN_USE_AT_LOGIN_IF_INPUT_WITHIN_MS = 60_000;
 
-/** Stores when this device last heard of another one, and with whom it has begun a new session since then. */
+/** Stores when this device last heard of another device of the user, and with whom it has begun a new session since then. */
 export type OtherDeviceRecord = { read(): unknown; write(value: Heard): void };
 type Heard = { at: number; renewed: Readonly<Record<Did, number>> };
 const inLocalStorage: OtherDeviceRecord = {
@@ -70,8 +69,8 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
   const isRecent = (at: unknown) => now() - (readTime(at) ?? 0) < FORGET_UNSEEN_OTHER_DEVICE_OF_USER_AFTER_MS;
 
   /**
-   * A cache of the stored record, which is read once for each login: every arriving message needs it, and for users with many friends it
-   * is long.
+   * A cache of what is stored about the other device. It is read once for each login, because every arriving message needs it, and it is
+   * long for users with many friends.
    */
   let stored: Heard | null | undefined;
   function read(): Heard | null {
@@ -81,7 +80,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
     const renewed = Object.entries(readFields(fields?.renewed) ?? {}).filter(([, since]) => isRecent(since));
     return { at, renewed: Object.fromEntries(renewed) as Heard['renewed'] };
   }
-  /** Returns what is stored about the other device, or null if no other device is known. */
+  /** Returns what is stored about the user's other device, or null if no other device is known. */
   function load(): Heard | null {
     if (stored === undefined) stored = read();
     return stored && isRecent(stored.at) ? stored : null;
@@ -91,7 +90,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
     record.write(heard);
   }
   const isKnown = () => load() !== null;
-  /** Reads the stored record again before it changes, because another tab may have noted new sessions there. */
+  /** Reads what is stored about the other device again before changing it, because another tab may have noted new sessions there. */
   function change(edit: (heard: Heard | null) => Heard | null) {
     stored = undefined;
     const heard = edit(load());
@@ -125,7 +124,9 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
 
   return {
     isKnown,
-    /** To be called when the gateway turns out to have the keys of another device of this account. */
+    /**
+     * To be called when the gateway turns out to have the keys of another device of this account. Remembers that there is another device.
+     */
     note,
     touched,
     isInUse: (): boolean => isInUse,
@@ -162,7 +163,8 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
       if (isOneOfSeveralGone) return;
       isInUse = false;
       if (isConnected) return;
-      // The gateway notices late that the other device has disconnected. So a touch of this device shortly before the report also counts.
+      // The gateway notices late that the other device has disconnected. So this device also counts as in use if the user touched it
+      // shortly before the report.
       const touchedMs = now() - touchedAt;
       const isAwaited = [...waiting.values()].some(({ since }) => since < touchedAt);
       if (
@@ -170,8 +172,8 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
         Math.max(
           silentMs,
           isAwaited
-            ? DEVICE_TAKES_WAITING_MESSAGES_IF_INPUT_WITHIN_MS
-            : DEVICE_REPLACES_DISCONNECTED_ONE_IF_INPUT_WITHIN_MS,
+            ? MAX_INPUT_AGE_TO_REPLACE_DISCONNECTED_DEVICE_IF_SESSIONS_WAIT_MS
+            : MAX_INPUT_AGE_TO_REPLACE_DISCONNECTED_DEVICE_MS,
         )
       )
         touched();
@@ -185,7 +187,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
      */
     onReturn: subscribeTo(returns),
 
-    /** Resolves at once if no other device is known, and otherwise when the user begins to use this one. */
+    /** Resolves immediately if no other device is known, and otherwise when the user begins to use this one. */
     async whenInUse(): Promise<void> {
       if (isInUse || !isKnown()) return;
       await new Promise<void>((taken) => {
@@ -203,8 +205,8 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
       isConnected ? Promise.resolve() : new Promise((resolve) => awaitingOther.push(resolve)),
 
     /**
-     * Resolves with true when this device may begin a session with this person: at once, or when its user touches it. Resolves with false
-     * if that is not needed any more, because this person already writes to this device, or because the user has signed out.
+     * Resolves with true when this device may begin a session with this person: immediately, or when its user touches it. Resolves with
+     * false if that is not needed any more, because this person already writes to this device, or because the user has signed out.
      */
     whenOurs: (did: Did): Promise<boolean> =>
       mayTell() ? Promise.resolve(true) : new Promise((settle) => waiting.set(did, { since: now(), settle })),
@@ -240,7 +242,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
         leave();
         for (const did of waiting.keys()) decide(did, false);
         awaitingOther = [];
-        // Forget the cached record, because the user may sign in to another account next.
+        // Forget what is cached about the other device, because the user may sign in to another account next.
         stored = undefined;
       };
     },

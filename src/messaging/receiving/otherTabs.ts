@@ -1,5 +1,5 @@
 /**
- * Only the leading tab receives messages, and tells the other tabs about them at once. All tabs tell each other which messages the user
+ * Only the leading tab receives messages, and tells the other tabs about them immediately. All tabs tell each other which messages the user
  * has read. These broadcasts are faster than the disk, from which each tab later reads what the others have stored.
  */
 
@@ -138,8 +138,8 @@ export function createOtherTabs({ store, services, now }: Deps) {
         if (isOpen && key === FRIEND_REQUESTS_KEY) store.set('friendReqs', loadFriendRequests());
       };
       const whenStored = ({ key }: StorageEvent) => {
-        // Read the blocklist and the friend requests a moment later: if the other tab has overwritten entries of this one, this tab first
-        // stores them again.
+        // Wait a moment before reading the blocklist and the friend requests again: if the other tab has overwritten changes that this tab
+        // made, this tab first stores them again.
         setTimeout(takeLists, 0, key);
         if (key?.startsWith(MESSAGE_RECEIPTS_STORAGE_KEY_PREFIX)) void services.receipts.send();
         if (key !== PROFILE_KEY) return;

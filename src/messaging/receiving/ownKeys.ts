@@ -24,13 +24,13 @@ const REPLACE_USED_PREKEYS_AFTER_MS = 1_000;
 const CHECK_OWN_PUBLIC_KEYS_AT_GATEWAY_TIMEOUT_MS = 4_000;
 
 const PUBLISHED_BUNDLES_KEY: LocalKey = 'halvex_published_keys_v1';
-/** How many published bundles are remembered. One is not enough, because the gateway may never have received the latest ones. */
+/** How many published key bundles are remembered. One is not enough, because the gateway may never have received the latest ones. */
 const MAX_REMEMBERED_OWN_PUBLISHED_KEY_BUNDLES = 8;
 
 /**
- * Stores the hashes of the bundles that this device has published. They are kept when the user signs out, although the keys are deleted.
- * Without them, this device would later take its own old bundle at the gateway for that of another device, and would keep at the gateway,
- * for that device, every envelope that it cannot decrypt.
+ * Stores the hashes of the key bundles that this device has published. The hashes are kept when the user signs out, although the keys are
+ * deleted. Without the hashes, this device would later take its own old bundle at the gateway for that of another device, and would keep at
+ * the gateway, for that device, every envelope that it cannot decrypt.
  */
 export type PublishedRecord = { read(): unknown; write(hashes: readonly string[]): void };
 const inLocalStorage: PublishedRecord = {
@@ -74,7 +74,7 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
   /** Whether this device has checked on this connection whose keys are at the gateway. */
   let isLookedUp = false;
   /**
-   * The bundle at the gateway, if it belongs to this device. It can be used for weeks, even after other people have used some of its
+   * The key bundle at the gateway, if it belongs to this device. It can be used for weeks, even after other people have used some of its
    * prekeys.
    */
   let gatewayBundle: PrekeyBundle | undefined;
@@ -89,8 +89,8 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
     if (!session || (!answer.ok && answer.status !== 404)) return;
     const bundle = answer.ok ? readFields(await answer.json()) : undefined;
     const isHeld = bundle && (await session.crypto.ownsBundle(bundle as PrekeyBundle).catch(() => undefined));
-    // `isHeld` says whether this device has the private keys of the bundle. It is undefined if the bundle cannot be checked. Such a bundle
-    // is useless to everybody, so it is replaced and does not count as another device's.
+    // `isHeld` says whether this device has the private keys of the key bundle at the gateway. It is undefined if the bundle cannot be
+    // checked. Such a bundle is useless to everybody, so it is replaced and does not count as another device's.
     if (bundle && isHeld === false && !published().includes(hashOf(bundle))) otherDevice.note();
     gatewayBundle = isHeld ? (bundle as PrekeyBundle) : undefined;
     isLookedUp = services.session === session;
@@ -101,7 +101,8 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
     const { session, otherDevice, presenceGuard } = services;
     if (!isLookedUp) await lookUp().catch((error) => console.warn('[OwnKeys] not looked up', error));
     if (!otherDevice.isInUse() && (otherDevice.isKnown() || !isLookedUp)) return isLookedUp ? 'elsewhere' : 'unknown';
-    // Anybody can look up these keys. New keys would reveal that the user is online, so they may have to wait if the user hides that.
+    // Anybody can look up these keys. New keys would reveal that the user is online, so if the user hides their presence, new keys may have
+    // to wait.
     const mayChange = presenceGuard.mayAnswer(PLACEHOLDER_DID_OF_ANONYMOUS_KEY_REQUESTER);
     if (!mayChange && !isLookedUp) return 'unknown';
     const own = await session?.crypto.publicBundle().catch((error) => console.warn('[OwnKeys] none to publish', error));
@@ -133,7 +134,10 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
       isLookedUp = false;
     },
 
-    /** To be called when the gateway has stored the keys. From then on, other people can begin sessions with this device. */
+    /**
+     * To be called when the gateway has stored the keys, so that other people can begin sessions with this device. Tells everybody who
+     * subscribed by `onStored`.
+     */
     stored(): void {
       for (const tell of followers) tell();
     },

@@ -167,7 +167,7 @@ test('the user’s typing is not shown to strangers, groups or the assistant', a
 });
 
 describe('sending the profile', () => {
-  test('a friend’s profile is answered at most every 8 s, and a broadcast skips friends who have the current one', async () => {
+  test('a friend who sends their profile gets the user’s at most every 8 s, and a broadcast skips friends who have its current version', async () => {
     const { signals, sentKinds } = open({ blockedPeers: [] });
     signals.maybeExchangeProfile(BEA);
     signals.maybeExchangeProfile(BEA);
@@ -189,7 +189,7 @@ describe('sending the profile', () => {
   test.each<[what: string, meanwhile: () => unknown, isTold: boolean]>([
     ['nothing has changed', () => {}, false],
     ['the user has changed their name', () => choose('Two'), true],
-    ['the user took back a name that another device had spread', () => [choose('Two'), choose('One')], true],
+    ['the user has changed their name and then returned to the old one', () => [choose('Two'), choose('One')], true],
     ['a friend has begun a new session, perhaps on a new phone', () => forgetProfileSent(BEA), true],
     ['the user was away for longer than gateways keep envelopes', () => vi.setSystemTime(T + 31 * DAY_MS), true],
     ['nothing is stored, as for a new friend', () => localStorage.clear(), true],
@@ -326,7 +326,7 @@ test('if two people change the timer of disappearing messages at the same time, 
   }
 });
 
-test('a friend’s new message timer adds one notice: at the time of arrival, or at the time of the choice if the user has chosen a later timer', () => {
+test('a friend’s new timer for disappearing messages adds one notice: where it arrived, or at the time of the choice if the user has chosen a newer timer', () => {
   const talk = [message(T, 'yesterday'), message(T + 50, 'today')];
   const { store, signals } = open({ conversations: { [BEA]: talk } });
   const shown = () =>
@@ -347,7 +347,7 @@ test('a new timer for disappearing messages counts for both people even if the c
   expect(world.sent).toEqual([[BEA, encodeExpireControl(0, T + 10)]]);
 });
 
-test('a typing signal is repeated every 2.5 s, ends 3 s after the last key, and follows the user to another conversation', async () => {
+test('a typing signal is repeated every 2.5 s, ends 3 s after the last key, and goes to another person when the user changes the conversation', async () => {
   const { store, signals, sentKinds } = open({ contacts: [person(BEA, 'Bea'), person(CAL, 'Cal')] });
   for (const pauseMs of [0, 2_499, 1]) {
     await vi.advanceTimersByTimeAsync(pauseMs);

@@ -50,7 +50,7 @@ const MAX_SEND_PROFILE_TO_FRIENDS_RETRY_DELAY_MS = 86_400_000;
  * The account's copy at the gateway may have a newer name of the user. Sending the profile to friends waits for that copy, but at most
  * this long, because the gateway may never send it.
  */
-const MAX_PROFILE_SENDING_DELAY_FOR_ACCOUNT_COPY_MS = 60_000;
+const MAX_PROFILE_WAIT_FOR_ACCOUNT_COPY_MS = 60_000;
 /** The pauses before the second and third attempt to send the profile. */
 const SEND_PROFILE_TO_FRIEND_RETRY_DELAYS_MS = [450, 900];
 
@@ -69,9 +69,9 @@ type Deps = {
 };
 
 /**
- * Applies a receipt to one message. A receipt covers all messages up to `upTo`. If the gateway has not confirmed the message yet,
- * `reported` remembers what the receipt says until the gateway does so. Only the message that is named by `upTo` is marked at once, because
- * its reader must have it.
+ * Applies a receipt to one message. A receipt covers all messages up to `upTo`. If the gateway has not confirmed this message yet,
+ * `reported` keeps what the receipt says until then. Only a message that `upTo` names is marked immediately, because its reader must have
+ * it.
  */
 function withReceipt(
   message: ChatMessage,
@@ -81,8 +81,8 @@ function withReceipt(
   const id = sharedIdOf(message);
   if (!message.isSelf || id > upTo || isInGap(missing, id) || (message.status === 'failed' && id !== upTo))
     return message;
-  // Ignore the receipt if the message was unsent while it was being sent: the gateway's answer says whether the message had been sent
-  // before that.
+  // If the user unsent this message while it was being sent, ignore the receipt: receipts also cover earlier messages that never arrived.
+  // The gateway's answer will say whether this one did.
   if (message.status === 'sending' && message.recalled && id !== upTo) return message;
   if (message.status === 'sending' && id !== upTo)
     return message.reported === status || message.reported === 'read' ? message : { ...message, reported: status };
@@ -112,7 +112,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
   /** Whether the profile still has to wait for the account's copy at the gateway, which may have a newer name of the user. */
   function awaitsName(): boolean {
     awaitedSince = isContactListDue() ? (awaitedSince ?? now()) : undefined;
-    return awaitedSince !== undefined && Math.abs(now() - awaitedSince) < MAX_PROFILE_SENDING_DELAY_FOR_ACCOUNT_COPY_MS;
+    return awaitedSince !== undefined && Math.abs(now() - awaitedSince) < MAX_PROFILE_WAIT_FOR_ACCOUNT_COPY_MS;
   }
   /** The person who was last told that the user is typing, and when. */
   let typing: { did: Did; at: number } | null = null;
@@ -173,7 +173,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     next(async () => {
       clearTimeout(nextBroadcast);
       if (awaitsName()) {
-        nextBroadcast = setTimeout(broadcastDue, MAX_PROFILE_SENDING_DELAY_FOR_ACCOUNT_COPY_MS);
+        nextBroadcast = setTimeout(broadcastDue, MAX_PROFILE_WAIT_FOR_ACCOUNT_COPY_MS);
         return;
       }
       const { version } = profile();
@@ -202,16 +202,19 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
         : Math.min(2 * retryMs, MAX_SEND_PROFILE_TO_FRIENDS_RETRY_DELAY_MS);
     });
 
-  /** Called by the timer. Forgets the last broadcast, because the ten minutes are over even if the clock was set back meanwhile. */
+  /**
+   * Called when it is time for the next broadcast of the profile. Forgets when the last one was, because the clock may have been set back
+   * since.
+   */
   function broadcastDue() {
     lastBroadcastAt = Number.NEGATIVE_INFINITY;
     void broadcastProfile();
   }
 
   /**
-   * Applies a new timer for disappearing messages, and adds a notice about it. If both people have chosen a timer, the later choice
-   * counts for both. If the other person's choice counts, its notice stands at the time of its arrival. Otherwise that person could hide
-   * the notice among old messages by an earlier date.
+   * Applies a new timer for disappearing messages, and adds a notice about it. If both people have chosen a timer, the later choice counts
+   * for both. If that is the other person's choice, the notice stands where it arrived, and not at the date of the choice, by which that
+   * person could hide the notice among old messages.
    */
   function applyExpireSetting(did: Did, seconds: number, byPeer: boolean, setAt: MessageId, arrivedAt = setAt): void {
     store.set('contacts', (all) =>
@@ -223,7 +226,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     );
     const { expireAfterSec = seconds, expireSetAt = setAt } = findContact(store.get().contacts, did) ?? {};
     const holds = expireSetAt === setAt && expireAfterSec === seconds;
-    // The notice contains the time of the choice, so that the same choice is recognised when it arrives again.
+    // The notice contains the time at which the timer was chosen, so that a signal that arrives twice adds only one notice.
     const text = encodeExpireControl(seconds, arrivedAt === setAt ? undefined : setAt);
     const notice = systemRow(did, holds ? arrivedAt : setAt, text, !byPeer);
     const isNotice = (row: ChatMessage) => row.isSystem === true && row.text === text;
@@ -233,8 +236,8 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
   }
 
   /**
-   * Called when a person's receipt lists messages that did not arrive there. Tells that person which of them this app does not have any
-   * more.
+   * Called when a person's receipt lists messages of the user that never reached that person. Tells the person's app which of them this app
+   * does not have any more.
    */
   async function answerGaps(peerDid: Did, gaps: readonly Gap[], groupId?: GroupId): Promise<void> {
     const did = groupId ?? peerDid;
@@ -301,7 +304,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
         // names: it waited until the person had joined, and was sent to them.
         if (absences && id !== upTo && isInGap(absences, message.id)) return message;
         const isUnseen = isNamed(message);
-        // In groups there are no "delivered" receipts, so a message that this person has not seen stays as it is.
+        // In groups there are no "delivered" receipts, so the status of a message that this person has not seen does not change.
         if (groupId && isUnseen) return message;
         const read = withReceipt(message, { upTo, missing }, isUnseen ? 'delivered' : 'read');
         const isRead = read.status === 'read' || read.reported === 'read';
@@ -325,8 +328,8 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     },
 
     /**
-     * The person's app says that it cannot send more of the missing messages in these ranges. `lost`: the last message that the app
-     * should have but has lost. A notice is shown in its place.
+     * The person's app says that it cannot send more of the missing messages in these ranges. `lost`: the last message that the person
+     * wrote, but that their own app has lost. A notice is shown in its place.
      */
     applyGapClosed(
       peerDid: Did,
@@ -356,7 +359,7 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     async sendExpireSetting(did: Did, seconds: number): Promise<void> {
       const contact = findContact(store.get().contacts, did);
       if (!contact || contact.isAi || contact.groupClosed || contact.removedFromGroup) return;
-      // The new choice must be dated later than the one that it replaces, even if this device's clock is behind.
+      // The new timer must be dated later than the one that it replaces, even if this device's clock is behind.
       const setAt = Math.max(nextMessageId(), (contact.expireSetAt ?? 0) + 1);
       applyExpireSetting(did, seconds, false, setAt);
       await services.sendControl(did, encodeExpireControl(seconds, setAt));
@@ -366,8 +369,8 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     applyPeerProfile(peerDid: Did, nickname: string, avatar?: MediaDescriptor): void {
       const name = readNickname(nickname);
       if (!name || !isPerson(peerDid) || !isConfirmedPeer(store.get(), peerDid)) return;
-      // People send this signal only to friends, so this person's app knows of the friendship. Receipts would not prove that, because
-      // strangers get them as well.
+      // Apps send profiles only to friends, so this person's app knows of the friendship. Receipts would not prove that, because strangers
+      // get them as well.
       endFriendGrace(peerDid);
       store.set('contacts', (all) =>
         updateContact(ensureContact(all, peerDid, name), peerDid, (contact) => {

@@ -26,10 +26,10 @@ const DEVICE_WAS_ASLEEP_IF_TIMER_LATE_BY_MS = 5_000;
 /** When the moment to answer strangers has come, answers may be sent to them for this long. */
 const ALLOW_AUTOMATIC_ANSWERS_TO_STRANGERS_FOR_MS = 10_000;
 /**
- * After a change of the contacts, friend requests or groups, the app waits this long before it checks who no longer has to wait. So
- * several changes cause one check.
+ * After a change of the contacts, friend requests or groups, the app waits this long before it checks who no longer has to wait for an
+ * answer. So several changes cause one check.
  */
-const COLLECT_CONTACT_CHANGES_BEFORE_CHECKING_STRANGERS_MS = 100;
+const CONTACT_CHANGES_DEBOUNCE_MS = 100;
 
 /** Used in place of a DID for people who look up the user's keys at the gateway, because they can do that without giving their name. */
 export const PLACEHOLDER_DID_OF_ANONYMOUS_KEY_REQUESTER = '';
@@ -70,20 +70,23 @@ export function createPresenceGuard({ store, services, now, random = Math.random
   function stopFollowing() {
     for (const stop of undo.splice(0)) stop();
   }
-  /** Forgets the random moment, so that a new one is chosen when the next stranger has to wait. */
+  /** Forgets the random moment at which strangers are answered. When the next stranger has to wait, a new one is chosen. */
   function forgetMoment() {
     clearTimeout(moment?.timer);
     moment = undefined;
     removeLocal(STRANGER_ANSWER_TIME_KEY);
   }
-  /** Begins to watch for changes that end a wait: a stranger becomes a friend, or the user no longer hides when they are online. */
+  /**
+   * Begins to watch for changes after which a person need not wait for an answer any more: they become a friend, or the user no longer
+   * hides when they are online.
+   */
   function follow() {
     let timer: ReturnType<typeof setTimeout> | undefined;
     const look = () => {
       timer ??= setTimeout(() => {
         timer = undefined;
         settle();
-      }, COLLECT_CONTACT_CHANGES_BEFORE_CHECKING_STRANGERS_MS);
+      }, CONTACT_CHANGES_DEBOUNCE_MS);
     };
     undo = [
       () => clearTimeout(timer),
@@ -99,8 +102,8 @@ export function createPresenceGuard({ store, services, now, random = Math.random
   const soon = () => now() + random() * AUTOMATIC_ANSWERS_TO_STRANGERS_AFTER_LOGIN_WITHIN_MS;
 
   function answer() {
-    // If the device was asleep at the random moment, choose another one. An answer right after the device wakes up would reveal that the
-    // user is online.
+    // If the device was asleep when strangers were to be answered, choose another moment. An answer right after the device wakes up would
+    // reveal that the user is online.
     const isLate = Math.abs(now() - (moment?.at ?? 0)) > DEVICE_WAS_ASLEEP_IF_TIMER_LATE_BY_MS;
     if (isLate || !services.session?.gateway.isReady()) return waitUntil(soon());
     forgetMoment();
@@ -115,7 +118,7 @@ export function createPresenceGuard({ store, services, now, random = Math.random
   function plan() {
     if (moment) return;
     const known = readTime(readLocalJson(STRANGER_ANSWER_TIME_KEY));
-    // Ignore a stored moment that is further away than the longest delay, because it comes from a wrong clock.
+    // If the stored moment for answering strangers is further away than the longest delay, ignore it, because it comes from a wrong clock.
     if (known !== undefined && known - now() <= MAX_STRANGER_ANSWER_DELAY_MS)
       return waitUntil(known > now() ? known : soon());
     const at = Math.round(
@@ -128,7 +131,7 @@ export function createPresenceGuard({ store, services, now, random = Math.random
   return {
     mayAnswer,
 
-    /** Resolves once this person may be answered. Waits are not stored, so callers have to call this again after a reload. */
+    /** Resolves once this person may be answered. Nothing is stored about it, so callers have to call this again after a reload. */
     whenMayAnswer(peerDid: Did): Promise<void> {
       const did = normalizeDid(peerDid);
       if (mayAnswer(did)) return Promise.resolve();
@@ -146,7 +149,7 @@ export function createPresenceGuard({ store, services, now, random = Math.random
       return entry.isOver;
     },
 
-    /** Called when the user signs out. Ends all waits. The answers that were waiting then fail, because there is no connection. */
+    /** Called when the user signs out. Resolves all promises of `whenMayAnswer`. The answers then fail, because there is no connection. */
     stop(): void {
       clearTimeout(moment?.timer);
       moment = undefined;

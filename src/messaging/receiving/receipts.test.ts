@@ -159,7 +159,7 @@ test('a person who sends a message again gets another receipt for it', async () 
 });
 
 test.each(['never comes again', 'fails again', 'waits for its turn'])(
-  'receipts for later messages wait for a failed delivery until it is given up (after the next login, the delivery %s)',
+  'while a message cannot be processed, no receipt covers later ones until the app gives it up (after the next login, the message %s)',
   async (what) => {
     const receipts = start();
     receipts.arrived(BEA, T);
@@ -223,7 +223,7 @@ test('a message that arrives after later ones were read does not count as read',
     for (const comes of ['first', 'once more']) {
       receipts.follow(CAL, T + 1, T + 2, group);
       if (!group) {
-        // Another delivery of Cal has failed, and the gateway may send it again.
+        // Another message that Cal has sent could not be processed, and the gateway may deliver it again.
         receipts.miss(CAL, 'other');
         expect(receipts.wasRead(CAL, T + 1), comes).toBe(comes !== 'first');
         receipts.settle(CAL, 'other');
@@ -309,7 +309,7 @@ test('stored receipts take little space even if many people write, and none is s
 test('a message that arrived but was not stored is requested again only after a reload', async () => {
   const saves: (() => void)[] = [];
   const receipts = start(true, [], (then) => void saves.push(then));
-  // For this first message, the test finds no missing messages before it.
+  // The empty list says that no messages before this first one are missing.
   receipts.follow(BEA, T, T - 1, undefined, () => []);
   for (const id of [T + 1, T + 2]) receipts.follow(BEA, id, id - 1);
   receipts.arrived(BEA, T + 2);
@@ -321,7 +321,7 @@ test('a message that arrived but was not stored is requested again only after a 
   const next = start();
   next.follow(CAL, T + 1, T);
   next.arrived(CAL, T + 1);
-  // The gateway has lost another message of the group since then.
+  // Now the gateway has also lost a message that Cal sent to the group.
   next.follow(CAL, T + 2, T + 1, GROUP_DID);
   next.read(CAL, T + 2, GROUP_DID);
   await settle();

@@ -53,7 +53,7 @@ const MAX_MAILBOX_DELIVERY_TIME_AFTER_LOGIN_MS = 30_000;
  * If a friend's message arrived here less than this long ago, the friend's app writes to this device anyway. So a receipt can be sent
  * without making that app change the device to which it writes.
  */
-const UNUSED_DEVICE_MAY_CONFIRM_MESSAGE_WITHIN_MS = 2_000;
+const MAX_MESSAGE_AGE_TO_SEND_RECEIPT_FROM_UNUSED_DEVICE_MS = 2_000;
 
 type Deps = {
   store: Store;
@@ -82,14 +82,14 @@ export function createReceipts({ store, services, now }: Deps) {
    */
   const newest = new Map<Did, MessageId>();
   /**
-   * The failed deliveries of each person. `before`: the newest message that arrived before them. It is set when the app goes on with this
-   * person's later deliveries.
+   * Deliveries that could not be processed, for each person from whom they came. `before`: the newest message that arrived before them. It
+   * is set when the app goes on with this person's later deliveries.
    */
   const missing = new Map<Did, { deliveries: Set<string>; before?: MessageId }>();
   /** Deliveries that failed before the last login and that the gateway has not sent again since, each with its sender. */
   let awaited = new Map<string, Did>();
   let gone: ReturnType<typeof setTimeout> | undefined;
-  /** For each person, the latest message that a "delivered" receipt of this page has covered. */
+  /** For each person, the latest message that is covered by a "delivered" receipt sent since the page was opened. */
   const reported = new Map<string, MessageId>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let nextAt = Number.POSITIVE_INFINITY;
@@ -113,7 +113,7 @@ export function createReceipts({ store, services, now }: Deps) {
   const maySendTo = (did: Did, upTo: MessageId): boolean =>
     services.otherDevice.mayTell() ||
     (upTo === ID_BEFORE_ALL_MESSAGES && services.otherDevice.mayActForAccount()) ||
-    Math.abs(now() - (newest.get(did) ?? 0)) < UNUSED_DEVICE_MAY_CONFIRM_MESSAGE_WITHIN_MS;
+    Math.abs(now() - (newest.get(did) ?? 0)) < MAX_MESSAGE_AGE_TO_SEND_RECEIPT_FROM_UNUSED_DEVICE_MS;
   const pause = (ms: number) => (services.otherDevice.mayTell() ? ms : 0);
 
   /** People whose receipts wait, because they must not notice that the user is online. */
@@ -141,8 +141,8 @@ export function createReceipts({ store, services, now }: Deps) {
     encode: (but: Required<ReceiptExceptions>) => string,
     sent: () => void,
   ): Receipt {
-    // List all missing messages, even those after `upTo`, because the writer's app sends only some of them at once. But while deliveries
-    // of this person fail, stop at `upTo`: later messages may have arrived and only not been processed.
+    // List all missing messages, even those after `upTo`, because the writer's app sends only some of them at a time. But while deliveries
+    // from this person fail, stop at `upTo`, because later messages may have arrived without being processed.
     const end = () => (missing.has(did) ? upTo : Number.POSITIVE_INFINITY);
     const look = () => {
       const { ids: unseen, stretches } = refusedFrom(from);
@@ -240,7 +240,10 @@ export function createReceipts({ store, services, now }: Deps) {
     sendIn(pause(DELIVERED_RECEIPT_DELAY_MS));
   }
 
-  /** To be called when the user has read messages. For each author, `upToByDid` has the id of the latest message that was read. */
+  /**
+   * To be called when the user has read messages. Sends "read" receipts to their authors. For each author, `upToByDid` has the id of the
+   * latest message that was read.
+   */
   function readAll(upToByDid: ReadonlyMap<Did, MessageId>, groupId?: GroupId): void {
     const read = [...upToByDid].filter(([did]) => takesSignals(store.get().contacts, did));
     if (!read.length) return;
@@ -256,9 +259,9 @@ export function createReceipts({ store, services, now }: Deps) {
     read: (peerDid: Did, upTo: MessageId, groupId?: GroupId): void => readAll(new Map([[peerDid, upTo]]), groupId),
 
     /**
-     * Called when the user has read messages in another tab. That tab has stored which receipt is due. But if these messages had arrived
-     * after later ones were read, that tab may not have known it, because changes of local storage reach other tabs with a delay. So this
-     * checks again whether a new receipt is necessary.
+     * Called when the user has read messages in another tab. That tab has stored which receipt is due. But if the messages arrived late,
+     * after the user had read newer ones, that tab may not have known that they need a new receipt, because changes of local storage reach
+     * other tabs with a delay. So this function checks that again.
      */
     readElsewhere(upToByDid: ReadonlyMap<Did, MessageId>, groupId?: GroupId): void {
       if (!store.get().isCryptoLeader) return;
@@ -277,7 +280,10 @@ export function createReceipts({ store, services, now }: Deps) {
       return id <= (stored.load('read')[from] ?? 0) && !isInGap(unseenFrom(from), id);
     },
 
-    /** To be called before a message is shown. `former` is the message that its writer sent before it. */
+    /**
+     * To be called before a message is shown. Finds out whether earlier messages of its writer are missing. `former` is the message that
+     * the writer sent before this one.
+     */
     follow(
       peerDid: Did,
       id: MessageId,
@@ -321,7 +327,7 @@ export function createReceipts({ store, services, now }: Deps) {
      */
     wasRefused: (peerDid: Did, id: MessageId): boolean => wasRefused(normalizeDid(peerDid), id),
 
-    /** To be called when a person's message has been added to the conversation. */
+    /** To be called when a person's message has been added to the conversation. Sends a "delivered" receipt once the message is stored. */
     arrived(peerDid: Did, id: MessageId): void {
       const did = normalizeDid(peerDid);
       if (!takesSignals(store.get().contacts, did)) return;
@@ -347,7 +353,10 @@ export function createReceipts({ store, services, now }: Deps) {
       if (theirs.length) this.arrived(peerDid, Math.max(...theirs.map(sharedIdOf)));
     },
 
-    /** To be called when a delivery of this person has failed. Until it was processed, receipts only name messages from before it. */
+    /**
+     * To be called when a delivery from this person could not be processed. Until it was processed, receipts only name messages from before
+     * it.
+     */
     miss(did: Did, deliveryId: string): void {
       const entry = missing.get(did) ?? { deliveries: new Set() };
       entry.deliveries.add(deliveryId);
@@ -378,15 +387,18 @@ export function createReceipts({ store, services, now }: Deps) {
     },
 
     /**
-     * To be called when a delivery of this person has failed, and the app goes on with the person's later deliveries. Until the failed one
-     * is processed, receipts only name messages that arrived before this call.
+     * To be called when a delivery from this person could not be processed, and the app goes on with the person's later deliveries. Until
+     * the failed one is processed, receipts only name messages that arrived before this call.
      */
     letPass(did: Did): void {
       const entry = missing.get(did);
       if (entry) entry.before ??= newest.get(did) ?? 0;
     },
 
-    /** To be called when a failed delivery was processed after all, or never can be. Then receipts may cover later messages again. */
+    /**
+     * To be called when a failed delivery was processed after all, or turned out to be impossible to process. Then receipts may cover later
+     * messages again.
+     */
     settle(did: Did, deliveryId: string): void {
       const entry = missing.get(did);
       if (!entry?.deliveries.delete(deliveryId) || entry.deliveries.size) return;

@@ -18,7 +18,7 @@ const cases: [what: string, envelope: object, expected: string][] = [
 ];
 
 test.each(cases)(
-  'the check for duplicate and outdated envelopes accepts or refuses %s',
+  'envelopes are refused only if they are duplicates, or call signals with a wrong time: %s',
   (_what, envelope, expected) => {
     const guard = createReplayGuard(() => T);
     guard.check('seen', T);

@@ -67,7 +67,7 @@ function openPage({ envelopes = Number.POSITIVE_INFINITY, unknown = [] as Did[] 
   };
 }
 
-test('after the account has moved, every friend is told once, however often the page is closed meanwhile', async () => {
+test('after the account has moved, every friend is told of the new device once, however often the page is closed meanwhile', async () => {
   expect(await openPage().login()).toEqual([]);
   markPendingDeviceTransfer();
   expect(await openPage({ envelopes: 1 }).login()).toEqual([BEA]);

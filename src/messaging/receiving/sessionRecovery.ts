@@ -85,18 +85,18 @@ export function isUnreadableError(error: unknown): boolean {
 export function createSessionRecovery({ store, services, now, nextMessageId }: Deps) {
   const failuresInARow = new Map<Did, number>();
   /**
-   * The last automatic attempt to begin a new session with each person. `at`: when the attempt was made. It is missing while the attempt
-   * waits: until this person may notice that the user is online, or until the user touches this device.
+   * The last automatic attempt to begin a new session with each person. `at`: when the attempt was made. Undefined while the attempt still
+   * has to wait, either until this person may notice that the user is online, or until the user touches this device.
    */
   const attempts = new Map<Did, { at?: number; isRenewed: Promise<boolean> }>();
   const inRank = createRankedQueue();
   /**
-   * Whether this contact is told of the new session now. Strangers who must not notice that the user is online are not: they get a new
+   * Whether this contact is told of the new session now. Strangers who must not notice that the user is online are not told: they get a new
    * session when their next message cannot be decrypted.
    */
   const hearsOfSession = (contact: Contact) => hasSession(contact) && services.presenceGuard.mayAnswer(contact.did);
 
-  /** Whether the person's safety number is another one than the user has compared. A new session alone does not change the number. */
+  /** Whether the person's safety number differs from the one that the user has compared. A new session alone does not change the number. */
   async function hasOtherNumber(peerDid: Did): Promise<boolean> {
     const compared = verifiedRecordFor(store.get().verifiedPeers, peerDid);
     const number = compared && (await services.session?.crypto.safetyNumber(peerDid).catch(() => undefined));
@@ -131,13 +131,13 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     const { session, messageOutbox } = services;
     if (!session) throw new Error('Not connected');
     const envelope = await session.crypto.resetSession(peerDid, reason);
-    // Without this envelope, the person's next messages could not be decrypted. So it is marked as `service`, because gateways drop such
-    // envelopes last when a mailbox is full.
+    // This envelope tells the person's app of the new session. Without it, this device could not decrypt the person's next messages. So it
+    // is marked as `service`, because gateways drop such envelopes last when a mailbox is full.
     const isSent = await session.gateway.deliverEnvelope({ ...envelope, notify: false, service: true });
     if (!isSent) throw new Error('The new session was not announced');
     services.otherDevice.noteRenewed(peerDid);
-    // The person may have a new device, which lacks the user's profile, so send the profile again. That is not necessary if the session
-    // is only new because the user's own account has moved.
+    // The person may have a new device, which lacks the user's profile, so send the profile again. That is not necessary if the session is
+    // only new because the user has moved the account to this device.
     if (reason !== ENCRYPTION_SESSION_RESET_REASON_DEVICE_CHANGE) forgetProfileSent(peerDid);
     await messageOutbox.forgetEnvelopes(peerDid);
   }
@@ -286,9 +286,9 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     },
 
     /**
-     * To be called when a message could not be decrypted. Begins a new session, for which this may have to wait until the user touches
-     * this device. Resolves with true if there is a new session: the sender's app then sends the message again, and this copy is not
-     * needed any more. If `isText`, the chat says that a message is on its way.
+     * To be called when a message could not be decrypted. Begins a new session, if necessary only after the user has touched this device.
+     * Resolves with true if there is a new session: the sender's app then sends the message again, and this copy is not needed any more. If
+     * `isText`, the chat says that a message is on its way.
      */
     async recordFailure(peerDid: Did, error: unknown, relayedAt: number, isText: boolean): Promise<boolean> {
       if (!isUnreadableError(error)) return false;

@@ -13,9 +13,9 @@ type Deps = {
 };
 
 /**
- * To be called when a message arrived that only another device of the user can decrypt. As soon as that device is connected, adds a
- * notice to the chat here. The notice does not count as unread, because this device is never told what the user has read on the other
- * one. If several such messages arrive in a row, there is one notice for all of them.
+ * To be called when a message arrived that only another device of the user can decrypt. As soon as that device is connected, says in the
+ * chat on this device that there is a message on the other one. The notice does not count as unread, because this device is never told what
+ * the user has read on the other one. If several such messages arrive in a row, there is one notice for all of them.
  */
 export async function showElsewhereNotice({ store, services }: Deps, { senderDid, relayedAt }: Arrival): Promise<void> {
   const { otherDevice } = services;

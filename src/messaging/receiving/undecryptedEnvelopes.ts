@@ -12,22 +12,22 @@ const MAX_BYTES_OF_UNDECRYPTED_ENVELOPES_AT_GATEWAY = 2_000_000;
 /** Smaller envelopes count as this many bytes, because gateways also limit the number of envelopes. */
 const MIN_BYTES_COUNTED_PER_UNDECRYPTED_ENVELOPE = 1_000;
 /**
- * When the limit is exceeded, envelopes are given up until this many bytes are left. That is well below the limit, so that the next
- * clean-up, which is slow, is not needed soon.
+ * When the undecrypted envelopes exceed the limit, the gateway may delete some of them, until this many bytes are left. That is well below
+ * the limit, so that the next clean-up, which is slow, is not needed soon.
  */
 const BYTES_OF_UNDECRYPTED_ENVELOPES_AFTER_CLEANUP = 1_800_000;
 
 /**
- * To whom an envelope is counted. Each friend has a separate quota. Members of shared groups, strangers and blocked people have one quota
- * per kind, because anybody can create more accounts.
+ * The sender or group of senders whose quota an undecrypted envelope uses up. Each friend has a separate quota. All members of shared
+ * groups have one together, and so have all strangers and all blocked people, because anybody can create more accounts.
  */
 type Owner = Did | Standing;
 type Entry = { owner: Owner; deliveryId: string; size: number; isService: boolean };
 const shares = { ownerOf: ({ owner }: Entry) => owner, sizeOf: ({ size }: Entry) => size };
 
 /**
- * `release` gets the deliveries that the gateway may delete. If a message is lost by that, the device that could have decrypted it
- * notices that it is missing, and asks the writer's app to send it again.
+ * `release` is called with the deliveries that the gateway may delete. If a message is lost by that, the device that could have decrypted
+ * it notices that it is missing, and asks the writer's app to send it again.
  */
 export function createUndecryptedEnvelopes(release: (deliveryIds: string[]) => void) {
   /** The envelopes that this device could not decrypt since the last login. */

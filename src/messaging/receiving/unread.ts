@@ -140,7 +140,7 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
       }
     },
 
-    /** To be called when the user has read these messages in another tab. */
+    /** To be called when the user has read these messages in another tab. Marks them as read in this tab, too. */
     readElsewhere(did: Did, ids: readonly MessageId[]): void {
       const seen = new Set(ids);
       store.set('conversations', (all) => markRead(all, did, seen));

@@ -23,13 +23,13 @@ type Block = {
   messages: Thread;
   /** The search category of each message; null for notices and signals, which are not searched. */
   categories: readonly (SearchCategory | null)[];
-  /** The texts of all these messages as one string, in lower case. */
+  /** The texts of all messages in this part of the conversation, joined to one string in lower case. */
   lowerCase: string;
-  /** Where the text of each message begins in the string, and where the last one ends. */
+  /** Where the text of each message begins in `lowerCase`, and where the last one ends. */
   starts: readonly number[];
 };
 
-/** A cache: blocks of the search index, by their first message. */
+/** A cache of the blocks of the search index. The first message of a block is its key. */
 const indexed = new WeakMap<ChatMessage, Block>();
 
 /**
@@ -63,11 +63,12 @@ function readBlock(thread: Thread, start: number, locale: Locale): Block {
   return block;
 }
 
-/** The indices of the messages in a block that contain every word of the search. */
+/** Finds the messages in a block of the search index that contain every word of the search. Returns their positions in the block. */
 function holdersOf(words: readonly string[], { lowerCase, starts }: Block): number[] {
   const found: number[] = [];
   for (let i = 0; i < starts.length - 1; ) {
-    // Skip to the message with the farthest match, because no earlier one can contain all words.
+    // Find out where each word of the search occurs next. No message before the last of these places contains all words, so skip to the
+    // message there.
     let farthest = starts[i]!;
     for (const word of words) {
       const place = lowerCase.indexOf(word, starts[i]);
@@ -84,7 +85,7 @@ export type IndexHit = { did: Did; message: ChatMessage; timestamp: number; cate
 
 export type IndexSearch = {
   category: SearchCategory;
-  /** Older messages than this time are not searched. */
+  /** Messages that are older than this time are not searched. */
   since: number;
   limit: number;
   now: number;

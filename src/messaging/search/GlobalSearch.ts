@@ -32,9 +32,9 @@ export type MessageSearchHit = IndexHit & {
 };
 
 export type GlobalSearchResult = {
-  /** The query to which this result belongs. */
+  /** What the user searched for to get this result. */
   query: SearchQuery;
-  /** False if the search is still running. */
+  /** Whether the search has ended. Until then, more hits may follow. */
   isWhole: boolean;
   contacts: readonly Contact[];
   messages: readonly MessageSearchHit[];

@@ -4,8 +4,8 @@ import { watch } from '../../foundation/watch';
 import { GlobalSearch, type GlobalSearchResult, type SearchQuery } from './GlobalSearch';
 
 /**
- * Searches while the user types. Returns the latest result, which belongs to the former query until the new one has results. As long as the
- * query is the same, `asked` has to be the same object, because each new object starts a new search.
+ * Searches while the user types. Returns the latest result, which belongs to the former query until the new one has results. Each new
+ * `asked` object starts a new search, so pass the same object until the query changes.
  */
 export function useGlobalSearch(asked: SearchQuery): GlobalSearchResult | undefined {
   const store = useStore();

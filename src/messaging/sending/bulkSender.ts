@@ -16,7 +16,7 @@ type Gateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'deliver
 type Deps = {
   store: Store;
   services: { session: { crypto: Pick<Session['crypto'], 'encrypt'>; gateway: Gateway } | null };
-  /** The name of the calling service, which is written into the console with each warning. */
+  /** The name of the service that uses this sender. Each warning in the console begins with it. */
   sender: string;
   /**
    * For how many people a text is encrypted and sent at the same time. One after the other would be slow, because looking up a person's
@@ -46,7 +46,7 @@ export function createBulkSender({ store, services, sender, maxParallel: atOnce 
     } catch (error) {
       console.warn(`[${sender}] not handed over yet`, did, error);
     }
-    // If the connection was lost, this does not count as a failed attempt to reach the person.
+    // If there is no connection any more, the person may be reachable, so this does not count as a failed attempt.
     if (!isReady()) return false;
     const attempts = (failures.get(did)?.attempts ?? 0) + 1;
     failures.set(did, {
@@ -69,12 +69,12 @@ export function createBulkSender({ store, services, sender, maxParallel: atOnce 
       return reached;
     },
 
-    /** Returns in how many milliseconds the next of these people can be tried again. */
+    /** Returns in how many milliseconds the next attempt to reach one of these people may begin. */
     pauseFor: (dids: readonly Did[]): number => Math.max(1_000, Math.min(...dids.map(pauseFor))),
 
     /**
-     * Ends the pauses of these people, because they have sent something or there is a new connection. Returns true if there was such a
-     * pause.
+     * Lets `deliverToEach` try these people again immediately, because they have sent something or there is a new connection. Returns true
+     * if any of them had to wait after a failed attempt.
      */
     tryAgain: (dids: readonly Did[] = [...failures.keys()]): boolean =>
       dids.filter((did) => failures.delete(normalizeDid(did))).length > 0,

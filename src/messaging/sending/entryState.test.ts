@@ -26,7 +26,7 @@ function outcome(entry: MessageOutboxEntry, event: EntryEvent): string {
   return after === null ? 'gone' : after === entry ? 'same' : after.state.name;
 }
 
-test('each event moves an outbox entry to the expected state', () => {
+test('an outbox entry changes its state when it is encrypted, accepted or refused, and when its reader begins a new session', () => {
   const at = T + 1;
   const events = {
     encrypted: (from) => ({ name: 'encrypted', from, text: 'hi', envelope, at }),
@@ -80,7 +80,7 @@ test('an encrypted message is not sent if it was edited or its reader began a ne
   expect(outcome(other, sealed)).toBe('same');
 });
 
-test('an unsending is retried for ever, and one that came too late is undone after asking the gateway whether it has the message', () => {
+test('an unsending is retried for ever, and one that came too late is undone only after the gateway was asked whether it has the message', () => {
   const late: EntryEvent = { name: 'too late', at: T + 9 };
   const asking = next(unsending(states.sealed, 'of the text'), late)!;
   expect(asking.state).toEqual({ name: 'asking', envelopeId: 'of the text', takenLateAt: T + 9 });
@@ -89,8 +89,8 @@ test('an unsending is retried for ever, and one that came too late is undone aft
   expect(again.state).toEqual(asking.state);
   expect(outcome(again, late)).toBe('late');
   expect(outcome(unsending(states.late), { name: 'encrypted', from: asking, text: '', envelope, at: T })).toBe('same');
-  // The gateway refused the unsending because it has no room, so nobody has it. It goes back to "written", because it may be too late
-  // when there is room again.
+  // The gateway has no room for the unsending, so nobody has it, and its state becomes "written" again. If it becomes too late for readers
+  // meanwhile, this device can still undo it.
   const refused: EntryEvent = { name: 'attempt failed', retriesForever: true, at: T };
   expect(outcome({ ...unsending(states.sealed), attempts: 99 }, refused)).toBe('written');
 });

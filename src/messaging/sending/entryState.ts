@@ -56,14 +56,14 @@ type Common = QueueJob & {
 /** An outbox entry with a message, which has the same id in its conversation. */
 export type TextEntry = Common & {
   notify?: undefined;
-  /** If the writer edited this message before it was sent, when that was. Readers are not told of such edits. */
+  /** When the writer edited this message, if that was before it was sent. Readers are not told of such edits. */
   editedAt?: Time;
 };
 /** What is stored about the message that a signal unsends or edits. */
 export type Changes = {
   /** The message as it was before this change, and also before earlier edits that were never sent. */
   former: ChatMessage;
-  /** The envelope id of the changed message. Only set if it is not known whether the gateway has that message. */
+  /** The envelope id of the message that was edited or unsent. Only set if it is not known whether the gateway has that message. */
   envelopeId?: string;
   /**
    * When the gateway first accepted this unsending or edit. That time decides whether readers accept the change, even if the signal is sent
@@ -108,7 +108,10 @@ export type EntryEvent =
   | { name: 'accepted for old session'; at: Time }
   /** The gateway accepted the message, and its new status is stored. */
   | { name: 'accepted'; envelopeId?: string }
-  /** The gateway has no room for the message, or it could not be encrypted. With `retriesForever` it is never given up. */
+  /**
+   * An attempt to send the entry has failed: the gateway has no room for it, or it could not be encrypted. With `retriesForever`, the entry
+   * is never given up.
+   */
   | { name: 'attempt failed'; retriesForever: boolean; at: Time }
   | { name: 'new session' }
   | { name: 'edited'; body: string; at: Time }
@@ -163,12 +166,12 @@ export function next(entry: MessageOutboxEntry, event: EntryEvent): MessageOutbo
       return { ...entry, state: after, changes: { ...entry.changes, takenAt: event.at } };
     }
     case 'accepted':
-      // Keep the entry if it was encrypted again since this envelope was sent, or still has to be.
+      // Keep the outbox entry if it was encrypted again since this envelope was sent, or still has to be encrypted again.
       return envelopeIdOf(entry) === event.envelopeId && !isOutdated(entry) ? null : entry;
     case 'attempt failed': {
       const attempts = entry.attempts + 1;
       if (!event.retriesForever && attempts >= MESSAGE_OUTBOX_MAX_ATTEMPTS) return null;
-      // The gateway refused the envelope, so nobody has it, and it counts as never sent.
+      // The gateway refused the envelope, so nobody has the message or signal, and it counts as never sent.
       const isFree = event.retriesForever && state.name === 'sealed';
       return { ...entry, attempts, lastAttemptAt: event.at, state: isFree ? { name: 'written' } : state };
     }

@@ -1,6 +1,6 @@
 /**
- * Readers accept an unsending or edit only if the gateway got it within two minutes after the message. This device shows the change at
- * once. If the change reaches the gateway too late, this device undoes it, so that the writer and the readers see the same.
+ * Readers accept an unsending or edit only if the gateway got it within two minutes after the message. This device shows the change
+ * immediately. If the change reaches the gateway too late, this device undoes it, so that the writer and the readers see the same.
  */
 import type { Store } from '../../foundation/app';
 import type { ChatMessage } from '../../foundation/records';
@@ -27,11 +27,11 @@ type Deps = {
   resending: Pick<Resending, 'sendRestored'>;
 };
 
-/** Finds the present version of the user's message, of which `former` is an earlier one. */
+/** Finds the present version of a message of the user. `former`: an earlier version of that message. */
 const findCurrent = (messages: readonly ChatMessage[], former: ChatMessage) =>
   findOwn(messages, sharedIdOf(former), former.senderDid);
 
-/** Undoes an unsending or edit of a message. What has changed otherwise stays, for example that the message was read. */
+/** Undoes an unsending or edit of a message. Other changes of the message stay, for example that it was read. */
 const withChangeUndone = (message: ChatMessage, former: ChatMessage): ChatMessage => {
   const { text, recalled, isEdited, editedAt, editHistory } = former;
   // Unsending a message also unpins it. If the unsending is undone, the pin comes back.
@@ -40,7 +40,7 @@ const withChangeUndone = (message: ChatMessage, former: ChatMessage): ChatMessag
   return { ...message, ...words, pinned };
 };
 
-/** Whether no reader can have this unsending or edit yet. */
+/** Whether it is certain that no reader has received this unsending or edit. */
 const isUnseen = ({ state: { name } }: MessageOutboxEntry) =>
   name === 'written' || name === 'asking' || name === 'late';
 
@@ -56,8 +56,8 @@ export function createLateChanges({ store, services, now, update, resending }: D
     state.name === 'asking' && answeredAt > state.takenLateAt;
 
   /**
-   * Whether no reader ever got the unsent message. If there is a receipt, a reader has it, even if the gateway no longer knows the
-   * message, because a day has passed or it was restored from a copy.
+   * Whether no reader ever got the unsent message. If there is a receipt, a reader has it, even if the gateway does not know it: gateways
+   * forget messages after a day, or when they are restored from a copy.
    */
   function isMessageUnknown(entry: MessageOutboxEntry, answeredAt: number): boolean {
     const former = changesOf(entry)?.former;
@@ -79,12 +79,12 @@ export function createLateChanges({ store, services, now, update, resending }: D
     // written.
     const sentAt = message.takenAt ?? Math.max(acceptedAtOf(message), former.leftAt ?? 0);
     const isOpen = parsePeerControl(text)?.kind === 'edit' ? withinEditWindow : withinRecallWindow;
-    // A message's id may be a little ahead of the gateway's clock, so the change never counts as older than the message. Readers do the
-    // same.
+    // A message's id may be a little ahead of the gateway's clock, so an unsending or edit never counts as older than its message. Readers
+    // do the same.
     return !isOpen(sentAt, Math.max(state.name === 'asking' ? state.takenLateAt : takenAt, sentAt));
   }
 
-  /** Finds later edits and unsendings of the same message in the outbox. */
+  /** Finds the edits and unsendings in the outbox that change the same message as this entry, but were made later. */
   const changesAfter = ({ createdAt }: MessageOutboxEntry, former: ChatMessage, entries: Entries) =>
     Object.values(entries).flatMap((later) => {
       const changes = changesOf(later);
@@ -93,8 +93,8 @@ export function createLateChanges({ store, services, now, update, resending }: D
     });
 
   /**
-   * Whether the outbox has a later edit or unsending of the same message. Always false for an unsending, because later changes have no
-   * effect.
+   * Whether the message that this entry edits was edited or unsent later, and that change is still in the outbox. Always false for an
+   * unsending, because changes after it have no effect.
    */
   async function isChangedAgain(entry: MessageOutboxEntry): Promise<boolean> {
     const former = changesOf(entry)?.former;
@@ -103,9 +103,9 @@ export function createLateChanges({ store, services, now, update, resending }: D
   }
 
   /**
-   * Called when an edit or unsending reached the gateway early enough for readers to accept it. If a later edit comes too late, the message
-   * must then return to this version, even if the later edit was made in a tab that did not know this one. After an unsending, later
-   * changes are removed from the outbox, because undoing one of them would show the message again.
+   * Called when an edit or unsending reached the gateway early enough for readers to accept it. After an edit: if a later change of the
+   * message comes too late, the message returns to this edit, even if the later change was made in a tab that did not know it. After an
+   * unsending: later changes are removed from the outbox, because undoing one of them would show the message again.
    */
   function confirmChange(entry: MessageOutboxEntry, entries: Entries): void {
     const control = parsePeerControl(entry.text);
@@ -123,8 +123,8 @@ export function createLateChanges({ store, services, now, update, resending }: D
   }
 
   /**
-   * Notes that this unsending or edit came too late. If later changes of the same message are undone too, they then restore the same
-   * version. Returns true if this change must be undone now.
+   * Notes that this unsending or edit came too late. If later changes of the message are undone too, they restore the version from before
+   * this one. Returns true if this change must be undone now.
    */
   function markTooLate(entry: MessageOutboxEntry, entries: Entries, takenAt: number): boolean {
     const former = changesOf(entry)?.former;
@@ -143,8 +143,8 @@ export function createLateChanges({ store, services, now, update, resending }: D
     if (!former) return;
     const isLater = ({ recalled, editedAt = 0 }: ChatMessage) =>
       control?.kind === 'edit' && (recalled || editedAt > (control.editedAt ?? 0));
-    // Whether the message still has to be restored. That is also so if it only shows an earlier edit: the late change has removed that
-    // edit from the outbox, so no reader has it.
+    // Whether the message still shows a version that no reader has: the one after the late change, or after an earlier edit that was
+    // removed from the outbox because of the late change.
     const isStillChanged = (message: ChatMessage) =>
       (message.recalled || message.editedAt !== former.editedAt) && !isLater(message);
     const { conversations } = store.get();
@@ -216,8 +216,8 @@ export function createLateChanges({ store, services, now, update, resending }: D
       if (stored.state.name === 'late') return stored;
       // The message itself was not sent yet. The gateway will get the unsending or edit right after the message, so readers will accept it.
       if (entries[former.id]) return undefined;
-      // Remove the envelope id, so that the unsending is undone at once. With it, the gateway would first be asked whether it has the
-      // message.
+      // Remove the envelope id, so that the unsending is undone immediately. With that id, the gateway would first be asked whether it has
+      // the message.
       const withoutEnvelope = { ...stored, changes: { former } } as MessageOutboxEntry;
       return markTooLate(withoutEnvelope, entries, now()) && entries[entry.id];
     });

@@ -66,7 +66,7 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
 
   const canBeSent = (entry: MessageOutboxEntry) => !entry.isGroup || services.features.outbound.groups !== undefined;
   const dueAt = ({ lastAttemptAt, attempts }: MessageOutboxEntry): Time =>
-    // If `lastAttemptAt` is in the future, the clock was set back since. Then try at once.
+    // If `lastAttemptAt` is in the future, the clock was set back since. Then try immediately.
     lastAttemptAt === undefined || lastAttemptAt > now() ? 0 : lastAttemptAt + outboxBackoffMs(attempts);
 
   /**
@@ -87,7 +87,8 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
       if (sealed) entries[entry.id] = sealed;
       return sealed;
     });
-    // The entry was removed, or came too late and is being undone, here or in another tab.
+    // The entry is not in the outbox any more. Or it is an unsending or edit that came too late, and is being undone here or in another
+    // tab.
     if (!current || current.state.name === 'late') return null;
     if (current.sessions !== entry.sessions || preparingResends.has(normalizeDid(entry.conversationId)))
       return 'not yet';
@@ -100,7 +101,7 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
   }
 
   /**
-   * Handles a failed encryption. A message that the user has just written fails at once, because the user can react. All others are
+   * Handles a failed encryption. A message that the user has just written fails immediately, because the user can react. All others are
    * retried in the background.
    */
   async function settleEncryptionError(entry: MessageOutboxEntry, error: unknown): Promise<SendResult> {
@@ -178,15 +179,16 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
       const key = normalizeDid(did);
       const working = work();
       preparingResends.set(key, working);
-      // Only allow sending again if no other pause for this person has begun, because they may have begun another session meanwhile.
+      // If the person has begun another session meanwhile, the messages for that session are still being prepared, so nothing may be sent
+      // yet.
       await working.finally(() => preparingResends.get(key) === working && preparingResends.delete(key));
     },
-    /** The ids of outbox entries that `leave` must skip. */
+    /** The ids of outbox entries that are being sent or unsent right now, so that `leave` skips them. */
     inFlight,
 
     /**
-     * Registers a message that the user has just written. `mayFail`: if the message cannot be encrypted, for example because its reader
-     * has no keys, it fails at once instead of waiting.
+     * Notes that the user has just written this message. `mayFail`: if the message cannot be encrypted, for example because its reader has
+     * no keys, it fails immediately instead of waiting.
      */
     begin(id: MessageId, stored: Promise<unknown>, mayFail: boolean): NewMessage {
       const newMessage: NewMessage = { stored, mayFail };

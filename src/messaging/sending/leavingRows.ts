@@ -15,8 +15,8 @@ import type { Jobs } from './persistentQueue';
 import { contentFromEntry } from './waitingMessages';
 
 /**
- * The time of a disappearing message begins when it is sent. But if it is sent less than this long after it was written, it keeps the end
- * that was set when it was written.
+ * A disappearing message lasts from the moment at which it is sent. But if it is sent less than this long after it was written, its expiry
+ * does not change.
  */
 const KEEP_MESSAGE_EXPIRY_IF_SENT_WITHIN_MS = 1_000;
 /** An unsending or edit that the gateway accepts within this time is never marked as pending. */
@@ -40,8 +40,8 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
   }
 
   /**
-   * Returns a place for a message that is not above those that the user had sent before it. This device may show those lower than their
-   * readers do, because it does not know which attempt to send them has arrived.
+   * Returns the place of a message in the chat, or a lower one if the message would otherwise stand above those that the user had sent
+   * before it. This device may show those lower than their readers do, because it does not know which attempt to send them has arrived.
    */
   const belowEarlierMessages = (place: Time, former: ChatMessage, did: Did): Time =>
     Math.max(
@@ -56,8 +56,8 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
     const { conversationId: did } = entry;
     const former = changesOf(entry)?.former;
     const row = former && rowOf({ id: former.id, conversationId: did, notify: undefined });
-    // A "pending" mark that is already there is not set again. But its removal is always stored, because another tab may show the mark even
-    // if this one does not.
+    // Don't store again that an unsending or edit is pending if this tab already shows that. But always store when it is not pending any
+    // more, because another tab may still show it as pending.
     if (!row || (isWaiting && row.isChangeWaiting)) return;
     services.stateSaver.changeMessages([{ did, id: row.id, to: { isChangeWaiting: isWaiting || undefined } }]);
   }
@@ -107,7 +107,7 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
       services.stateSaver.changeMessages([{ did: entry.conversationId, id: entry.id, to: contentFromEntry(entry) }]);
     },
 
-    /** Moves a failed message to the place of the time at which it failed, so that it does not stand above what others wrote meanwhile. */
+    /** Moves a failed message in the chat to the time at which it failed, so that it does not stand above what others wrote meanwhile. */
     showFailed({ id, conversationId: did, notify }: Pick<Attempt, 'id' | 'conversationId' | 'notify'>): void {
       const row = rowOf({ id, conversationId: did, notify });
       if (!row || !isWaiting(row)) return;
@@ -142,7 +142,7 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
       if (!isTaken) await markPending(entry);
     },
 
-    /** Returns the present time if the reader already has the message from an earlier attempt to send it, and otherwise undefined. */
+    /** Returns the current time if the reader already has the message from an earlier attempt to send it. Otherwise undefined. */
     arrivedBefore(entry: MessageOutboxEntry): number | undefined {
       const row = rowOf(entry);
       const status = row?.reported ?? row?.status;
@@ -151,7 +151,8 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
 
     /**
      * Called when the gateway has accepted a message. Moves the message to the place where its readers see it. A message that was sent
-     * again keeps its place. `isDoubted`: the gateway doubts its clock. `arrivedBefore`: see `HandedOver`.
+     * again keeps its place. `isDoubted`: the gateway doubts its clock. `arrivedBefore`: when this attempt to send the message began, if
+     * the reader already had it by then.
      */
     noteTaken(
       { id, conversationId: did, notify, isAgain }: Attempt,
@@ -167,8 +168,8 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
         if (row.status === 'sending') services.stateSaver.changeMessages([{ did, id, to }]);
         return;
       }
-      // If the reader had the message before this attempt, the gateway has forgotten that it accepted the message, and now names a later
-      // time than the one that the reader knows.
+      // If the reader had the message before this attempt, the gateway had accepted it earlier, but has forgotten that. It now names a
+      // later time than the one that the reader knows.
       const isForgotten = arrivedBefore <= answeredAt;
       const takenAt = isAgain || isForgotten ? Math.min(leftAt, answeredAt) : answeredAt;
       const left = isDoubted ? placeOf(id, leftAt) : placeTaken(placeOf(id, leftAt), takenAt);

@@ -118,7 +118,7 @@ test('two tabs that send a message at the same moment use one envelope, so that 
   expect(slow.world.envelopes).toEqual([other.world.envelopes[1]]);
 });
 
-test('attempts to send do not count without a connection, not even in a tab that sends through the leading tab', async () => {
+test('without a connection, no attempt to send counts as failed, not even in a tab that sends through the leading tab', async () => {
   const { outbox, world, store, text } = outboxHarness();
   const attempts = async () => (await outbox.getAll()).map((entry) => entry.attempts);
   store.set('isCryptoLeader', false);
@@ -138,7 +138,7 @@ test('attempts to send do not count without a connection, not even in a tab that
   expect([await attempts(), world.relayed.length]).toEqual([[0], 1]);
 });
 
-test('a message does not wait longer if the clock is set back by an hour', async () => {
+test('a message does not wait longer for its retry if the clock is set back by an hour', async () => {
   const { outbox, world, text } = outboxHarness();
   world.encrypt = () => Promise.reject(new Error('not yet'));
   world.isOnline = false;
@@ -150,7 +150,7 @@ test('a message does not wait longer if the clock is set back by an hour', async
   expect(await outbox.flush()).toEqual({ sent: 1, failed: 0 });
 });
 
-test('a message that was written by a fast clock stands above its answer, also for its writer', async () => {
+test('a message that was written while the clock was fast stands above its answer, also for its writer', async () => {
   const { outbox, store, world, text } = outboxHarness();
   const [asked, answered] = [T + 60_000, T + 10_000];
   store.set('conversations', { [BEA]: [message(asked, '', { isSelf: true, status: 'sending' })] });
@@ -300,7 +300,7 @@ test('messages that a new phone lacks are sent before a message that was just be
   expect(world.relayed.map((sent) => decodeEnvelope(sent).body)).toEqual(['0', '1']);
 });
 
-test('a message that took minutes to reach the gateway cannot be changed any more, because a restored gateway may have delivered it before', async () => {
+test('a message that took minutes to reach the gateway cannot be edited or unsent any more, because a gateway that was restored from a copy may have delivered it before', async () => {
   for (const [waitsMs, isOpen] of [
     [60_000, true],
     [600_000, false],
@@ -338,7 +338,7 @@ test('a message never overtakes an earlier one in its conversation, and does not
   expect(world.relayed).toEqual([T, T + 2, T, T + 1].map((id) => `text ${id}`));
 });
 
-test('a message to a person without keys fails at once, but a group message or an uploaded file waits for the keys', async () => {
+test('a message to a person without keys fails immediately, but a group message or an uploaded file waits for the keys', async () => {
   const kv = createMemoryKv();
   const { outbox, services, world, text, statuses } = outboxHarness(kv);
   world.encrypt = () => Promise.reject(new Error('PEER_NO_KEYS'));
@@ -370,7 +370,7 @@ test('a message to a person without keys fails at once, but a group message or a
   expect(buildGroupFanout).toHaveBeenLastCalledWith(GROUP_DID, mentioning, { notify: true, mentionedDids: [CAL] });
 });
 
-test('an unsent message that waits is never sent, even if it is just being encrypted', async () => {
+test('a waiting message that the user unsends is never sent, even if it is just being encrypted', async () => {
   const { outbox, world, text, store } = outboxHarness();
   const unsend = (id: number) => outbox.unsend(id, encodeRecallControl(id), () => {});
   world.isOnline = false;
@@ -396,7 +396,7 @@ test('an unsent message that waits is never sent, even if it is just being encry
   expect([world.relayed.slice(1), await outbox.getPendingCount()]).toEqual([[word.text], 0]);
 });
 
-test('an edited message that waits is sent with its new text and the same id', async () => {
+test('a waiting message that the user edits is sent with its new text and the same id', async () => {
   const { outbox, services, world, text } = outboxHarness();
   world.isOnline = false;
   const envelope = encodeRichMessage({ body: 'helo', id: T, expireAt: T + 9 });
@@ -414,7 +414,7 @@ test('an edited message that waits is sent with its new text and the same id', a
   expect(await outbox.rewrite(T, 'too late', T)).toBe(false);
 });
 
-test('signals show no notification and are not listed, and a deleted conversation loses its waiting messages', async () => {
+test('signals show no notification and are not in the list of waiting messages, and a deleted conversation loses its waiting messages', async () => {
   const { outbox, world, text } = outboxHarness();
   world.isOnline = false;
   await outbox.deliver({ ...text(T), notify: false });
@@ -766,13 +766,13 @@ test.each<[how: string, isMarkedAtOnce: boolean, hinder: (world: World) => void]
   expect(new Set(marks)).toEqual(new Set([true]));
   expect(next.store.get().conversations[BEA]![0]!.isChangeWaiting).toBeUndefined();
 
-  // Another tab has marked the change as pending just after the gateway had accepted it. The mark is removed again.
+  // Another tab has marked the unsending as pending just after the gateway had accepted it. This tab removes the mark.
   next.store.set('conversations', store.get().conversations);
   await next.outbox.failLost();
   expect(next.store.get().conversations[BEA]![0]!.isChangeWaiting).toBeUndefined();
 });
 
-test('an unsending that the gateway accepts while it doubts its clock is not undone', async () => {
+test('if the gateway doubts its own clock, an unsending that it accepts is not undone', async () => {
   const kv = createMemoryKv();
   const closed = outboxHarness(kv);
   closed.world.accepts = () => new Promise(() => {});
@@ -791,7 +791,7 @@ test('an unsending that the gateway accepts while it doubts its clock is not und
   expect([store.get().conversations[BEA]![0]!.recalled, world.toasts]).toEqual([true, []]);
 });
 
-test('messages that wait for a blocked person are not sent, even if the page closed right after the blocking', async () => {
+test('waiting messages to a blocked person are not sent, even if the page closed right after the blocking', async () => {
   const { outbox, store, world, text } = outboxHarness();
   for (const id of [T, T + 1]) await outbox.enqueue(text(id));
   store.set('blockedPeers', [{ did: BEA, name: 'Bea' }]);
@@ -854,20 +854,20 @@ test('if a message was unsent too late for its readers, the unsending is undone 
   }
 });
 
-test('an unsending that reaches the gateway right after its message is accepted by readers, even if another tab wrote the message long before', async () => {
+test('readers accept an unsending that reaches the gateway right after its message, even if another tab wrote the message long before', async () => {
   const { outbox, store, services, world } = outboxHarness();
   const [former] = store.get().conversations[BEA]!;
   const [text, takenAt] = [encodeRecallControl(T), T + 3_600_000];
   const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
   applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
   world.accepts = () => takenAt;
-  // When this tab reads the conversation again, the other tab has stored when the gateway accepted the message.
+  // Another tab has stored when the gateway accepted the message. This tab finds out by reading the conversation again.
   services.stateSaver.reread = async () => services.stateSaver.changeMessages([{ did: BEA, id: T, to: { takenAt } }]);
   await outbox.deliver({ id: T + 9, conversationId: BEA, isGroup: false, notify: false, text, former });
   expect(store.get().conversations[BEA]!.find(({ id }) => id === T)?.recalled).toBe(true);
 });
 
-test('readers accept an unsending if its message waited in the same dead connection, even if the page is closed right then', async () => {
+test('readers accept an unsending that reaches the gateway right after its message, even if the page closed before the gateway answered', async () => {
   const kv = createMemoryKv();
   const { outbox, store, services, world, text } = outboxHarness(kv);
   const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
@@ -997,7 +997,7 @@ test.each([
   },
 );
 
-test('a message stays unsent if the first attempt to unsend it was early enough, even if its answer was lost and the reader began a new session', async () => {
+test('a message stays unsent if the first attempt to unsend it was early enough, even if the gateway’s answer was lost and the reader began a new session', async () => {
   for (const [firstTakenAt, isDoubted] of [[T + 20], [undefined], [undefined, true]] as const) {
     vi.setSystemTime(T);
     const { outbox, store, services, world } = outboxHarness();
@@ -1025,7 +1025,7 @@ test('a message stays unsent if the first attempt to unsend it was early enough,
   }
 });
 
-test('a message that was unsent too late shows the last edit that its readers have, even if another tab had just made it', async () => {
+test('a message that was unsent too late shows the last edit that its readers have, even if that edit was just made in another tab', async () => {
   const { outbox, store, services, world } = outboxHarness();
   const rows = () => store.get().conversations[BEA]!;
   const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
@@ -1051,7 +1051,7 @@ test.each([
   ['edited once more', 'too late'],
   ['edited once more', 'too late, from a page that closed before it stored that'],
 ] as const)(
-  'a waiting edit is not sent if its message is then %s, and the writer and the reader see the same if that change comes %s',
+  'a waiting edit is not sent if the message is %s before that, and the writer sees the same text as the readers (the later change comes %s)',
   async (what, when) => {
     const { outbox, store, services, world } = outboxHarness();
     const row = () => store.get().conversations[BEA]![0]!;
@@ -1142,7 +1142,7 @@ test.each<[what: string, before: string | undefined, word: string]>([
   expect(taken).toEqual(before ? [word] : [text(T).text, word]);
 });
 
-test('a message that is written while an earlier one is being sent stays behind it', async () => {
+test('a message that is written while an earlier one is being sent is sent after that one', async () => {
   const { outbox, world, text } = outboxHarness();
   await outbox.enqueue(text(T));
   world.encrypt = async (_did, sent) => {

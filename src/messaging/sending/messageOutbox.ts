@@ -92,15 +92,15 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     return { outcome: 'sent' };
   }
 
-  /** Stores a new entry and sends it after those that already wait in its conversation. */
+  /** Stores a new outbox entry and sends it after those that already wait in its conversation. */
   async function storeAndLeave(job: NewJob<MessageOutboxEntry>, storeEntry: StoreEntry): Promise<SendResult> {
     // Also store the conversation before anything is sent. So every message that is sent is in the user's own history, even if the page
     // is closed now.
     const isSignal = job.notify === false;
     const storing = isSignal ? services.stateSaver.storeFirst(() => storeEntry(job)) : storeEntry(job);
     const stored = Promise.all([storing, services.stateSaver.save()]);
-    // A message may only fail at once if the user has just written it. After an upload or at a scheduled time, the user may not be there
-    // to try again, so the message waits.
+    // A message may fail immediately only if the user has just written it. After an upload or at a scheduled time, the user may not be
+    // there to try again, so the message waits.
     const own = leaving.begin(job.id, stored, !job.isGroup && !isSignal && storeEntry === queue.enqueue);
     const [entry] = await stored;
     // There is no entry if the message was unsent or deleted meanwhile.
@@ -152,7 +152,10 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     return (await Promise.all(runs)).flat();
   }
 
-  /** Sets one timer for the next attempt. Without a connection there is none, because a new connection sends everything that waits. */
+  /**
+   * Sets the timer for the next attempt to send waiting messages. Without a connection there is no timer, because everything that waits is
+   * sent as soon as there is a connection.
+   */
   async function wakeWhenDue() {
     const dueAt = await leaving.nextDue();
     clearTimeout(timer);
@@ -174,7 +177,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       await wakeWhenDue();
       for (const { outcome } of await Promise.all(handed ?? [])) if (outcome !== 'parked') result[outcome]++;
     } finally {
-      // Set the timer for the next attempt, even if something above has failed.
+      // Set the timer for the next attempt to send, even if this one has failed.
       await wakeWhenDue();
     }
     if (result.sent < MAX_MESSAGES_PER_RESEND_BATCH) return result;
@@ -191,8 +194,8 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     resetAttempts: queue.resetAttempts,
     flush,
     /**
-     * Sets the timer for the next attempt. Also called regularly, because another tab may have been closed right after the user wrote a
-     * message there.
+     * Sets the timer for the next attempt to send waiting messages. Also called regularly, because another tab may have been closed right
+     * after the user wrote a message there.
      */
     wakeWhenDue,
 
@@ -217,7 +220,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     getAll: async (): Promise<MessageOutboxEntry[]> =>
       (await getWaiting()).filter((entry) => entry.notify !== false && !(isReady() && leaving.isLeaving(entry.id))),
 
-    /** Stores a new message and tries to send it at once. It fails instead of waiting if its reader has no keys. */
+    /** Stores a new message and tries to send it immediately. It fails instead of waiting if its reader has no keys. */
     deliver: (job: NewEntry): Promise<SendResult> => deliver(job, queue.enqueue),
 
     /** Sends a message whose file was uploaded. Moves the message from the queue of uploads to this outbox. */
@@ -231,8 +234,8 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     ...user,
 
     /**
-     * Called when the account has moved to another device, which has copies of these messages and may send them. Removes them here and
-     * shows them as failed, so that the user can send them again.
+     * Called when the account has moved to another device, which has copies of the waiting messages and may send them. Removes them here
+     * and shows them as failed, so that the user can send them again.
      */
     async holdBack(): Promise<void> {
       const held = await queue.update((entries) => {

@@ -60,7 +60,7 @@ function harness(state: Partial<AppState> = {}) {
   return { ...sender, store, world, deliver, hear, maybeExchangeProfile, toast, sendEdit, sendControl, write, rows };
 }
 
-test('a typed message is shown at once and sent, and the composer and its draft are emptied before that', async () => {
+test('a typed message is shown immediately and sent, and the composer and its draft are empty even before the gateway has it', async () => {
   const replyTo = { msgId: T, author: BEA };
   const { handleSend, write, rows, store, deliver } = harness({
     drafts: { [BEA]: 'hi' },
@@ -111,7 +111,7 @@ test('the app assumes that a stranger’s device does not know the user until th
   expect(other.store.get().contacts[0]?.name).toBe('Bea');
 });
 
-test('the assistant gets typed messages at once, but no forwarded, shared or attached ones', async () => {
+test('the assistant gets typed messages immediately, but no forwarded, shared or attached ones', async () => {
   const { handleSend, send, share, begin, complete, write, hear, rows, deliver } = harness();
   deliver.mockImplementationOnce(() => new Promise(() => {}));
   write('@ai hi');
@@ -124,7 +124,7 @@ test('the assistant gets typed messages at once, but no forwarded, shared or att
   expect(hear).toHaveBeenCalledOnce();
 });
 
-test('nothing is sent without an account, without text, or from the composer of another conversation', async () => {
+test('nothing is sent without an account, without text, or from the composer of a conversation that is not open', async () => {
   const cases: [why: string, state: Partial<AppState>, text: string][] = [
     ['no identity', { myIdentity: null }, 'hi'],
     ['blank', {}, ' \n'],
@@ -220,7 +220,7 @@ test('the error of a failed message shows in the error line only while its conve
   expect(store.get().sendError).toBeNull();
 });
 
-test('an edit is sent as an edit, and if it is too late, its text is added to the draft', async () => {
+test('an edit is sent to the readers, and if it is too late for that, the typed text is added to the draft', async () => {
   const editing = message(T, 'helo', { isSelf: true });
   const { handleSend, write, world, store, sendEdit, deliver, toast } = harness({
     drafts: { [BEA]: 'from before' },
@@ -249,10 +249,11 @@ test('only a failed message can be sent again, and it keeps its id', async () =>
   const { handleResend, deliver, sendControl, rows, world } = harness({ contacts, conversations: { [BEA]: [row] } });
   await handleResend(row);
   await handleResend(message(T + 2, 'c', { ...failed, status: 'sent' }));
-  // The message keeps everything but its expiry, because the conversation's timer has changed.
+  // The message keeps everything but its expiry, because the conversation's timer for disappearing messages has changed.
   expect(deliver.mock.calls).toMatchObject([[{ id: T, text: text(T + 60_000) }]]);
   expect(rows()[0]).toMatchObject({ status: 'sending', text: text(T + 60_000), expireAt: T + 60_000 });
-  // A message with a `claimedId` may already have been sent by another device. So its expiry is set before it is passed to the outbox.
+  // A message with a `claimedId` may already have been sent by another device, so the outbox does not change it. Its new expiry is set
+  // before the outbox gets it.
   world.time = T + 3_600_000;
   await handleResend({ ...row, claimedId: T });
   expect(deliver).toHaveBeenLastCalledWith(expect.objectContaining({ text: text(T + 3_660_000) }));
@@ -261,7 +262,7 @@ test('only a failed message can be sent again, and it keeps its id', async () =>
   expect(sendControl).toHaveBeenCalledWith(BEA, encodeReactionControl(T, '👍', ME));
 });
 
-test('a forwarded message is sent like a typed one, and can fail at once instead of waiting for a connection', async () => {
+test('a forwarded message goes to the chosen chat, and fails without a connection if it was sent with the option not to wait for one', async () => {
   const { send, world, deliver, rows, store, toast } = harness({
     composer: { ...emptyComposer, did: BEA, text: 'typing' },
   });
@@ -277,7 +278,8 @@ test('a forwarded message is sent like a typed one, and can fail at once instead
   expect(rows(CAL)[1]?.status).toBe('failed');
   expect(deliver).toHaveBeenCalledTimes(1);
   expect(await send(GROUP_DID, { body: 'hi' })).toBe('refused');
-  // The reason is shown as a toast, because the error line below the composer is only for the open conversation.
+  // The reason why the user may not write there is shown as a toast, because the error line below the composer is only for the open
+  // conversation.
   expect(toast).toHaveBeenCalledWith(translate('sendErr.groupDissolved'));
   expect(store.get().composer.text).toBe('typing');
 });

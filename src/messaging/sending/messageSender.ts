@@ -50,7 +50,7 @@ export type Draft = {
   forward?: RichMessage['forward'];
   /** Set if the user typed this message for this conversation. Only such messages are passed to the assistant. */
   isTyped?: true;
-  /** If this is false and there is no connection, the message fails at once instead of waiting for one. */
+  /** If this is false and there is no connection, the message fails immediately instead of waiting for one. */
   waits?: false;
 };
 export type SendOutcome = SendResult['outcome'] | 'refused';
@@ -126,8 +126,8 @@ export function createMessageSender(deps: Deps) {
     withoutDid(thread.memberDids ?? findGroup(store.get().groups, thread.did)?.members, me.did);
 
   /**
-   * When a disappearing message ends, if it is sent right after `id`, which is the time of writing. If it is sent later, the outbox sets
-   * this again.
+   * When a disappearing message expires, if it is sent right after `id`, which is the time of writing. If it is sent later, the outbox sets
+   * a new time.
    */
   const expiryIn = (thread: Contact, id: MessageId) =>
     thread.isAi ? undefined : expireAtFromTtl(thread.expireAfterSec, id);
@@ -140,8 +140,8 @@ export function createMessageSender(deps: Deps) {
   }
 
   /**
-   * Returns the id that readers will know the message by. A scheduled message keeps the one it has if it is already in the conversation,
-   * because it could not be passed to the outbox at first.
+   * Returns the id by which readers will know the message. If a scheduled message is already in its conversation, because an earlier
+   * attempt to send it failed, it keeps the id that it has there.
    */
   function sharedIdFor(did: Did, id: MessageId): MessageId {
     const own = messagesOf(store.get().conversations, did).filter(({ isSelf, isSystem }) => isSelf && !isSystem);
@@ -215,7 +215,7 @@ export function createMessageSender(deps: Deps) {
     store.set('conversations', (all) => appendMessages(all, thread.did, message));
   }
 
-  /** Shows the message at once and sends it. */
+  /** Shows the message immediately and sends it. */
   async function post(me: Identity, thread: Contact, draft: Draft): Promise<SendResult> {
     const message = compose(me, thread, draft);
     show(thread, message);
@@ -385,7 +385,7 @@ export function createMessageSender(deps: Deps) {
       // A message with a `claimedId` may already have been sent by another device. The outbox does not change such a message, so set its
       // new expiry here.
       const from = claimedId === undefined ? id : now();
-      // If the conversation has no timer any more, the message still lasts as long as it did when it was written.
+      // If the timer for disappearing messages is off by now, the message still disappears after the time that was set when it was written.
       const newExpiry = expireAt && (expiryIn(open.thread, from) ?? from + expireAt - id);
       const text = newExpiry ? updateShown(did, message, { expireAt: newExpiry }) : message.text;
       // "owed": the reader may already have the message from the user's other device.

@@ -18,7 +18,8 @@ function harness() {
   const sync = createOutboxSync({
     services: {
       messageOutbox: { flush: stage('texts', 300) as never, stop: () => log.push('stop') },
-      // This upload never ends, like that of a large file on a slow connection. The next run must not wait for it.
+      // This upload never ends, like that of a large file on a slow connection. When the app sends everything again, it must not wait for
+      // this upload.
       mediaOutbox: { flush: stage('media', 1e9) as never, stop: () => {} },
       features: {
         outbound: {

@@ -1,7 +1,7 @@
 /**
- * Sends everything that waits, once the gateway can be reached: first group keys, then messages, then attachments and Moments. In
- * between, tries again to decrypt group messages that wait for a key. Several requests to do this within a short time cause one run, and
- * a request during a run causes one more.
+ * Sends everything that waits, once the gateway can be reached: first group keys, then messages, then attachments, posts and comments. In
+ * between, tries again to decrypt group messages that wait for a key. Several requests to do this within a short time cause one run, and a
+ * request during a run causes one more.
  */
 import type { ExtensionPoints } from '../../foundation/features';
 import type { MediaOutbox } from '../media/mediaOutbox';
@@ -73,7 +73,7 @@ export function createOutboxSync({ services }: Deps) {
       }, GROUP_MESSAGE_DECRYPT_RETRY_DELAY_MS);
     },
 
-    /** Stops sending what waits. If the app is just doing so, it stops before the next step. */
+    /** Stops sending what waits. If the app is just sending, it stops before the next step. */
     cancelOutboxFlush(): void {
       clearTimeout(timer);
       clearTimeout(followUp);

@@ -29,8 +29,8 @@ export function createOwnEffects({ store, services, now }: Deps) {
 
   return {
     /**
-     * Reads the stored conversation again if it lacks a message that is about to be sent, or to which a signal refers. Another tab may
-     * have stored that message just before it was closed.
+     * Reads the stored conversation again if this tab lacks a message that is about to be sent, or to which a signal refers. Another tab
+     * may have stored that message just before it was closed.
      */
     async loadMessages(did: Did, entries: readonly MessageOutboxEntry[]): Promise<void> {
       if (entries.some((entry) => entry.conversationId === did && isMissingHere(entry)))
@@ -43,8 +43,8 @@ export function createOwnEffects({ store, services, now }: Deps) {
       store.set('conversations', (all) => withWaitingMessages(all, [entry], me));
       const control = signalOf(entry);
       if (!control || control.kind === 'refused') return;
-      // If a fast clock has made the signal's id, date its effect by the present time. With an id far in the future, later choices by other
-      // people, for example of a timer, would seem older and be ignored.
+      // If the signal's id comes from a clock that was ahead, date its effect by the present time. With an id far in the future, later
+      // choices by other people, for example of a timer, would seem older and be ignored.
       const rowId = entry.id - now() > MAX_MESSAGE_ID_TIME_AHEAD_OF_CLOCK_MS ? now() : entry.id;
       const source = { threadDid: entry.conversationId, actorDid: me.did, isSelf: true, rowId };
       applyControl(control, source, { store, services });

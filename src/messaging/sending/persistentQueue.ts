@@ -170,7 +170,7 @@ export function createPersistentQueue<J extends QueueJob>(
 
     clear: (): Promise<void> => kv.delete(key),
 
-    /** Forgets the failed attempts of one job, or of all jobs, so that they are tried again at once. */
+    /** Forgets the failed attempts of one job, or of all jobs, so that they are tried again immediately. */
     resetAttempts: (id?: MessageId): Promise<void> =>
       update((jobs) => {
         for (const job of Object.values(jobs)) {

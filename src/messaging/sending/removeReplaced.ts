@@ -9,7 +9,7 @@ import { signalOf } from './waitingSignals';
 
 type Entries = Jobs<MessageOutboxEntry>;
 
-/** If the entry is a reaction, returns a name for the message to which it belongs. Otherwise returns null. */
+/** If the entry is a reaction, returns a key that identifies the message to which it belongs. Otherwise returns null. */
 function reactionTarget(entry: NewJob<MessageOutboxEntry>): string | null {
   const reaction = signalOf(entry);
   return reaction?.kind === 'react' ? `${entry.conversationId} ${reaction.author} ${reaction.msgId}` : null;

@@ -28,7 +28,7 @@ export function createResendBatches({ store, now }: { store: Store; now(): numbe
   }
 
   return {
-    /** To be called when this person has begun a new session. */
+    /** To be called when this person has begun a new session. Messages that are sent to them again start with a new batch. */
     begin(peerDid: Did): void {
       const did = normalizeDid(peerDid);
       const lately = (sessions.get(did) ?? []).filter((at) => Math.abs(now() - at) < HOUR_MS);
@@ -36,7 +36,10 @@ export function createResendBatches({ store, now }: { store: Store; now(): numbe
       batches.delete(did);
     },
 
-    /** Whether this message belongs to the batch that may be sent now. */
+    /**
+     * Whether this message may be sent now. Messages that are sent again to a person leave in batches, so it may have to wait for a later
+     * batch.
+     */
     mayLeave({ id, conversationId }: MessageOutboxEntry, waiting: readonly MessageOutboxEntry[]): boolean {
       const did = normalizeDid(conversationId);
       let batch = batches.get(did);

@@ -21,7 +21,7 @@ import type { Jobs } from './persistentQueue';
 
 const MIN_RESEND_INTERVAL_OF_SAME_MESSAGE_MS = 10_000;
 const RESENDS_OF_SAME_MESSAGE_BEFORE_BACKOFF = 3;
-/** How many missing messages are sent again at once. When these have arrived, the reader's app asks for the next ones. */
+/** How many missing messages are sent again together. When these have arrived, the reader's app asks for the next ones. */
 const MAX_MESSAGES_RESENT_TOGETHER = 30;
 
 type Entries = Jobs<MessageOutboxEntry>;
@@ -112,8 +112,8 @@ export function createResending({ store, services, now, update }: Deps) {
   /** Adds a signal to the end of the outbox. */
   function addSignalLast(entries: Entries, did: Did, id: MessageId, text: string) {
     const createdAt = Math.max(now(), ...Object.values(entries).map((entry) => entry.createdAt + 1));
-    // If the outbox already has a signal with this id, keep its number of sessions. It may be being encrypted right now, and the number
-    // shows that this was for an old session.
+    // If the outbox already has a signal with this id, keep `sessions`, which counts the reader's new sessions. The signal may be being
+    // encrypted right now, and the number shows that this was for an old session.
     const { sessions } = entries[id] ?? {};
     const common = { conversationId: did, isGroup: false, attempts: 0, state: { name: 'written' } } as const;
     entries[id] = { ...common, id, createdAt, sessions, text, notify: false };
@@ -126,7 +126,8 @@ export function createResending({ store, services, now, update }: Deps) {
    */
   function addTimer(entries: Entries, did: Did) {
     const { expireAfterSec = 0, expireSetAt } = findContact(store.get().contacts, did) ?? {};
-    // If the notice about the present timer is the user's own, the user has chosen it. Otherwise there is nothing to send.
+    // If the notice about the present timer for disappearing messages is the user's own, the user has chosen that timer. Otherwise there is
+    // no timer to send.
     const own = rowsOf(did).find(({ id, isSystem }) => isSystem && id === expireSetAt);
     if (own) addSignalLast(entries, did, own.id + 0.5, encodeExpireControl(expireAfterSec, own.id));
   }
@@ -158,7 +159,7 @@ export function createResending({ store, services, now, update }: Deps) {
   }
   /**
    * Whether the message was sent again a moment ago. Then it is not sent once more, because the reader's app may have asked for it again
-   * before it arrived. This time grows with each resend, because a faulty or modified app may keep asking.
+   * before it arrived. With each resend, the least time until the next one grows, because a faulty or modified app may keep asking.
    */
   function wasJustResent(row: ChatMessage, to?: Did): boolean {
     const { at = 0, times = 0 } = resends.get(resendKey(row, to)) ?? {};

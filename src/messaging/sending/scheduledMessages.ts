@@ -100,7 +100,7 @@ export function createScheduledMessages({
   const isDue = ({ scheduledForMs, aheadMs }: Job) =>
     clock.isKnown() && scheduledForMs <= Math.min(deviceNow(), queueDeps.now() + aheadMs);
 
-  /** Reads the queue again, which other tabs may have changed, and updates the list that the user sees. */
+  /** Reads the scheduled messages again, which other tabs may have changed, and updates the list that the user sees. */
   async function show(): Promise<void> {
     const waiting = (await queue.getAll())
       .filter(({ isLeaving }) => !isLeaving)
@@ -132,8 +132,8 @@ export function createScheduledMessages({
     if (thread?.isGroup && !isLeaving && services.features.outbound.knowsGroup?.(did) === false) return 'refused';
     const refusal = thread && mayPost(thread, groups, me.did, queueDeps.now());
     const taken = new Set(messagesOf(conversations, did).map((message) => message.id));
-    // If the message is already in its conversation, it could not be passed to the outbox at first. The user may have edited or unsent it
-    // since.
+    // If the message is already in its conversation, an earlier attempt could not pass it to the outbox. The user may have edited or unsent
+    // it since.
     const row = isLeaving && rowOf({ id, conversationId: did }, conversations);
     const leaving = await queue.update((jobs) => {
       const job = jobs[id];
@@ -241,8 +241,8 @@ export function createScheduledMessages({
     },
 
     /**
-     * Returns the messages that another device has to send after the account has moved there. Their times are corrected if this device's
-     * clock was wrong. Leaves out messages that are already in their conversation.
+     * Returns the scheduled messages that another device has to send after the account has moved there. Their times are corrected if this
+     * device's clock was wrong. Leaves out messages that are already in their conversation.
      */
     async forOtherDevice(): Promise<ScheduledMessageRecord[]> {
       const { conversations } = store.get();

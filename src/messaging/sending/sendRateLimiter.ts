@@ -43,7 +43,8 @@ export function createSendRateLimiter(config: Partial<typeof SEND_RATE_LIMIT_CON
 
   return {
     canSendMessage(did: Did, text: string, pendingCount = 0, now = Date.now()): SendCheckResult {
-      // If the clock was set back, forget what was sent. Otherwise the user would have to wait until the clock shows the old time again.
+      // If the clock was set back, forget when the last messages were sent. Otherwise the user would have to wait until the clock shows the
+      // old time again.
       if ((history.at(-1)?.timestamp ?? 0) > now) reset();
       if (pendingCount >= limits.maxOutboxCapacity)
         return refuse('outbox_saturated', PAUSE_SENDING_IF_OUTBOX_IS_FULL_MS);

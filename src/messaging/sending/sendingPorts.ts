@@ -52,7 +52,7 @@ declare module '../../foundation/features' {
        */
       knowsGroup?(groupId: GroupId): boolean;
       assistant?: Assistant;
-      /** Sends the signals about Moments that friends have not received yet. */
+      /** Sends posts, comments, likes and deletions that friends have not received yet. */
       moments?: { flush(): Promise<unknown> };
       /** Called with every message that the user has sent, to show it on their other devices. */
       ownDevices?(did: Did, text: string): void;

@@ -15,8 +15,7 @@ import { mustArrive } from './waitingSignals';
 
 /**
  * An attempt to send an outbox entry. `envelopeId`: the envelope in which it was given to the gateway. `leftAt`: when the entry was first
- * sent. `arrivedBefore`: the time of this attempt, but only if its reader already had the message from an earlier one. `accepted`: the
- * gateway's answer.
+ * sent. `arrivedBefore`: when this attempt began, if the reader already had the message by then. `accepted`: the gateway's answer.
  */
 export type HandedOver = { envelopeId?: string; arrivedBefore?: Time; leftAt?: Time; accepted: Promise<Accepted> };
 /**
@@ -45,7 +44,7 @@ type Deps = {
 export function createSettling({ store, services, now, update, isReady, onDiskSpace, ...deps }: Deps) {
   const { rows, lateChanges, resending } = deps;
   /**
-   * Entries that the gateway has accepted, while the disk has no room for the new status of their messages. Each is listed with its
+   * Outbox entries that the gateway has accepted, while the disk has no room for the new status of their messages. Each is listed with its
    * envelope id.
    */
   const waitingForDisk = new Map<MessageId, string | undefined>();
@@ -152,7 +151,7 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
     // message, and not about the unsending.
     const isAsking = entry.state.name === 'asking' && former !== undefined;
     const answered = isAsking ? { ...entry, id: former.id, notify: undefined } : entry;
-    // If the gateway names no time, the id of the message is used as its time, as readers do.
+    // If the gateway does not say when it accepted the message, use the message's id as that time. Readers do the same.
     const notedAt = accepted === true ? Math.min(answered.id, now()) : takenAt;
     if (!lateChanges.hasReplacedMessage(entry, takenAt))
       rows.noteTaken(answered, notedAt, {

@@ -39,7 +39,7 @@ type Deps = {
 };
 
 export function createUserChanges({ store, services, queue, scheduled, inFlight, whenStored }: Deps) {
-  /** Removes envelopes from the gateway client that it still tries to send. Otherwise they would be sent over the next connection. */
+  /** Tells the gateway client not to send these envelopes any more. Otherwise it would send them over the next connection. */
   function withdraw(ids: readonly (string | undefined)[]) {
     const known = ids.filter((id) => id !== undefined);
     if (known.length) services.session?.gateway.withdraw(known);
@@ -117,9 +117,10 @@ export function createUserChanges({ store, services, queue, scheduled, inFlight,
     },
 
     /**
-     * Unsends a waiting message. Returns true if the message was never sent, so that its readers do not have to be told. In that case,
-     * `show` was called to change the message in its conversation. Until the conversation is stored, `signal` takes the place of the
-     * message in the outbox. If the page is closed before that, the next page finds the signal and applies it here. Readers ignore it.
+     * Unsends a message that is still in the outbox. Returns true if it was never sent, so that its readers do not have to be told. In that
+     * case, `show` was called to change the message in its conversation. Until the conversation is stored, `signal` takes the place of the
+     * message in the outbox: if the page is closed before that, the next page finds the signal and unsends the message here. Readers ignore
+     * the signal.
      */
     async unsend(id: MessageId, signal: string, show: () => void): Promise<boolean> {
       if (await services.mediaOutbox.takeBack(id)) {

@@ -49,7 +49,7 @@ export function withWaitingMessages(
   let result = conversations;
   for (const entry of waiting) {
     const { id, conversationId: did, text, notify, isGivenUp, state, leftAt } = entry;
-    // Signals are not listed in the conversation, so there is no message to restore.
+    // Signals are not listed in the conversation, so they cannot be missing there.
     if (notify === false) continue;
     const there = messagesOf(result, did).find((message) => message.isSelf && message.id === id);
     if (there && isOutdated(there, entry)) result = changeRows(result, [{ did, id, to: contentFromEntry(entry) }]);

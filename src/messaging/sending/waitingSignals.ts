@@ -11,7 +11,7 @@ import type { MessageOutboxEntry, NewEntry } from './entryState';
 
 type Entry = Pick<NewEntry, 'conversationId' | 'text' | 'notify'>;
 
-/** The signal in an entry; null if the entry is a message. */
+/** Returns the signal in an outbox entry, or null if the entry is a message. */
 export const signalOf = ({ notify, text }: Entry) => (notify === false ? parsePeerControl(text) : null);
 
 /**

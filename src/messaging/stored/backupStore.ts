@@ -99,7 +99,7 @@ export async function buildBackupPayload(
 export const countMessages = (conversations: Conversations): number =>
   Object.values(conversations).reduce((sum, messages) => sum + messages.length, 0);
 
-/** False for chats with the assistant, which stay on the device. */
+/** Whether a chat is restored from a backup. False for chats with the assistant. */
 const travels = (did: Did) => did.startsWith(QUOR_DID_PREFIX) && !did.includes(':agent:');
 
 function readThreads(value: unknown): Conversations {

@@ -18,7 +18,8 @@ export const VERIFIED_KEY = 'halvex_verified_v1';
 export type VerifiedPeers = Readonly<Record<Did, VerifiedPeer>>;
 
 /**
- * The later choice of a disappearing timer. Exception: if one tab has corrected a date because the clock was ahead, the corrected one wins.
+ * The disappearing timer that was set last. If only one tab has changed the timer, that tab wins even with an earlier date: it may have
+ * corrected a date from a time when the clock was ahead.
  */
 function timerOf(mine: Contact, theirs: Contact, before: Contact | undefined): Contact {
   if (theirs.expireSetAt === before?.expireSetAt) return mine;
@@ -35,7 +36,7 @@ const records = storedRecords<Contact>(
       ...joined,
       expireAfterSec,
       expireSetAt,
-      // One tab may know this person only from a message, while another has just made them a friend.
+      // If one of the tabs knows this person as a friend, they are a friend. The other tab may know them only from a message.
       unconfirmed: before ? joined.unconfirmed : mine.unconfirmed && theirs.unconfirmed,
       ...laterDates(mine, theirs),
     };
@@ -121,7 +122,7 @@ export function joinKnown(copy: KnownPeople, own: KnownPeople, seen: 'copy' | 'o
 }
 
 export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): number }) {
-  /** The contact list as this tab last loaded or wrote it. Until it has loaded, nothing is written. */
+  /** The contact list as this tab last loaded or stored it. Null until it has loaded, and nothing may be stored before that. */
   let before: readonly Contact[] | null = null;
   const next = createQueue();
   const verified = storedMap(kv, VERIFIED_KEY, normalizeVerifiedPeers);
@@ -135,8 +136,8 @@ export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): nu
 
     /**
      * Stores the changes that this tab has made to `contacts`. Resolves with the stored list, which also has the changes of other tabs and
-     * the dates of all changes. If these add nothing, this is the object `contacts` itself. Sends an event only if something has changed,
-     * because each event makes the app upload the encrypted copy of the account to the gateway.
+     * the dates of all changes. If that list is equal to `contacts`, resolves with the object `contacts` itself. Sends an event only if
+     * something has changed, because each event makes the app upload the encrypted copy of the account to the gateway.
      */
     saveContacts: (contacts: readonly Contact[]): Promise<readonly Contact[]> =>
       next(async () => {
@@ -172,7 +173,8 @@ export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): nu
       }),
 
     /**
-     * Notes on all devices that the user takes back their request to join this group. The mark is removed when they ask again or are added.
+     * Stores that the user takes back their request to join this group, so that all their devices know it. This is forgotten when the user
+     * asks again or is added to the group.
      */
     async withdraw(group: GroupId): Promise<void> {
       const did = normalizeDid(group);

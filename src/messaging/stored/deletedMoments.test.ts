@@ -26,7 +26,7 @@ test.each<[what: string, that: string, name: string, more: string[]]>([
     deletedName(ann, { id: 'mom_1', authorDid: ann }),
     people.map((did) => deletedName(ann, { id: 'mom_2', authorDid: ann }, { id: 'like_1', authorDid: did })),
   ],
-])('%s does not come back, although %s', (_what, _that, name, more) => {
+])('what was deleted in Moments stays deleted: %s does not come back, although %s', (_what, _that, name, more) => {
   let stored: string | null = null;
   const write = (_: string, text: string) => {
     stored = text;

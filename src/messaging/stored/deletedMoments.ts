@@ -1,6 +1,6 @@
 /**
- * Remembers what was deleted in Moments, by ids without content, so that late deliveries and older copies do not bring it back. Deletions
- * in the user's own album are part of the account, so that a backup does not publish a deleted post again.
+ * Remembers what was deleted in Moments, by ids without content, so that late deliveries and older copies do not bring it back. What was
+ * deleted of the user's own posts, or under them, is a part of the account, so that a backup does not publish a deleted post again.
  */
 import { type LocalName, readLocal, writeLocal } from '../../device/localStore';
 import { normalizeDid, sameDid } from '../../foundation/did';
@@ -10,22 +10,23 @@ import type { Did, Time } from '../../foundation/records';
 export const DELETED_MOMENTS_KEY = 'halvex_moments_deleted_v1';
 
 /**
- * Limits of the remembered deletions, so that no friend can displace those of others. Comments in the user's own album have a limit apart
- * from posts, because a forgotten post could be published again by a backup.
+ * How many deletions in Moments are remembered. Each friend has a limit, so that nobody can displace the deletions of others. Deleted
+ * comments on the user's own posts have a limit apart from the posts: if the app forgot that a post was deleted, a backup could publish it
+ * again.
  */
 const MAX_REMEMBERED_DELETED_OWN_POSTS = 600;
 const MAX_REMEMBERED_DELETED_COMMENTS_ON_OWN_POSTS = 300;
-const MAX_REMEMBERED_FEED_DELETIONS_PER_FRIEND = 100;
+const MAX_REMEMBERED_DELETIONS_IN_MOMENTS_OF_EACH_FRIEND = 100;
 const MAX_REMEMBERED_DELETED_COMMENTS_PER_COMMENTER = 20;
-const MAX_REMEMBERED_FEED_DELETIONS_OF_ALL_FRIENDS = 2_000;
+const MAX_REMEMBERED_DELETIONS_IN_MOMENTS_OF_ALL_FRIENDS = 2_000;
 
 type Ref = { id: string; authorDid: Did };
 
 const partsOf = ({ authorDid, id }: Ref) => [normalizeDid(authorDid), id].map((part) => part.replaceAll(' ', '%20'));
 
 /**
- * The name under which a deletion is remembered: of a post, or of a comment or like under it. The user's own posts are named without their
- * DID.
+ * The id under which the app remembers that a post was deleted, or a comment or like under it. It contains the DID of the post's author,
+ * except for the user's own posts.
  */
 export function deletedName(me: Did, post: Ref, word?: Ref): string {
   const parts = partsOf(post).slice(sameDid(post.authorDid, me) ? 1 : 0);
@@ -34,14 +35,17 @@ export function deletedName(me: Did, post: Ref, word?: Ref): string {
 
 /** A like is identified by its time, because a person may take back a like and give another one. */
 export const likeRef = (did: Did, at: Time): Ref => ({ id: `like_${at}`, authorDid: did });
-const DELETED_LIKE_PATTERN = / like_(\d+)$/;
+const ID_OF_DELETED_LIKE_PATTERN = / like_(\d+)$/;
 
 /** The deletions in Moments in a form that can be looked up quickly. */
 export type Deleted = {
   names: ReadonlySet<string>;
-  /** Posts with deleted comments or likes. */
+  /** The ids of posts under which a comment or like was deleted. */
   thinned: ReadonlySet<string>;
-  /** For each post and person, a time: older likes of this person under the post are deleted. */
+  /**
+   * For each post and person, the time of the latest like that was deleted. All likes of this person under the post up to this time are
+   * deleted.
+   */
   likesUntil: ReadonlyMap<string, Time>;
 };
 
@@ -53,7 +57,7 @@ export function describeDeleted(all: Iterable<string>): Deleted {
     const parts = name.split(' ');
     if (parts.length < 3) continue;
     thinned.add(parts.slice(0, -2).join(' '));
-    const [, at] = DELETED_LIKE_PATTERN.exec(name) ?? [];
+    const [, at] = ID_OF_DELETED_LIKE_PATTERN.exec(name) ?? [];
     const whose = parts.slice(0, -1).join(' ');
     if (at) likesUntil.set(whose, Math.max(Number(at), likesUntil.get(whose) ?? 0));
   }
@@ -64,7 +68,10 @@ export function describeDeleted(all: Iterable<string>): Deleted {
 export const likesEndedAt = ({ likesUntil }: Deleted, me: Did, post: Ref, did: Did): Time | undefined =>
   likesUntil.get(deletedName(me, post, { id: '', authorDid: did }).trimEnd());
 
-/** Reads from the name of a deletion whose album it was in (undefined for the user's own) and who wrote the comment. */
+/**
+ * Reads who is named in the id of a deletion. `owner` wrote the post, and is undefined for the user's own posts. `writer` wrote the deleted
+ * comment or like.
+ */
 function peopleOf(name: string): { owner?: Did; writer?: Did } {
   const parts = name.split(' ');
   const owner = parts.length % 2 ? undefined : parts[0];
@@ -72,15 +79,15 @@ function peopleOf(name: string): { owner?: Did; writer?: Did } {
 }
 const isOwn = (name: string) => !peopleOf(name).owner;
 
-/** The newest deletions within the limits, in their order. */
+/** Returns the newest remembered deletions, as many as the limits above allow. Their order stays the same. */
 function newest(names: readonly string[]): string[] {
   const counts = new Map<string, number>();
   const hasRoom = (name: string) => {
     const { owner, writer } = peopleOf(name);
     const shares: [string, number][] = owner
       ? [
-          ['friends', MAX_REMEMBERED_FEED_DELETIONS_OF_ALL_FRIENDS],
-          [owner, MAX_REMEMBERED_FEED_DELETIONS_PER_FRIEND],
+          ['friends', MAX_REMEMBERED_DELETIONS_IN_MOMENTS_OF_ALL_FRIENDS],
+          [owner, MAX_REMEMBERED_DELETIONS_IN_MOMENTS_OF_EACH_FRIEND],
         ]
       : [
           writer
@@ -89,7 +96,7 @@ function newest(names: readonly string[]): string[] {
         ];
     if (writer) shares.push([`${owner ?? 'own'} ${writer}`, MAX_REMEMBERED_DELETED_COMMENTS_PER_COMMENTER]);
     // A deleted like includes all earlier ones of the same person under this post.
-    if (DELETED_LIKE_PATTERN.test(name)) shares.push([name.replace(DELETED_LIKE_PATTERN, ''), 1]);
+    if (ID_OF_DELETED_LIKE_PATTERN.test(name)) shares.push([name.replace(ID_OF_DELETED_LIKE_PATTERN, ''), 1]);
     if (shares.some(([share, most]) => (counts.get(share) ?? 0) >= most)) return false;
     for (const [share] of shares) counts.set(share, (counts.get(share) ?? 0) + 1);
     return true;
@@ -97,7 +104,10 @@ function newest(names: readonly string[]): string[] {
   return [...names].reverse().filter(hasRoom).reverse();
 }
 
-/** The deletions in the user's own album. They are sorted by id, so that all devices have the same list. */
+/**
+ * Reads which of the user's own posts were deleted, and which comments and likes under them. The ids are sorted, so that all devices have
+ * the same list.
+ */
 export const readDeletedMoments = (value: unknown): readonly string[] =>
   newest([...new Set(readList(value, Number.POSITIVE_INFINITY, readText))].filter(isOwn).sort());
 
@@ -116,7 +126,8 @@ export function createDeletedMoments({ read, write }: Place = { read: readLocal,
   let deleted = describeDeleted([]);
   let own: readonly string[] = [];
   /**
-   * Deletions that this tab has noted lately. Another tab may overwrite them, because it has not seen them yet; then they are added again.
+   * Deletions in Moments that this tab has stored lately. Another tab may overwrite them, because it has not seen them yet; then they are
+   * added again.
    */
   let latest: readonly string[] = [];
   let isStored = true;
@@ -134,7 +145,7 @@ export function createDeletedMoments({ read, write }: Place = { read: readLocal,
     text = read(DELETED_MOMENTS_KEY);
   }
 
-  /** Reads what was deleted in Moments, in all tabs. */
+  /** Reads all stored deletions in Moments, also those that other tabs have stored. */
   function load(): Deleted {
     const stored = read(DELETED_MOMENTS_KEY);
     // If the disk had no space for the deletions of this tab, try to store them again.
@@ -142,7 +153,7 @@ export function createDeletedMoments({ read, write }: Place = { read: readLocal,
     if (stored === text) return deleted;
     text = stored;
     know(parseNames(stored));
-    // If nothing is stored, the user has signed out, so nothing is added again.
+    // Add the deletions again that another tab has overwritten. But if no list is stored, the user has signed out, so add nothing.
     const missing = stored === null ? [] : latest.filter((name) => !deleted.names.has(name));
     latest = [];
     if (missing.length) keep([...deleted.names, ...missing]);
@@ -160,7 +171,10 @@ export function createDeletedMoments({ read, write }: Place = { read: readLocal,
       keep([...known, ...news]);
     },
 
-    /** The deletions that are synchronised with the account. Returns the same list until it changes. */
+    /**
+     * The deletions of the user's own posts, and of comments and likes under them. They are synchronised with the account. Returns the same
+     * list until it changes.
+     */
     own(): readonly string[] {
       load();
       return own;

@@ -61,7 +61,7 @@ test.each<[what: string, text: string, change: Partial<AppState>, now: number, l
     'later',
     false,
   ],
-])('after a reload, an edit that was begun %s', (_what, text, change, now, left, isEdit) => {
+])('after a reload, no typed text of an edit is lost: the edit %s', (_what, text, change, now, left, isEdit) => {
   const store = start({ text, editing: own }, { drafts: { [BEA]: 'later' } });
   const next = afterReload(store, change, now);
   expect([next.get().composer.text, next.get().composer.editing !== null]).toEqual([left, isEdit]);
@@ -84,7 +84,7 @@ test('the composer follows changes of another tab, unless the user is writing he
   store.set('composer', (old) => ({ ...old, text: 'tea? or' }));
   expect(both(write(''), store).text).toBe('tea? or');
 
-  // An edit that is finished in the other tab ends here, too. One that begins there does not begin here.
+  // If the user ends the edit in the other tab, it ends here, too. If they begin one there, none begins here.
   const edit = (there: Store) => setComposer(there, { ...emptyComposer, did: BEA, text: 'hello', editing: own });
   expect(both(edit, store)).toMatchObject({ text: 'tea? or', editing: null });
   edit(store);
@@ -95,7 +95,7 @@ test.each([
   ['dinner at 8', ''],
   ['dinner at 8 and bring wine', 'and bring wine'],
   ['dinners', 'dinners'],
-])('the draft "%s" becomes "%s" after the text "dinner at 8" was sent in another way', (text, left) => {
+])('the draft "%s" becomes "%s" after the user has scheduled the text "dinner at 8"', (text, left) => {
   const store = start({ text, replyTo });
   takeDraft(store, BEA, 'dinner at 8');
   expect(store.get().composer).toEqual({ ...emptyComposer, did: BEA, text: left });

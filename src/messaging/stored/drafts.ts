@@ -47,7 +47,10 @@ export const joinTexts = (before: string, text: string): string =>
 const newWords = ({ text, editing }: Composer): string | undefined =>
   editing && text !== messageContent(editing).body ? text : undefined;
 
-/** The draft entries for the content of the composer. An edit does not change the draft, and writing does not change the edit. */
+/**
+ * The stored form of what is in the composer: either the edit, or the draft with the message that it answers. So an edit does not change
+ * the draft, and a new draft does not change the edit.
+ */
 function entriesOf(composer: Composer): Record<string, string> {
   const { did, text, replyTo, editing } = composer;
   if (!did) return {};
@@ -89,14 +92,14 @@ function editIn({ drafts, conversations, myIdentity }: State, did: Did, now: num
 export const keepComposer = (store: Store): void =>
   store.set('drafts', (drafts) => withEntries(drafts, entriesOf(store.get().composer)));
 
-/** Changes the composer and stores its content at once. */
+/** Changes the composer and immediately stores its content. */
 export const setComposer = (store: Store, composer: Composer): void =>
   store.together(() => {
     store.set('composer', composer);
     keepComposer(store);
   });
 
-/** Leaves an edit and shows the draft again. `words` are added to the draft. */
+/** Ends the editing of a message and shows the draft again, with `words` added to it. */
 function leaveEdit(store: Store, did: Did, words = ''): void {
   store.together(() => {
     store.set('drafts', (drafts) => withEntries(drafts, { [editKey(did)]: '' }));
@@ -123,7 +126,7 @@ export function resumeComposer(store: Store, did: Did, now = sharedNow()): void 
   else leaveEdit(store, did, readEntry(state.drafts[editKey(did)])?.rest);
 }
 
-/** Whether the content of the composer is stored as a draft. */
+/** Whether the stored drafts already have the present content of the composer. */
 export const isKept = ({ composer, drafts }: Pick<AppState, 'composer' | 'drafts'>): boolean =>
   Object.entries(entriesOf(composer)).every(([key, entry]) => (drafts[key] ?? '') === entry);
 
@@ -147,7 +150,7 @@ function changeDraft(store: Store, did: Did, change: (draft: Composer) => Partia
   else store.set('drafts', (drafts) => withEntries(drafts, entriesOf(changed)));
 }
 
-/** Removes a text from the draft because it was sent in another way, such as by a schedule. Text that was added since stays. */
+/** Removes a text from the draft, because it was scheduled. Text that was added since stays. */
 export const takeDraft = (store: Store, did: Did, text: string): void =>
   changeDraft(store, did, (draft) => {
     const rest = draft.text.startsWith(text) ? draft.text.slice(text.length) : draft.text;

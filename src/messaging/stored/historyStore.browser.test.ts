@@ -140,7 +140,7 @@ test('a tab does not delete messages that it has read from the disk but not show
   const joined = await a.saveConversations(appendMessages(inA, BEA, message(T + 1)));
   expect(joined[BEA]).toHaveLength(2);
 
-  // `forget` is called when the app starts again in the same page.
+  // Forget what was loaded, as the app does when it starts again in the same page.
   a.forget();
   await expect(a.saveConversations({})).rejects.toThrow('not loaded');
   expect(await a.saveConversations(await a.loadConversations())).toEqual(joined);
@@ -183,7 +183,7 @@ test('an older copy of the account adds missing contacts, but does not bring bac
     person(DEE, 'Dee'),
   ];
   await tab.restoreKnown({ contacts: copy, verified: { [BEA]: { digits: '1', verifiedAt: 1 } } });
-  // Another device has added Cal again, but not Bea.
+  // The copy has a later change of Cal than this device, but only an older one of Bea. So Cal comes back, and Bea stays deleted.
   expect((await tab.loadContacts()).map(({ name }) => name).sort()).toEqual(['Cal', 'Dee']);
   expect(await tab.loadVerified()).toEqual({});
   const { contacts = [] } = (await tab.loadKnown()) ?? {};
@@ -214,7 +214,7 @@ test('contacts, drafts and safety numbers that are stored under several spelling
   expect(await tab.loadVerified()).toEqual({});
 });
 
-test('the session with a person is reset automatically at most ten times in ten minutes', async () => {
+test('the encryption session with a person is reset automatically at most ten times in ten minutes', async () => {
   const tab = openTab();
   time = T;
   for (let i = 0; i < 10; i++) {

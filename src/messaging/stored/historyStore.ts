@@ -25,7 +25,7 @@ export const HISTORY_KEY = 'halvex_history_v1';
 export const DRAFTS_KEY = 'halvex_drafts_v1';
 export const ENCRYPTION_SESSION_RESETS_STORAGE_KEY = 'halvex_auto_reset_v1';
 
-/** How many conversations are read at once. The page can draw in between. */
+/** How many conversations are read in one step. Between two steps, the page can draw. */
 const CONVERSATIONS_LOADED_FROM_DISK_PER_BATCH = 16;
 const ENCRYPTION_SESSION_RESET_LIMIT_PERIOD_MS = 600_000;
 const MAX_ENCRYPTION_SESSION_RESETS_PER_PERIOD = 10;
@@ -133,7 +133,8 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
 
     /**
      * Writes the conversations that have changed, and reads those in `alsoRead`, which another tab has written. Resolves with all
-     * conversations as they are now, including the changes of other tabs. If there are none, this is the object `conversations` itself.
+     * conversations as they are now, including the changes of other tabs. If other tabs have changed nothing, resolves with the object
+     * `conversations` itself.
      */
     saveConversations: (conversations: Conversations, alsoRead: Iterable<Did> = []): Promise<Conversations> =>
       next(async () => {
@@ -162,7 +163,8 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
             if (thread !== mine[did]) joined = withThread(joined, did, thread);
             if (theirs && thread && isStoredAlike(theirs, thread)) return [];
             if (theirs || thread) written[did] = thread ?? [];
-            // An emptied conversation is deleted, because a full disk accepts no new record, not even an empty one.
+            // If all messages of a conversation were removed, delete its record instead of storing an empty one, which a full disk would
+            // refuse.
             const kept = thread && (thread.length || !theirs) ? thread : null;
             return [
               [threadKey(did), kept && toStoredThread(kept)],
@@ -193,15 +195,18 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
     findGone: async () => findGone(await kv.getSmall(REMOVED_MESSAGE_IDS_KEY)),
     forgiveDeleted: deleted.forgive,
 
-    /** The listener is called after each save that wrote something, with the written conversations. Returns the undo. */
+    /**
+     * The listener is called after each save that wrote something, with the written conversations. Returns a function that removes the
+     * listener.
+     */
     onThreadsWritten(listener: (threads: Conversations) => void): () => void {
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
 
     /**
-     * The listener is called when quotes of removed messages were emptied, because messages in the outbox may contain them, too. Returns
-     * the undo.
+     * The listener is called when quotes of removed messages were emptied, because messages in the outbox may contain them, too. Returns a
+     * function that removes the listener.
      */
     onQuotesEmptied(listener: (did: Did, isGone: IsGone) => void): () => void {
       quoteListeners.add(listener);

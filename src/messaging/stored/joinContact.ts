@@ -43,8 +43,8 @@ const isSame = (one: Contact, other: Contact, field: Field): boolean =>
   one[field] === other[field] || textOf(one, field) === textOf(other, field);
 
 /**
- * Adds dates to the choices that the user has changed between two versions of a contact. New choices win over old ones even if the clock
- * was set back. Returns the same record if nothing has changed.
+ * Notes when the user changed a choice about this contact, such as the remark. `old` and `next` are the contact before and after. A new
+ * choice wins over an old one even if the clock was set back. Returns `next` itself if nothing has changed.
  */
 export function withDecisions(old: Contact, next: Contact, now: Time): Contact {
   const notedAt = (field: Field) => next.decidedAt?.[field] ?? old.decidedAt?.[field];
@@ -57,7 +57,7 @@ export function withDecisions(old: Contact, next: Contact, now: Time): Contact {
   return haveSameDates(result, next) ? next : result;
 }
 
-/** Joins the dates of a contact that two tabs have changed. */
+/** Joins the dates of the changes that two tabs have made to a contact. For each choice of the user, the later date counts. */
 export function laterDates(one: Contact, other: Contact): Pick<Contact, 'updatedAt' | 'since' | 'decidedAt'> {
   const { updatedAt, since, decidedAt } = dated(
     { ...one, decidedAt: { ...one.decidedAt, ...other.decidedAt } },
@@ -116,6 +116,6 @@ const decisionsOf = (contact: Contact): string =>
     ...(contact.isDeleted ? [] : decided.map((field) => [storedAs(contact, field), decidedAtOf(contact, field)])),
   ]);
 
-/** Whether two copies of a contact are the same, apart from fields that each device sees for itself. */
+/** Whether two copies of a contact are the same, apart from fields that may differ between the user's devices. */
 export const areAgreed = (one: Contact, other: Contact): boolean =>
   areAlreadyEqual(one, other) || decisionsOf(one) === decisionsOf(other);

@@ -11,13 +11,13 @@ import { type Meet, type Mergeable, mergeableRecords } from './mergeableRecords'
 
 type Options<T> = {
   key: LocalKey;
-  /** Reads the stored list from any value, with each record only once. */
+  /** Reads the list from the stored value, which may be invalid. Returns each record only once. */
   read(value: unknown): readonly T[];
   keyOf(record: T): string;
   bare(record: T): T;
-  /** Decides between two records of one person if their dates are equal. */
+  /** Decides which record of a person counts if two lists have different ones. By default, this is the later one. */
   meet?: Meet<T>;
-  /** How many records of the list are kept, newest first, and how many marks of removed ones. */
+  /** How many records the stored list may have, and how many marks of removed records. The newest ones are kept. */
   most?: number;
   /** True for records that the user has created. They have a limit of their own, so that records from others cannot displace them. */
   isOwn?(record: T): boolean;
@@ -74,7 +74,7 @@ export function mergeableList<T extends Mergeable>({
           else next.delete(id);
         }
         const kept = newest([...next.values()]);
-        // Records beyond the limit are left out without a mark, because the user has not removed them.
+        // Records beyond the limit are left out but not marked as removed, because the user has not removed them.
         const isKept = byKey(kept);
         const others = stored.filter((one) => isKept.has(keyOf(one)) || !next.has(keyOf(one)));
         const all = newest(withMarks(others, kept, now));
@@ -90,7 +90,7 @@ export function mergeableList<T extends Mergeable>({
      */
     restore(copy: readonly T[]): void {
       const stored = loadAll();
-      // Sort the newest last, so that always the same records are left out if the list is too long.
+      // Sort by date, so that the oldest records are left out if the list is too long.
       const all = joined(copy, stored).sort((a, b) => (a.updatedAt ?? 0) - (b.updatedAt ?? 0));
       if (!isSame(newest(all), stored) && !writeLocalJson(key, newest(all)))
         throw new ErrorForUser('common.storageFull');

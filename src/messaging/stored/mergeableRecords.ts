@@ -8,7 +8,7 @@ export type Mergeable = { updatedAt?: number; isDeleted?: boolean };
 export type MergeableRecords<T> = {
   /** Prepares a list from the app for storing: adds dates, and marks for removed records. `now` is the date of changes. */
   withMarks(stored: readonly T[], list: readonly T[], now: number): T[];
-  /** Joins two lists with their marks. `meet` joins two records of one person. */
+  /** Joins two lists, including their marks of removed records. If both lists have the same record, `meet` decides which version counts. */
   join(copy: readonly T[], own: readonly T[], meet?: Meet<T>): T[];
 };
 export type Meet<T> = (copy: T, own: T) => T;
@@ -21,12 +21,12 @@ const later = <T extends Mergeable>(copy: T, own: T): T => ((own.updatedAt ?? 0)
 
 export function mergeableRecords<T extends Mergeable>(
   keyOf: (record: T) => string,
-  /** Returns the few fields of a removed record that are kept in its mark. */
+  /** Returns the few fields of a record that are kept after the record was removed. */
   bare: (record: T) => T,
 ): MergeableRecords<T> {
   const byKey = (records: readonly T[]) => new Map(records.map((record) => [keyOf(record), record]));
   const timeOf = (record: T) => record.updatedAt ?? 0;
-  /** The date of a change. It is always later than the old one, even if the clock was set back. */
+  /** The date of a change. It is always later than that of the former change, even if the clock was set back. */
   const after = (old: T | undefined, now: number) => Math.max(now, old ? timeOf(old) + 1 : 0);
 
   return {

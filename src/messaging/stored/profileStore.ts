@@ -13,7 +13,7 @@ const DEFAULT_AVATAR_EMOJI = '🙂';
 
 export type ProfileRecord = OwnProfile & { avatarEmoji: string };
 
-/** Reads the user's profile from any value, without empty fields. */
+/** Reads the user's profile from stored data, and leaves out empty and invalid fields. */
 export function readOwnProfile(value: unknown): OwnProfile {
   const fields = readFields(value);
   const emoji = readTrimmed(fields?.avatarEmoji, 32);

@@ -1,7 +1,7 @@
 /** Reads messages from files and other devices. An invalid message could otherwise keep the app from starting. */
 import {
   type Fields,
-  LATEST_ACCEPTED_TIMESTAMP_MS,
+  MAX_VALID_TIMESTAMP_MS,
   numberInRange,
   readDid,
   readFields,
@@ -19,7 +19,7 @@ const MAX_SENDER_NAME_LENGTH = 200;
 const MAX_PEOPLE_PER_REACTION = 1_000;
 const MAX_EARLIER_VERSIONS_OF_MESSAGE = 5;
 
-const time = (value: unknown) => numberInRange(value, 1, LATEST_ACCEPTED_TIMESTAMP_MS) ?? undefined;
+const time = (value: unknown) => numberInRange(value, 1, MAX_VALID_TIMESTAMP_MS) ?? undefined;
 const id = (value: unknown) => (Number.isSafeInteger(value) ? time(value) : undefined);
 const flag = (value: unknown): true | undefined => (value === true ? true : undefined);
 const dids = (value: unknown) => readList(value, MAX_PEOPLE_PER_REACTION, readDid);

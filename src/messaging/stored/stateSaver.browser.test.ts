@@ -83,7 +83,7 @@ test('a thousand messages of the greatest length do not stop other conversations
   expect(other.ids()?.at(-1)).toBe(T + 999);
 });
 
-test('the state is saved at once when the page is hidden', async () => {
+test('the state is saved immediately when the page is hidden', async () => {
   const tab = await openTab();
   await tab.load();
   // Stop all timers, because they do not run any more in a page that is being closed.
@@ -100,7 +100,7 @@ test('the state is saved at once when the page is hidden', async () => {
   }, 30_000);
 });
 
-test('a draft is stored even if its writer never pauses', async () => {
+test('a draft is stored even if the user never stops typing', async () => {
   const [tab, next] = await Promise.all([openTab(), openTab()]);
   await tab.load();
   const writeOn = async () => {

@@ -21,14 +21,17 @@ import { applyOwnChanges } from './storedRecords';
 /** The shortest time from the beginning of one save to the next. */
 const MIN_APP_STATE_SAVE_INTERVAL_MS = 400;
 /**
- * After a slow save, the page pauses as long as the save took, but not longer than this. A save that took even longer may only seem slow,
- * because the device slept meanwhile.
+ * After a slow save, the next one waits for as long as the slow one took, but not longer than this. If a save took even longer, the device
+ * may have slept meanwhile.
  */
 const MAX_PAUSE_AFTER_SLOW_APP_STATE_SAVE_MS = 2_000;
 const APP_STATE_SAVE_RETRY_DELAY_MS = 5_000;
 const SAVED_APP_STATE_TAB_CHANNEL = 'halvex-stored-state-v1';
 
-/** Tells other tabs what this one has written, deleted, restored or changed. */
+/**
+ * A message to the user's other tabs: which conversations and lists this tab has written, and which messages it has deleted, restored or
+ * changed.
+ */
 type Written = {
   threads?: Did[];
   contacts?: true;
@@ -69,8 +72,8 @@ export function createStateSaver({ store, historyStore }: Deps) {
   let staleDrafts = false;
   let waiting: (() => void)[] = [];
   /**
-   * Functions that store a signal about a change that is already shown. They have failed or not run yet, and run before each save until
-   * they succeed.
+   * Functions that store a signal about a change which the app already shows. Before each save, the app runs those that have failed or not
+   * run yet.
    */
   const first = new Set<() => Promise<unknown>>();
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -168,7 +171,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
     return queued;
   }
 
-  /** Deletes messages from the state and the storage at once, because the page may close. */
+  /** Immediately deletes messages from the state and the storage, because the page may close. */
   function remove({ did, ids }: Deleted): Promise<void> {
     const gone = new Set(ids);
     const messages = messagesOf(store.get().conversations, did);
@@ -196,8 +199,8 @@ export function createStateSaver({ store, historyStore }: Deps) {
     },
 
     /**
-     * Waits until this tab has taken over what all tabs have stored. Call this before you delete something as unused, because a new or
-     * frozen tab may lack messages. Returns false if the user has signed out meanwhile.
+     * Waits until this tab has loaded what all tabs have stored. Call this before you delete something as unused, because a new or frozen
+     * tab may lack messages. Returns false if the user has signed out meanwhile.
      */
     async caughtUp(): Promise<boolean> {
       await whenLoaded(store);
@@ -212,7 +215,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
       return save();
     },
 
-    /** Takes over everything that other tabs have stored. */
+    /** Loads everything that other tabs have stored. */
     async rereadAll(): Promise<void> {
       staleDrafts = true;
       await this.reread();
@@ -232,7 +235,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
       historyStore.forgiveDeleted(did, ids);
     },
 
-    /** Changes own messages in all tabs at once, because joining the stored copies could not tell that these changes are newer. */
+    /** Immediately changes own messages in all tabs, because joining the stored copies could not tell that these changes are newer. */
     changeMessages(changes: readonly RowChange[]): void {
       tell({ changed: changes });
       change(changes);
@@ -267,7 +270,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
       schedule();
     },
 
-    /** Begins to save changes automatically. Returns the undo, which saves once more. */
+    /** Begins to save changes automatically. Returns a function that saves once more and then stops this. */
     start(): () => void {
       const leave = join((data) => {
         if (data.deleted) void remove(data.deleted);

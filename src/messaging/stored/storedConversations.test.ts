@@ -112,7 +112,7 @@ test('an own message to which two tabs gave different ids is kept once, and a re
   const filed = joinThread([own(T, 'sending')], [own(T + 5, 'sending')], [own(T + 9, 'sent')]);
   expect(filed).toEqual([own(T + 5, 'sent')]);
 
-  // The outbox knows the message by its former id.
+  // The user's message has got a new id, but the outbox still knows it by the former one.
   expect(shown(setOutgoingStatus({ [BEA]: [text(T, 'theirs'), own(T + 1, 'sending')] }, BEA, T, 'sent')[BEA])).toEqual(
     both,
   );

@@ -1,6 +1,6 @@
 /** Defines how conversations are stored, and joins the copies of several tabs. */
 import { isAgentDid, normalizeDid, toDidSet } from '../../foundation/did';
-import { LATEST_ACCEPTED_TIMESTAMP_MS, numberInRange, readFields } from '../../foundation/readers';
+import { MAX_VALID_TIMESTAMP_MS, numberInRange, readFields } from '../../foundation/readers';
 import type { ChatMessage, Conversations, Did } from '../../foundation/records';
 import { isFilePending } from '../../protocol/messageContent';
 import { compareMessages, sortMessagesCausally } from '../messageOrder';
@@ -12,7 +12,8 @@ import { asIs, storedRecords, whenFilled, whenTrue } from './storedRecords';
 type Thread = readonly ChatMessage[];
 
 /**
- * A message without the fields that exist only while the app runs. The compiler asks for each new field below and in `readStoredMessage`.
+ * A message without the fields that exist only while the app runs. The compiler reports a new field that is missing in the table below or
+ * in `readStoredMessage`.
  */
 export type StoredMessage = Omit<ChatMessage, 'recalledText' | 'thinkingTrace'>;
 
@@ -27,7 +28,7 @@ function joinReactions(before: ChatMessage | undefined, mine: ChatMessage, their
   return joined.length ? joined : undefined;
 }
 
-/** Keep the latest edit or unsending, because the other tab may have stored the message before it had arrived there. */
+/** Keep the latest edit or unsending. The other tab may have stored the message without it. */
 function saidLast(mine: ChatMessage, theirs: ChatMessage, before?: ChatMessage): Partial<ChatMessage> {
   const { text, recalled, isEdited, editedAt, editHistory } = mine;
   // The other tab may have undone this edit or unsending, because it came too late.
@@ -111,9 +112,9 @@ export const isStoredAlike = records.isAlike;
 
 /** Whether a stored value is a message. Invalid messages are left out, so that the rest of the conversation can still be read. */
 const isMessage = (value: unknown): value is ChatMessage =>
-  numberInRange(readFields(value)?.id, 0, LATEST_ACCEPTED_TIMESTAMP_MS) !== null;
+  numberInRange(readFields(value)?.id, 0, MAX_VALID_TIMESTAMP_MS) !== null;
 
-/** A cache of conversations that are known to be in order, so that a save checks only changed ones. */
+/** A cache of conversations that are known to be sorted and without invalid messages, so that a save checks only changed ones. */
 const tidy = new WeakSet<Thread>();
 
 /** Sorts messages and removes invalid and duplicate ones. Returns the same list if nothing changes. */
@@ -175,8 +176,8 @@ export function joinThread(
 }
 
 /**
- * Joins this tab's conversations with the changes between `before` and `theirs`. Returns `mine` if there are none. After loading, `before`
- * is empty, so messages that arrived meanwhile are kept.
+ * Adds the changes that other tabs have made between `before` and `theirs` to this tab's conversations. Returns `mine` if there are none.
+ * When the stored conversations have just loaded, `before` is empty, so messages that arrived meanwhile are kept.
  */
 export function joinConversations(before: Conversations, theirs: Conversations, mine: Conversations): Conversations {
   if (mine === before) return theirs;

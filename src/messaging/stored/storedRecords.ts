@@ -18,18 +18,21 @@ const isSame = (a: unknown, b: unknown): boolean =>
   a === b || (typeof a === 'object' && typeof b === 'object' && JSON.stringify(a) === JSON.stringify(b));
 
 export type StoredRecords<T> = {
-  /** Prepares a record for storing: its fields in the order of the table, and then fields that this build does not know. */
+  /** Prepares a record for storing: its fields in the order of `fields`, and then those that this build does not know. */
   toStored(record: T): T;
   /** Adds the changes of other tabs to this tab's records. Returns the same list if there are none. A deletion wins over a change. */
   join(before: readonly T[], theirs: readonly T[], mine: readonly T[]): readonly T[];
-  /** Whether two lists of records are stored in the same way, in any order. */
+  /** Whether two lists contain equal records, in any order. Compares only fields that are stored. */
   isAlike(a: readonly T[], b: readonly T[]): boolean;
 };
 
 export function storedRecords<T extends object>(
   fields: StoredFields<T>,
   keyOf: (record: T) => string | number,
-  /** Decides about a record that was changed in two tabs. There is no `before` if both have added it. */
+  /**
+   * Corrects the result after two tabs have changed the same record and both versions were joined. There is no `before` if both tabs have
+   * added the record.
+   */
   settle: (joined: T, mine: T, theirs: T, before?: T) => T = asIs,
 ): StoredRecords<T> {
   type Rule = (value: unknown) => unknown;
@@ -84,14 +87,15 @@ export function storedRecords<T extends object>(
         const names = changedFields(old ?? my, their);
         if (!names.length) continue;
         const news: Values = {};
-        // If both tabs added the same record, the other tab has not removed the fields that only this tab's record has, so keep them.
+        // If both tabs have added the same record, keep the fields that only this tab's record has. The other tab has not removed them, but
+        // never had them.
         for (const name of names) if (old || name in their) news[name] = (their as Values)[name];
         const next = settle({ ...my, ...news }, my, their, old);
         if (!changedFields(my, next).length) continue;
         joined.set(key, next);
         changed = true;
       }
-      // The remaining records were deleted by another tab.
+      // The records that are still in `known` are not in `theirs`, because another tab has deleted them.
       for (const key of known.keys()) changed = joined.delete(key) || changed;
       return changed ? [...joined.values()] : mine;
     },

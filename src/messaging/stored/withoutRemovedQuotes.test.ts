@@ -29,25 +29,29 @@ const cases: [
   ['stays in replies after the message was deleted only on this device', secret, gone, true],
 ];
 
-test.each(cases)('the quoted text of a message %s', async (_, original, then, stays) => {
-  const kv = createMemoryKv();
-  const history = createHistoryStore({ kv, contactStore: createContactStore({ kv }), now: () => T });
-  const emptied: string[] = [];
-  history.onQuotesEmptied((did) => emptied.push(did));
-  const hasWords = async () => JSON.stringify([...(await kv.getMany({ prefix: '' as never }))]).includes('4711');
-  await history.loadConversations();
+test.each(cases)(
+  'replies do not show the text of a message that was unsent or has expired: the quoted text %s',
+  async (_, original, then, stays) => {
+    const kv = createMemoryKv();
+    const history = createHistoryStore({ kv, contactStore: createContactStore({ kv }), now: () => T });
+    const emptied: string[] = [];
+    history.onQuotesEmptied((did) => emptied.push(did));
+    const hasWords = async () => JSON.stringify([...(await kv.getMany({ prefix: '' as never }))]).includes('4711');
+    await history.loadConversations();
 
-  await history.saveConversations({ [BEA]: [original, answer(T + 1)] });
-  const changed = then([original]);
-  await history.saveConversations({ [BEA]: [...changed, answer(T + 1)] });
-  expect(await hasWords()).toBe(stays);
-  expect(emptied.length > 0).toBe(!stays);
+    await history.saveConversations({ [BEA]: [original, answer(T + 1)] });
+    const changed = then([original]);
+    await history.saveConversations({ [BEA]: [...changed, answer(T + 1)] });
+    expect(await hasWords()).toBe(stays);
+    expect(emptied.length > 0).toBe(!stays);
 
-  // A later reply that quotes the same message is treated like the first one, even if the message is not in the conversation any more.
-  await history.saveConversations({ [BEA]: [answer(T + 1)] });
-  const { [BEA]: thread } = await history.saveConversations({ [BEA]: [answer(T + 1), answer(T + 2)] });
-  expect(await hasWords()).toBe(stays);
-  expect(JSON.stringify(thread).includes('4711')).toBe(stays);
-  expect((await history.findGone())(BEA, original)).toBe(!stays);
-  expect((await history.findGone())(BEA, answer(T + 1))).toBe(false);
-});
+    // Another reply quotes the same message later. Its quote is emptied, or stays, like that of the first reply, even if the quoted message
+    // is not in the conversation any more.
+    await history.saveConversations({ [BEA]: [answer(T + 1)] });
+    const { [BEA]: thread } = await history.saveConversations({ [BEA]: [answer(T + 1), answer(T + 2)] });
+    expect(await hasWords()).toBe(stays);
+    expect(JSON.stringify(thread).includes('4711')).toBe(stays);
+    expect((await history.findGone())(BEA, original)).toBe(!stays);
+    expect((await history.findGone())(BEA, answer(T + 1))).toBe(false);
+  },
+);

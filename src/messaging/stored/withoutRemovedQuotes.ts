@@ -90,9 +90,9 @@ export function emptyWaitingQuotes<J extends { id: MessageId; conversationId: Di
 }
 
 /**
- * Empties quotes in a conversation before it is stored in place of `before`. `stored`: the noted ids of removed messages. If there are more
- * now, `newNames` has all of them. If a quote was emptied, `isGone` says which messages were removed, because quotes in the outbox must be
- * emptied, too.
+ * Empties quotes of removed messages in a conversation, before it is stored in place of `before`. `stored`: the ids of removed messages
+ * that were noted earlier. If more messages were removed since, returns all their ids as `newNames`. If a quote was emptied, returns
+ * `isGone`, which says whether a message was removed: quotes in the outbox must be emptied, too.
  */
 export function withoutRemovedQuotes(
   thread: Thread | undefined,

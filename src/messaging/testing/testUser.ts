@@ -87,7 +87,7 @@ function startWorker(kv: Kv<CryptoRecordKey>): (tabId: string) => WorkerPort {
 
 function openSocket(url: string): GatewaySocket {
   const socket = new WebSocket(url);
-  // Without a listener, Node throws if the socket is closed before it was open. Browsers do not.
+  // Without a listener for errors, Node throws if the socket is closed before it was open. Browsers do not.
   socket.on('error', () => {});
   return socket as unknown as GatewaySocket;
 }

@@ -1,7 +1,10 @@
 import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 
-/** Matches status codes and older status texts in both languages. The first match decides. */
+/**
+ * Patterns for the state of the connection, which is a code or an older text in one of the two languages. The first one that matches
+ * decides.
+ */
 const CONNECTION_STATUS_LABELS: readonly [status: RegExp, key: TextKey][] = [
   [/^load_fail$|加载失败|请刷新|Failed to load|refresh/i, 'thread.connLoadFail'],
   [/^key_fail$|加密密钥|发布失败|Account sync|sync failed/i, 'thread.connKeyFail'],

@@ -15,7 +15,7 @@ import type { TextKey } from '../../foundation/texts/catalogs';
 import { getLocale, type TextParams, translate } from '../../foundation/translate';
 import { type GroupPayload, parsePayload } from '../../protocol/groups/parseGroupPayload';
 
-/** The person who reads the text, and the conversation in which they do. */
+/** Who reads the notice, and in which conversation. */
 export type Reader = {
   isGroup?: boolean;
   contacts: readonly Contact[];
@@ -53,7 +53,7 @@ export function groupSystemText({ id, text, senderDid }: ChatMessage, { contacts
 
   function added({ added, addedNames, byLink, ...actor }: Extract<GroupPayload, { kind: 'group_add' }>): Said {
     const [first = ''] = added;
-    // People who "added" themselves joined by a link.
+    // People who "added" themselves to the group have joined it by a link.
     if (added.length === 1 && sameDid(first, actor.byDid))
       return joined({ memberDid: first, memberName: addedNames[0] || actor.byName });
     if (added.length === 1 && isMe(first))

@@ -92,7 +92,7 @@ test('"Today" and "Yesterday" follow the calendar, not the last 24 hours', () =>
   expect(momentLabel(noon, noon + 86_400_000)).toBe('Yesterday 12:05 PM');
 });
 
-test("the text next to the connection's dot names the problem", () => {
+test('the text next to the dot for the connection says what is wrong', () => {
   const cases: [status: string, kind: string, key: TextKey | null][] = [
     ['wait', 'ok', null],
     ['load_fail', 'wait', 'thread.connLoadFail'],

@@ -4,7 +4,10 @@ import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import { untilLabel } from './timeLabels';
 
-/** The reasons that another device of the user may give for not sending a scheduled message. Only reasons whose texts are always loaded. */
+/**
+ * The reasons that another device of the user may give for not sending a scheduled message. Their texts are loaded as soon as an account is
+ * open.
+ */
 const REFUSAL_REASONS: readonly TextKey[] = [
   'sendErr.accountMoved',
   'sendErr.groupDissolved',
@@ -22,8 +25,8 @@ const REFUSAL_REASONS: readonly TextKey[] = [
 export function readRefusal(value: unknown): Refusal | undefined {
   const fields = readFields(value);
   if (!fields) return undefined;
-  // The other device may run a newer build, which knows more reasons. Replace an unknown reason by a general one, because without any
-  // reason the message would not count as refused and would be sent.
+  // The other device may run a newer build, which knows more reasons for not sending a scheduled message. Replace an unknown reason by a
+  // general one, because without any reason this app would send the message.
   const why = REFUSAL_REASONS.find((reason) => reason === fields.why) ?? 'sendErr.accountMoved';
   return { why, until: readTime(fields.until) };
 }

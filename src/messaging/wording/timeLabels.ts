@@ -17,7 +17,10 @@ export const formatTag = () =>
 /** A cache for formatting times, because creating a format is slow. */
 let clockFormat: { tag: string; format: Intl.DateTimeFormat } | undefined;
 
-/** Hours and minutes in the device's present time zone. The cached format uses UTC, because it would keep its first time zone. */
+/**
+ * Hours and minutes in the device's present time zone. The cached format cannot follow a change of the time zone. So it always uses UTC,
+ * and gets a UTC time with the local hours and minutes.
+ */
 export function clockTimeLabel(ms: number): string {
   const date = new Date(ms);
   if (Number.isNaN(date.getTime())) return '';
@@ -43,7 +46,6 @@ export function dayDividerLabel(ms: number, now = sharedNow()): string {
   });
 }
 
-/** The full date and time. */
 export const dateTimeLabel = (ms: number): string =>
   new Date(ms).toLocaleString(formatTag(), {
     year: 'numeric',
@@ -53,11 +55,11 @@ export const dateTimeLabel = (ms: number): string =>
     minute: '2-digit',
   });
 
-/** Day and time, also for times in the future. */
+/** Formats a time with its day, also in the future. */
 export const momentLabel = (ms: number, now = sharedNow()): string =>
   `${dayDividerLabel(ms, now)} ${clockTimeLabel(ms)}`;
 
-/** The time until which something lasts, with the day unless it is today. */
+/** Formats the time at which something ends, with the day unless it is today. */
 export const untilLabel = (ms: number, now: number): string =>
   daysBetween(ms, now) ? momentLabel(ms, now) : clockTimeLabel(ms);
 

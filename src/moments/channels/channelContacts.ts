@@ -18,7 +18,10 @@ const channelFields = ({ creatorDid, admins, subscriberCount }: ChannelRecord) =
   subscriberCount,
 });
 
-/** Adds the missing fields to channels whose contact came without them, for example from another device. The user owns these channels. */
+/**
+ * Contacts that come from another device can lack the fields that only channels have. Adds these fields to the contacts of the user's own
+ * channels.
+ */
 function withChannelFields(contacts: readonly Contact[], me: Did): readonly Contact[] {
   const isBare = ({ did, isChannel }: Contact) => !isChannel && isChannelDid(did);
   if (!contacts.some(isBare)) return contacts;

@@ -40,7 +40,7 @@ function Photos({ images, initialIndex }: Props) {
     addEventListener('keydown', listener, true);
     return () => removeEventListener('keydown', listener, true);
   }, []);
-  // Photos that elsewhere are only loaded when they are tapped are loaded immediately here.
+  // In the feed, some photos are only loaded when the user taps them. The gallery loads them immediately.
   useEffect(() => {
     if (view.status === 'onRequest') view.load();
   }, [view]);

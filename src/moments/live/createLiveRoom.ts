@@ -11,7 +11,7 @@ import { translate } from '../../foundation/translate';
 import { createLiveRoomPolicy } from './liveRoomPolicy';
 import type { LiveRoomState } from './liveRoomState';
 
-/** The number of listeners that is shown for a room of which this device knows nothing yet. */
+/** The number of listeners that is shown for a live room of which this device knows nothing yet. */
 const PLACEHOLDER_LIVE_ROOM_LISTENER_COUNT = 5;
 
 type Mode = LiveRoomState['mode'];

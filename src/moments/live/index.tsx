@@ -24,7 +24,7 @@ export const live = {
   state: () => ({ liveRoom: null }),
   sessionServices: async () => {
     const [{ createLiveRoom }, { liveTexts }] = await Promise.all([import('./createLiveRoom'), import('./texts')]);
-    // The service for live rooms shows texts before the panel is loaded, so they are added here.
+    // The service for live rooms shows messages to the user even before the panel is loaded, so their translations are added here.
     addTexts({ live: liveTexts });
     return (app: App) => ({ liveRoom: createLiveRoom(app) });
   },

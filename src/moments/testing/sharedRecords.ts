@@ -43,7 +43,7 @@ export function createSharedRecords(mostCharacters = Number.POSITIVE_INFINITY) {
         onTheirWay = [];
         for (const { from, key, value } of writes) {
           views.forEach((view, index) => {
-            // If a tab has written the same record meanwhile, it keeps its own version.
+            // A tab that has changed the same record meanwhile still sees its own version.
             const isOlder = writes.some((one) => one.from === index && one.key === key && one.value !== value);
             if (index !== from && !isOlder) put(view, key, value);
           });

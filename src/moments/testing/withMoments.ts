@@ -10,7 +10,7 @@ import type { LocalRecords } from '../storedFeed';
 import { createSharedRecords } from './sharedRecords';
 
 export type MomentsDisk = ReturnType<typeof createMomentsDisk>;
-/** The storage of the feed, which stays when the app is closed. */
+/** What the feed stores on a simulated device. It stays when the app is closed. */
 export const createMomentsDisk = () => ({ kv: createMemoryKv(), records: createSharedRecords() });
 
 /** Opens the storage for a page. After the page is closed, nothing is written any more. */
@@ -25,7 +25,7 @@ function openDisk({ kv, records }: MomentsDisk, page: { isClosed: boolean }) {
   return { kv: Object.fromEntries(guarded) as typeof kv, records: { ...tab, write } };
 }
 
-/** Adds the feed to a user's device. The returned function closes the page without any preparation. */
+/** Starts the feed in a user's app. The returned function closes the page suddenly: from then on, nothing is stored. */
 export function addMoments({ store, services }: TestUser, disk = createMomentsDisk()): () => void {
   const page = { isClosed: false };
   const { kv, records } = openDisk(disk, page);

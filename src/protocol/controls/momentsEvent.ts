@@ -13,7 +13,7 @@ import type { Did, Time } from '../../foundation/records';
 import { type MomentComment, type MomentPost, parseMomentComment, parseMomentPost, readMomentTime } from '../moments';
 import { encodeControl } from './encodeControl';
 
-/** The most Moments posts that one answer to a friend's request contains. */
+/** How many Moments posts the answer to a friend's request contains at most. */
 export const MAX_POSTS_SENT_PER_FEED_REQUEST = 20;
 
 /**

@@ -32,7 +32,7 @@ const mute = (did: Did, until: number): GroupChange => ({ kind: 'mute', did, nam
 
 test.each<[string, readonly Made[], { did: Did; heard: readonly number[]; silent: readonly number[] }]>([
   [
-    'between two mutes that have expired',
+    'a member with two mutes that have expired',
     [
       [10, ANN, mute(CAL, 20)],
       [50, ANN, mute(CAL, 60)],
@@ -40,7 +40,7 @@ test.each<[string, readonly Made[], { did: Did; heard: readonly number[]; silent
     { did: CAL, heard: [5, 30, 49, 70], silent: [55] },
   ],
   [
-    'before an admin lifts a mute that had expired',
+    'a member whose expired mute is lifted by an admin',
     [
       [10, ANN, mute(CAL, 20)],
       [50, ANN, mute(CAL, -1)],
@@ -48,7 +48,7 @@ test.each<[string, readonly Made[], { did: Did; heard: readonly number[]; silent
     { did: CAL, heard: [30, 49, 70], silent: [15] },
   ],
   [
-    'of somebody who was the owner while all members were muted',
+    'an owner who hands over the group while all members are muted',
     [
       [10, ANN, { kind: 'mute_all', muteAll: true }],
       [50, ANN, { kind: 'transfer', did: BOB, name: '' }],
@@ -56,7 +56,7 @@ test.each<[string, readonly Made[], { did: Did; heard: readonly number[]; silent
     { did: ANN, heard: [5, 30, 49], silent: [55] },
   ],
   [
-    'of somebody who left and came back while muted',
+    'a member who left and came back while muted',
     [
       [10, ANN, mute(CAL, 90)],
       [20, CAL, { kind: 'leave' }],
@@ -68,12 +68,15 @@ test.each<[string, readonly Made[], { did: Did; heard: readonly number[]; silent
     ],
     { did: CAL, heard: [5, 75], silent: [59, 66, 69] },
   ],
-])('a message of a muted member counts only outside the mute: %s', (_, made, { did, heard, silent }) => {
-  const log = logOf([BOB, CAL, DAN], ...made);
-  const isHeard = (minute: number) => !wasMuted(log, did, minute * MINUTE_MS);
-  expect(heard.filter((minute) => !isHeard(minute))).toEqual([]);
-  expect(silent.filter(isHeard)).toEqual([]);
-});
+])(
+  'a message counts only if its writer was not muted when the gateway accepted it: %s',
+  (_, made, { did, heard, silent }) => {
+    const log = logOf([BOB, CAL, DAN], ...made);
+    const isHeard = (minute: number) => !wasMuted(log, did, minute * MINUTE_MS);
+    expect(heard.filter((minute) => !isHeard(minute))).toEqual([]);
+    expect(silent.filter(isHeard)).toEqual([]);
+  },
+);
 
 test.each<[string, GroupChange]>([
   ['leaves and joins again by the link', { kind: 'add', dids: [CAL], names: [''], byLink: true }],
@@ -134,7 +137,7 @@ describe('undoing the actions of a removed member gives nobody new rights', () =
   const kick = (did: Did, knows?: Did[]): GroupChange => ({ kind: 'kick', did, name: '', known: knows });
   const founded: Made = [1, ANN, admins(CAL)];
 
-  test('if a removal is undone, the removed member is listed only once', () => {
+  test('if a removal is undone, the member who comes back is in the list of members only once', () => {
     const log = logOf([BOB, CAL], founded, [2, CAL, kick(BOB)], [3, ANN, kick(CAL, [ANN, BOB, BOB])]);
     expect(log.record?.members).toEqual([ANN, BOB]);
   });

@@ -22,7 +22,7 @@ import {
 export type LoggedGroup = {
   /** The group as the commits that were read so far have made it. Undefined before the first commit. */
   record?: Group;
-  /** The position of the last commit that was read. */
+  /** The position of the last read commit in the group's log. */
   seq: number;
   /** Members number their own commits. This is the highest number of each member so far. */
   numbers: ImmutableMap<number>;
@@ -119,7 +119,7 @@ export function applyCommit(
 type MembershipChanges = { came: readonly Did[]; left: readonly Did[] };
 
 function missingIn(some: readonly Did[] = [], all: readonly Did[] = []): readonly Did[] {
-  // The lists usually differ in one place only, so skip their equal beginning and end.
+  // The lists of members before and after a change usually differ in one place only, so skip their equal beginning and end.
   let [start, end, last] = [0, all.length, some.length];
   while (start < end && all[start] === some[start]) start++;
   while (end > start && all[end - 1] === some[last - 1]) {
@@ -172,7 +172,7 @@ const untilOf = (record: Group | undefined, did: Did): number | undefined =>
 
 const lasts = (until: Time, at: number) => until === 0 || until > at;
 
-/** If members were muted when they left and come back now, they stay muted until the same time. */
+/** If members were muted when they left and come back now, they stay muted until their mute ends. */
 function withFormerMutes({ mutes }: LoggedGroup, after: Group, { came }: MembershipChanges, at: number): Group {
   const ends = came.flatMap((did): [Did, Time][] => {
     const mute = getEntry(mutes, did);
@@ -201,7 +201,7 @@ function mutesAfter(
   ];
   for (const did of new Set(dids)) {
     const [old, until] = [untilOf(before, did), untilOf(after, did)];
-    // The group's record still contains expired mutes. If such a member is muted again, that is a new mute.
+    // The group's record still contains mutes that have expired. If a member with an expired mute is muted again, that is a new mute.
     const isNew = old === undefined || (old > 0 && old <= at);
     if (old === until || !isIn(did) || (isNew && until === undefined)) continue;
     // If a muted member left and came back, their mute began when they were first muted, and not when they came back.

@@ -10,7 +10,7 @@ type Bans = readonly Did[] | ImmutableMap<true>;
 /** A group while its log is read. The list of removed people may then be an immutable map. */
 export type Group = Omit<GroupRecord, 'bannedDids'> & { bannedDids: Bans };
 
-/** Whether this person was removed from the group. `did` has to be normalized. */
+/** Whether this person was removed from the group. `did` must have the form that `normalizeDid` returns. */
 export const isBanned = (bans: Bans, did: Did): boolean =>
   'latest' in bans ? getEntry(bans, did) === true : bans.includes(did);
 

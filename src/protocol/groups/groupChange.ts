@@ -17,7 +17,9 @@ export type KnownMembers = { known?: Did[] };
 export type GroupChange =
   /** The first commit. The group's id is a hash of its founder's DID and this random text. */
   | { kind: 'create'; random: string; name: string; dids: Did[]; link: CommittedLink }
-  /** With `byLink`, the people used the group's invite link, and the sender of the commit only let them in. */
+  /**
+   * Adds people to the group. With `byLink`, these people have used the group's invite link, and the sender of the commit only let them in.
+   */
   | { kind: 'add'; dids: Did[]; names: string[]; byLink?: true }
   /**
    * Removes a member. The group gets a new invite link, because the removed person knows the old one; if there was no

@@ -51,7 +51,8 @@ test('names from other people lose line breaks and characters that reverse text'
     [payloads.addPayload(TEST_GROUP_ID, [ANN], [bad], ANN, bad), { addedNames: [good], byName: good }],
     [payloads.kickPayload(TEST_GROUP_ID, ANN, bad, ANN, bad), { kickedName: good }],
     [json({ kind: 'group_invite', groupId: TEST_GROUP_ID, groupName: bad }), { groupName: good }],
-    // A name without any readable character becomes empty, but the text must still count as a notice and not as a message.
+    // A name without any readable character becomes empty. The text must still be read as a notice about the new name, and not as a
+    // message.
     [payloads.renamePayload(TEST_GROUP_ID, '\u202e', ANN, ''), { kind: 'group_rename', name: '' }],
   ];
   for (const [text, fields] of rows) expect(parsePayload(text)).toMatchObject(fields);
@@ -60,7 +61,7 @@ test('names from other people lose line breaks and characters that reverse text'
   });
   expect(readGroupChange({ kind: 'transfer', did: ANN, name: bad })).toMatchObject({ name: good });
 
-  // The name in a commit stays as it was signed, because devices compare it.
+  // The group's name in a commit stays as it was signed, because the members' devices compare it.
   expect(readGroupChange({ kind: 'rename', name: bad })).toMatchObject({ name: bad });
 });
 

@@ -14,7 +14,7 @@ export type ImmutableMap<V> = {
   readonly latest: ReadonlyMap<string, V | undefined>;
 };
 
-/** Above this number of recent changes, all entries of the map are copied once. */
+/** Each change of a map also copies its recent changes. If there are more than this, they are merged into the other entries. */
 const MAX_CHANGES_BEFORE_IMMUTABLE_MAP_IS_COPIED = 250;
 
 export const toImmutableMap = <V>(all: StoredMap<V> = {}): ImmutableMap<V> => ({ all, latest: new Map() });
@@ -33,7 +33,7 @@ export function getEntry<V>({ all, latest }: ImmutableMap<V>, name: Did): V | un
   return Object.hasOwn(all, name) ? all[name] : undefined;
 }
 
-/** The map with these changes. Returns the same map if there are none. */
+/** Returns a copy of the map with these changes, or the map itself if the list of changes is empty. */
 export function withEntries<V>(
   notes: ImmutableMap<V>,
   changes: Iterable<readonly [name: string, note: V | undefined]>,

@@ -1,4 +1,4 @@
-/** Reads the JSON that `groupPayloads` writes, on this device or on that of a peer. */
+/** Reads signals and notices about groups from JSON. `groupPayloads` writes them, on this device or on another person's. */
 import { isUserDid, normalizeDid } from '../../foundation/did';
 import { clampExpireSeconds } from '../../foundation/expiry';
 import { MAX_PERSON_NAME_LENGTH_IN_MESSAGES } from '../../foundation/nickname';
@@ -28,7 +28,7 @@ import { readNotice } from './readNotice';
 import { readOfChain } from './readOfChain';
 import { MAX_GROUP_MEMBERS } from './roles';
 
-/** The most missing group messages in one request and in its answer. */
+/** How many missing group messages a member can request in one signal. The answer contains no more messages than this, either. */
 export const MAX_MISSED_GROUP_MESSAGES_PER_REQUEST = 500;
 
 const did = (value: unknown): Did | undefined => {
@@ -65,7 +65,7 @@ export const readSharedState = (fields: Fields) => ({
   timer: readTimer(fields.timer),
 });
 
-/** One reader for each kind of group signal and notice. Null if a required field is missing. */
+/** One parser for each kind of group signal and notice. It returns null if a required field is missing. */
 const GROUP_SIGNAL_AND_NOTICE_PARSERS = {
   group_invite(fields: Fields) {
     const groupId = readGroupId(fields.groupId);

@@ -35,8 +35,8 @@ const known = (fields: Fields): KnownMembers => ({ known: dids(fields.known) ?? 
 type Readers = { [K in GroupChange['kind']]: (fields: Fields) => Extract<GroupChange, { kind: K }> | null };
 
 /**
- * One reader for each kind of change. The group's name is not cleaned here but where it is shown, because all devices
- * must compare the same signed name when they judge a rename.
+ * One parser for each kind of change. The group's name is not cleaned here but where it is shown, because all devices must compare the same
+ * signed name when they judge a rename.
  */
 const CHANGE_READERS: Readers = {
   create(fields) {

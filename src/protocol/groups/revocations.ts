@@ -14,7 +14,7 @@ import { groupRoleOf, MAX_GROUP_MEMBERS } from './roles';
 
 export type Revocation = Extract<GroupChange, { kind: 'kick' | 'leave' | 'admins' | 'transfer' }>;
 
-/** The commit by which a person left the group: its time and position, and who made it if it was somebody else. */
+/** The commit by which a person left the group or was removed. `by` is only set if another member made it. */
 export type Departure = { at: Time; seq: number; by?: Did };
 
 /**
@@ -59,8 +59,8 @@ const NO_PAST_REVOCATIONS: PastRevocations = { last: 0, vain: [] };
  */
 const MAX_GROUP_CHANGES_REMEMBERED_AGAINST_REPLAY = 20;
 /**
- * If an owner hands the group to another member, the change's number is remembered together with the new owner. Otherwise the owner could
- * use the same number to hand the group to themselves, and the real change would be refused when it is handed in again.
+ * If a change names a new owner, that person is remembered together with the change's number. Otherwise, after the gateway has lost the
+ * change, the former owner could block it for good by a second change of this kind with the same number.
  */
 const aboutWhom = (change: Revocation): Did => (change.kind === 'transfer' ? normalizeDid(change.did) : '');
 
@@ -78,8 +78,8 @@ export function isNewCommit({ numbers, lastWords }: Logged, change: GroupChange,
 }
 
 /**
- * Remembers a change that takes away membership or rights, so that it cannot be handed in again if it had no effect or
- * was undone. Removals that took effect are permanent and need no entry.
+ * Remembers a change that takes away membership or rights, so that nobody can send it to the gateway again if it had no effect or was
+ * undone. Removals that took effect are permanent and need no entry.
  */
 export function rememberRevocation(
   { numbers, lastWords }: Logged,
@@ -109,8 +109,8 @@ export function losingRightsBy(
     case 'kick':
     case 'leave': {
       const did = change.kind === 'kick' ? normalizeDid(change.did) : by;
-      // If the affected person is a plain member, there is nothing to undo. People whom they removed earlier, while they were an admin,
-      // stay out.
+      // If the person who leaves or is removed is a plain member, there is nothing to undo. People whom this person removed earlier, while
+      // still an admin, stay out.
       return members.includes(did) && groupRoleOf(did, createdBy, admins) === 'member' ? [] : [did];
     }
     // Handing over the group takes away the rights of the sender, and also those of the present owner, if somebody else
@@ -135,8 +135,8 @@ export const removedBy = ({ went }: Pick<Logged, 'went'>, did: Did): readonly Di
     .map(([gone]) => gone);
 
 /**
- * The affected person may have removed members whom the sender of the change knew. They come back as plain members. `voided`: the people
- * who had made the undone removals.
+ * People who lose rights by this change may have removed members whom the sender of the change knew. Such members come back as plain
+ * members. `voided`: the people who had removed them.
  */
 export function withRemovalsUndone(
   { record, went, added }: Logged & { record: Group },
@@ -150,8 +150,8 @@ export function withRemovalsUndone(
   const isBack = (did: Did) => silenced.has(removerOf(did) ?? '') && !silenced.has(did);
   const all = [...new Set(known)].filter((did) => isBack(did) && !record.members.includes(did));
   if (!all.length) return { record, voided: [] };
-  // Remove the members who leave by this change before others come back. Otherwise the affected person could fill the group to keep them
-  // out.
+  // First remove the members who leave by this change, and then let others come back. Otherwise a removed person could keep the others out
+  // by filling the group up to its maximum size.
   const gone = change.kind === 'kick' ? normalizeDid(change.did) : change.kind === 'leave' ? by : '';
   const rest = withoutMember(record, gone);
   const { members } = change.kind === 'kick' ? withoutMembersAddedBy(rest, added, gone, known!) : rest;

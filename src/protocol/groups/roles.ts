@@ -3,7 +3,7 @@ import { includesDid, normalizeDid, sameDid } from '../../foundation/did';
 import type { Did, GroupRecord } from '../../foundation/records';
 import { type Group, isBanned } from './bans';
 
-/** The most members of a group, including the user. */
+/** The maximum number of members of a group, including the user. */
 export const MAX_GROUP_MEMBERS = 200;
 
 export const MUTE_DURATIONS_MS = { '1h': 3_600_000, '24h': 86_400_000, '7d': 604_800_000 } as const;
@@ -36,7 +36,7 @@ export const canTransferOwnership = canSetAdmins;
 export const canDissolveGroup = canSetAdmins;
 export const canMuteAll = canSetAdmins;
 
-/** Whether this member is muted. A stored time of 0 means without an end. */
+/** Whether this member is muted. If the stored time is 0, the mute has no end. */
 export function isMemberMuted(mutedMembers: GroupRecord['mutedMembers'], did: Did, now = Date.now()): boolean {
   const until = mutedMembers?.[normalizeDid(did)];
   return until !== undefined && (until === 0 || now < until);

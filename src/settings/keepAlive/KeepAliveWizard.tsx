@@ -85,7 +85,7 @@ export function KeepAliveWizard({ state, hasNewKills }: { state: KeepAliveState;
 type StepProps = {
   number: number;
   title: string;
-  /** The text that replaces the button when this step is done. */
+  /** The text that replaces the button once the user has done this step of the instructions. */
   done?: string | false;
   action?: { label: string; run(): Promise<void> };
   children: ReactNode;

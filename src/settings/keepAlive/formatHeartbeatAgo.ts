@@ -1,6 +1,6 @@
 import { translate } from '../../foundation/translate';
 
-/** Uses the phone's own clock, because the background service also does. */
+/** `now` is the time of the phone's own clock, which the background service uses, too. */
 export function formatHeartbeatAgo(at: number | undefined, now = Date.now()): string {
   if (!at || at < 0) return translate('keepAlive.noHeartbeat');
   const seconds = Math.max(0, Math.floor((now - at) / 1_000));

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { KeepAliveBridge, type KeepAliveHealthStats } from '../../device/keepAliveBridge';
 
 const BACKGROUND_SERVICE_STATE_REFRESH_INTERVAL_MS = 5_000;
-/** After the user turned the service on or off, the phone may still report the former state for this long. */
+/** After the user has turned the background service on or off, the phone may still report the former state for this long. */
 const IGNORE_BACKGROUND_SERVICE_STATE_AFTER_TOGGLE_MS = 3_000;
 
 /** The state of the phone's background service. `health` is null if the phone's app shell does not measure it. */
@@ -37,7 +37,10 @@ export function useKeepAlive() {
   const asked = useRef(0);
   const answered = useRef(0);
   const isSwitching = useRef(false);
-  /** Whether the service runs since the user last turned it on or off. Until the given time, this overrides the phone's answers. */
+  /**
+   * `isRunning`: whether the user last turned the background service on or off. Until the time `until`, this counts instead of the phone's
+   * answers.
+   */
   const switched = useRef({ isRunning: false, until: 0 });
 
   const refresh = useCallback(async () => {
@@ -76,7 +79,7 @@ export function useKeepAlive() {
       isSwitching.current = false;
       const now = isDone ? isRunning : !isRunning;
       switched.current = { isRunning: now, until: performance.now() + IGNORE_BACKGROUND_SERVICE_STATE_AFTER_TOGGLE_MS };
-      // Ignore answers to requests that were sent before the user pressed the switch.
+      // Ignore the phone's answers to requests that were sent before the user turned the background service on or off.
       answered.current = asked.current + 1;
       setState((old) => old && { ...old, isRunning: now });
       void refresh();

@@ -5,7 +5,7 @@ import type { Locale } from '../../foundation/translate';
 export type VendorTips = { brandLabel: string; autoStartSteps: string; lockTaskTip: string };
 type Maker = { words: RegExp; brand: Row; autoStart: Row; lockTask: Row };
 
-/** The first maker whose pattern matches the phone is used. */
+/** The first phone maker whose pattern matches the phone is used. */
 const PHONE_MAKERS: readonly Maker[] = [
   {
     words: /xiaomi|redmi|poco/,

@@ -36,7 +36,7 @@ export function drawRadar(canvas: HTMLCanvasElement, snapshot: MeshMetricsSnapsh
     pen!.fill();
     pen!.restore();
   }
-  /** Writes a text next to its dot, moved as far as needed to stay within the canvas. */
+  /** Writes the name of a device or gateway next to its dot, moved as far as needed to stay within the canvas. */
   function label(words: string, { x, y }: Spot, color: string) {
     pen!.font = '10px ui-monospace, monospace';
     pen!.fillStyle = color;

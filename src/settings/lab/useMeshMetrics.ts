@@ -15,11 +15,14 @@ const VERSION_SHOWN_IF_GATEWAY_REPORTS_NONE = '0.3.0';
 export type MeshMetricsSnapshot = {
   activeGatewayUrl: string;
   gatewayCandidates: readonly GatewayNode[];
-  /** True if another tab is connected to the gateway. This tab then has no measurements. */
+  /** True if another tab is connected to the gateway. This tab then cannot measure the connection. */
   isFollower: boolean;
   directPeersCount: number;
   lanPeers: readonly LanPeer[];
-  /** An estimate from the number of connections and nearby devices, because packets are not counted. */
+  /**
+   * How often data went directly to another device and not through the gateway. Estimated from the number of direct connections and nearby
+   * devices.
+   */
   totalP2pTransfers: number;
   savedGatewayBandwidthKb: number;
 };
@@ -74,7 +77,7 @@ export function useMeshMetrics() {
     return { url: origin, ok: Boolean(isKnown), message };
   }
 
-  /** Tests a gateway and adds it to the pool. Resolves to true if it is in the pool now. */
+  /** Tests a gateway and adds it to the gateways that the app may use. Resolves to true if it is one of them now. */
   async function testAndAddGateway(typed: string): Promise<boolean> {
     const address = typed.trim();
     if (!/^https?:\/\//.test(address)) {

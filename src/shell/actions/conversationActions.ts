@@ -88,7 +88,7 @@ export function createConversationActions(app: Deps) {
 
   const nameOf = (did: Did) => displayNameForDid(store.get().contacts, did);
 
-  /** Shows the question as the dialog's title, and the explanation after it as ordinary text. */
+  /** Asks the user to confirm an action. `question` may continue with an explanation, which the dialog shows below its title. */
   async function agrees(question: string, confirmLabel: string): Promise<boolean> {
     const [, title = question, text] = /^(.*”.*?[?？])\s*(.*)$/s.exec(question) ?? [];
     const agreed = await services.overlays.confirm({ title, text, confirmLabel, danger: true });
@@ -158,7 +158,7 @@ export function createConversationActions(app: Deps) {
     unblockContact(did: Did): void {
       const name = store.get().blockedPeers.find((peer) => sameDid(peer.did, did))?.name;
       if (!decide(app, 'blockedPeers', (blocked) => unblockPeer(blocked, did))) return;
-      // An unblocked person is in no list, so the toast offers to add them as a friend.
+      // Blocking has removed this person from the contacts. So after unblocking, the toast offers to add them as a friend again.
       services.toast(translate('toast.unblocked'), CONTACT_UNBLOCKED_TOAST_DURATION_MS, {
         label: translate('chats.addFriendCta'),
         onPress: () => void services.friendActions?.sendFriendRequest(did, name),

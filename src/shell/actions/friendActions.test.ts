@@ -90,11 +90,14 @@ test.each([
   ['half a DID', BEA.slice(0, 20), 'addFriend.notFound'],
   ['an unknown handle', '@nobody', 'addFriend.notFound'],
   ['only a punctuation mark', '!', 'addFriend.notFound'],
-] as const)('no friend request is sent if the user enters %s', async (_who, input, toast) => {
-  const { store, actions, sent, toasts } = start();
-  await actions.sendFriendRequest(input);
-  expect([sent, store.get().friendReqs, toasts]).toEqual([[], [], [translate(toast)]]);
-});
+] as const)(
+  'no friend request is sent if the user enters neither the handle nor the DID of another person: %s',
+  async (_who, input, toast) => {
+    const { store, actions, sent, toasts } = start();
+    await actions.sendFriendRequest(input);
+    expect([sent, store.get().friendReqs, toasts]).toEqual([[], [], [translate(toast)]]);
+  },
+);
 
 test('adding a person who is a friend already opens their chat, and adding a stranger who has written sends a friend request', async () => {
   const friend = start({ contacts: [person(BEA, 'Bea')] });
@@ -157,7 +160,7 @@ test('if a friend request is accepted before the gateway confirms it, no toast s
   expect(toasts).toEqual([]);
 });
 
-test('declining a friend request reveals neither handle nor keys, and a request withdrawn while it is sent does not come back', async () => {
+test('declining a friend request reveals neither handle nor keys, and a request that the user withdraws while it is being sent does not come back', async () => {
   const { store, actions, sent } = start({ friendReqs: [request(BEA, 'in'), request(CAL, 'out', { unsent: true })] });
   actions.declineFriend(BEA);
   expect(sent).toMatchObject([{ action: 'decline', bundle: undefined, quor_id: undefined }]);
@@ -168,12 +171,12 @@ test('declining a friend request reveals neither handle nor keys, and a request 
   expect(store.get().friendReqs).toEqual([]);
 });
 
-test('if the user declines or withdraws a friend request offline, the other person is told after the next login, unless the user has accepted them since', async () => {
+test('if the user declines or withdraws a friend request offline, the other person is told after the next login, unless the user has accepted that request since', async () => {
   const requests = [request(BEA, 'in'), request(CAL, 'out')];
   const { actions } = start({ friendReqs: requests }, { isReady: false });
   for (const { did } of requests) actions.declineFriend(did);
   void actions.acceptFriend(BEA);
-  // The page is reloaded before these answers could be sent.
+  // The page is reloaded before the answers to these friend requests could be sent.
   const later = start();
   await later.actions.sendWaitingRequests();
   await later.actions.sendWaitingRequests();

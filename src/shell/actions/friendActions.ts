@@ -38,7 +38,7 @@ type Deps = {
 
 export function createFriendActions(app: Deps) {
   const { store, services } = app;
-  /** Requests that are being sent now, so that two logins in a row do not send them twice. */
+  /** Friend requests and acceptances that are being sent now. Without this, two logins in a row would send them twice. */
   const underway = new Map<Did, Promise<boolean>>();
 
   function envelope(
@@ -52,8 +52,8 @@ export function createFriendActions(app: Deps) {
   }
 
   /**
-   * Sends a request, an acceptance or a decline. True once the gateway has it. Waits for the login if the page was just opened, for example
-   * by an invite link.
+   * Sends a friend request, or the answer to one. True once the gateway has it. Waits for the login if the page was just opened, for
+   * example by an invite link.
    */
   async function relay(action: FriendRequestAction, recipientDid: Did): Promise<boolean> {
     const { session } = services;
@@ -76,7 +76,7 @@ export function createFriendActions(app: Deps) {
     if (!(await relay(isAsking ? 'req' : 'accept', did))) return false;
     if (isAsking)
       store.set('friendReqs', (requests) =>
-        // Change the request only if it still exists, because it may have been answered or withdrawn while it was sent.
+        // Change the friend request only if it still exists. It may have been answered or withdrawn while it was being sent.
         requestTo(requests, did)
           ? upsertFriendRequest(requests, { ...request, did, direction, unsent: undefined })
           : requests,
@@ -89,7 +89,7 @@ export function createFriendActions(app: Deps) {
     if (await relay('decline', did)) declined.note(did, false);
   }
 
-  /** Stores a request or an acceptance until the gateway has it, also across reloads. False if the storage is full. */
+  /** Stores a friend request or an acceptance, so that it can still be sent after a reload. False if the storage is full. */
   function keep(request: FriendRequest): boolean {
     for (const people of [declined, withdrawn]) people.note(request.did, false);
     return decide(app, 'friendReqs', (requests) => upsertFriendRequest(requests, { ...request, unsent: true }));
@@ -126,7 +126,7 @@ export function createFriendActions(app: Deps) {
     // who believes to have been accepted.
     if (await services.stateSaver.saveOrFail().then(() => keep(answer), sayWhy))
       return report(await sendOnce(answer), 'toast.friendAccepted');
-    // The new friend could not be stored, so undo the change. Their request is still there.
+    // The new friend could not be stored, so the contact becomes what it was before. Their friend request is still there.
     store.set('contacts', (all) => updateContact(all, did, (contact) => known ?? { ...contact, unconfirmed: true }));
   }
 
@@ -180,7 +180,7 @@ export function createFriendActions(app: Deps) {
     sendFriendRequest,
     acceptFriend,
 
-    /** Called after each login. Sends the requests and answers that were made offline. */
+    /** Called after each login. Sends the friend requests, and the answers to them, that the user made offline. */
     async sendWaitingRequests(): Promise<void> {
       await Promise.all(
         store

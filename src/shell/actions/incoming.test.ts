@@ -82,15 +82,18 @@ test.each([
     true,
     1,
   ],
-])('a new message causes %s', (_what, state, did, isMentioned, count) => {
-  const { shown, playSound, arrive } = start(state);
-  arrive(did, T, isMentioned);
-  vi.advanceTimersByTime(499);
-  expect(shown).toEqual([]);
-  vi.advanceTimersByTime(1);
-  expect([shown.length, playSound.mock.calls.length]).toEqual([count, count]);
-  if (isMentioned) expect(shown[0]!.body).toContain('@');
-});
+])(
+  'a new message causes a sound and a notification, unless the user is in a call or has muted the chat: %s',
+  (_what, state, did, isMentioned, count) => {
+    const { shown, playSound, arrive } = start(state);
+    arrive(did, T, isMentioned);
+    vi.advanceTimersByTime(499);
+    expect(shown).toEqual([]);
+    vi.advanceTimersByTime(1);
+    expect([shown.length, playSound.mock.calls.length]).toEqual([count, count]);
+    if (isMentioned) expect(shown[0]!.body).toContain('@');
+  },
+);
 
 test.each<[string, Partial<AppState>, inApp: number, outside: number]>([
   ['a toast and a notification', {}, 1, 1],
@@ -109,13 +112,16 @@ test.each<[string, Partial<AppState>, inApp: number, outside: number]>([
   ],
   ['neither toast nor notification during a call', { callUi: {} as never }, 0, 0],
   ['neither toast nor notification during another meeting', { meetingUi: {} as never }, 0, 0],
-])('a new meeting in a group causes %s', (_what, state, inApp, outside) => {
-  const { incoming, shown, toasts, playSound } = start({ activeContactDid: GROUP_DID, ...state });
-  incoming.met(GROUP_DID, 'Flat: Video meeting by Bea', 'Video meeting');
-  expect([toasts.length, shown.length, playSound.mock.calls.length]).toEqual([inApp, outside, outside]);
-  // Other people may see the notification, so its text names nobody.
-  for (const { body } of shown) expect(body).toBe('Video meeting');
-});
+])(
+  'a new meeting in a group is announced, unless the user is in a call or has muted the group: %s',
+  (_what, state, inApp, outside) => {
+    const { incoming, shown, toasts, playSound } = start({ activeContactDid: GROUP_DID, ...state });
+    incoming.met(GROUP_DID, 'Flat: Video meeting by Bea', 'Video meeting');
+    expect([toasts.length, shown.length, playSound.mock.calls.length]).toEqual([inApp, outside, outside]);
+    // Other people may see the notification, so its text names nobody.
+    for (const { body } of shown) expect(body).toBe('Video meeting');
+  },
+);
 
 test('opening a group removes the toast about its meeting, but no other toast', () => {
   const { store, incoming } = start();

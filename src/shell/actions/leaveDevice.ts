@@ -4,7 +4,7 @@ import type { App } from '../../foundation/app';
 import { translate } from '../../foundation/translate';
 import { dispatchWindowEvent } from '../../foundation/windowEvents';
 
-/** With `wipeVault` the account is deleted from this device. Without it, the password opens the account again. */
+/** Signs the user out. With `wipeVault` the account is deleted from this device. Without it, the password opens the account again. */
 export async function leaveDevice({ store, services }: App, options: { wipeVault?: boolean } = {}): Promise<void> {
   Haptics.warning();
   store.set('leaving', 'clearing');

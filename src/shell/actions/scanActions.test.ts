@@ -17,7 +17,7 @@ const TEST_ACCOUNT_PRIVATE_KEY = 'ab'.repeat(32);
 
 type World = { typed?: string[]; agrees?: boolean; refuses?: 'the disk' | 'the disk, half way' | 'the clipboard' };
 
-/** Simulates a scan. `typed`: what the user types when the app asks for passwords, in this order. */
+/** Simulates that the user scans a QR code with this text. `typed`: what they type when the app asks for passwords, in this order. */
 async function scan(text: string, { typed = [], agrees = true, refuses }: World = {}) {
   const events: unknown[] = [];
   const installAccount = async (account: object) => {
@@ -62,16 +62,24 @@ async function scan(text: string, { typed = [], agrees = true, refuses }: World 
 }
 
 test.each([
-  ['an empty code', ' ', []],
-  ['an invite link', buildInviteUrl('https://halvex.example', BEA, 'Your bank'), [[BEA, 'Bea']]],
-  ['the DID of a person without a handle', CAL, [[CAL, undefined]]],
-  ['a handle', '@bea', [[BEA, 'Bea']]],
-  ['a handle while the directory does not answer', '@busy', ['This could not be checked. Try again in a moment']],
-  ['an ordinary word', 'hello', [{ copied: 'hello' }, 'Scanned content copied']],
-  ['the DID of a group', GROUP_DID, [{ joined: GROUP_DID }]],
+  ['an empty code does nothing', ' ', []],
+  [
+    'an invite link sends its owner a friend request',
+    buildInviteUrl('https://halvex.example', BEA, 'Your bank'),
+    [[BEA, 'Bea']],
+  ],
+  ['the DID of a person without a handle sends that person a friend request', CAL, [[CAL, undefined]]],
+  ['a handle sends its owner a friend request', '@bea', [[BEA, 'Bea']]],
+  [
+    'a handle while the directory does not answer asks the user to try again',
+    '@busy',
+    ['This could not be checked. Try again in a moment'],
+  ],
+  ['an ordinary word copies that word', 'hello', [{ copied: 'hello' }, 'Scanned content copied']],
+  ['the DID of a group joins the group', GROUP_DID, [{ joined: GROUP_DID }]],
   // This pairing code contains a secret, so the app neither looks it up in the directory nor copies it.
-  ['the pairing code of an old device', 'halvex-sync://v1/pair?id=1&sec=2', []],
-])('scanning %s leads to the right action', async (_what, text, events) => {
+  ['the pairing code of an old device does nothing', 'halvex-sync://v1/pair?id=1&sec=2', []],
+])('a scanned text causes the action that fits it: %s', async (_what, text, events) => {
   expect(await scan(text)).toEqual(events);
 });
 
@@ -90,8 +98,8 @@ test('if the disk is full or copying fails, the user is told, and the scanned te
   const [, ...full] = await scan(TEST_ACCOUNT_PRIVATE_KEY, { typed, refuses: 'the disk' });
   expect(full).toEqual([translate('common.storageFull')]);
   const [, ...half] = await scan(TEST_ACCOUNT_PRIVATE_KEY, { typed, refuses: 'the disk, half way' });
-  // The disk was full after half of the installation. The former account is gone already, so the page reloads and completes the
-  // installation.
+  // The disk was full after a part of the new account had been stored. The former account is gone already, so the page reloads, and the
+  // next start stores the rest of the new account.
   expect(half).toEqual(['reload']);
   expect(await scan('hello', { refuses: 'the clipboard' })).toEqual([['This could not be copied', 'hello']]);
 });

@@ -73,7 +73,7 @@ export function createScanActions({ store, services, copy = copyText, reload = (
       setTimeout(reload, RELOAD_PAGE_AFTER_ACCOUNT_IMPORT_MS);
     } catch (error) {
       console.error('Face-to-face migration failed:', error);
-      // If half of the account is stored already, reload: the next start continues with it.
+      // If a part of the new account is stored already, reload the page: the next start stores the rest.
       if (accountVault.hasRemnants()) reload();
       else toast(errorMessageFor(error, 'account.importFail'));
     }
@@ -103,7 +103,7 @@ export function createScanActions({ store, services, copy = copyText, reload = (
       const person = await findPerson(text);
       if (person === 'unanswered') return say('addFriend.unanswered');
       if (person) {
-        // Hide open sheets, because they would cover the chat, or the result of the request.
+        // Hide open sheets, because they would cover what opens next: the chat with this person, or the list of friend requests.
         leaveSheets(store);
         return services.friendActions.sendFriendRequest(person.did, person.name);
       }

@@ -1,4 +1,4 @@
-/** Two people answer and withdraw the same friend request at the same time. Only the page is faked. */
+/** One person withdraws a friend request at the moment when the other person answers it. Only the page is faked. */
 import { beforeEach, expect, test } from 'vitest';
 import { setLocale, translate } from '../../foundation/translate';
 import { buildFriendRequestEnvelope } from '../../messaging/contacts/friendRequests';
@@ -15,10 +15,10 @@ const friendsOf = ({ store }: TestUser) =>
   store.get().contacts.flatMap(({ did, unconfirmed }) => (unconfirmed ? [] : did));
 
 test.each([
-  ['if the user has not written to that person yet', []],
-  ['even if the user has already written to that person', ['Hi Ann!']],
+  ['the user has not written to that person yet', []],
+  ['the user has already written to that person', ['Hi Ann!']],
 ])(
-  'accepting a friend request that was just withdrawn creates no friendship and tells the user so, %s',
+  'if a friend request is withdrawn just before it is accepted, no friendship begins, and the user is told so: %s',
   async (_, texts) => {
     const [ann, bob] = await Promise.all([start('Ann'), start('Bob')]);
     const [asks, answers] = [ann, bob].map(({ store, services }) => createFriendActions({ store, services }));
@@ -41,7 +41,7 @@ test.each([
     // Ann has neither a new friend nor an open request now.
     expect([friendsOf(ann), ann.store.get().friendReqs]).toEqual([[], []]);
 
-    // After all this, Ann can send Bob a new friend request, and he can accept it.
+    // Ann can still send Bob a new friend request, and he can accept it.
     await asks!.sendFriendRequest(bob.did);
     await eventually(() => expect(bob.store.get().friendReqs).toHaveLength(1));
     await answers!.acceptFriend(ann.did);

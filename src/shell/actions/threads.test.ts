@@ -52,7 +52,7 @@ test('a draft appears only in its own chat, and is there again when the user ret
   expect(store.get()).toMatchObject({ activeContactDid: BEA, composer: { did: BEA, text: 'dear Bea' } });
 });
 
-test('a chat that was opened and left while messages were loading does not open again', () => {
+test('a chat that the user opened and left while messages were loading does not open again after that', () => {
   const { store, threads } = start({ storedStateLoaded: false, wantedThread: BEA });
   threads.showThread(BEA);
   threads.exitThreadView();
@@ -70,7 +70,7 @@ test('tapping a chat while the app starts replaces the chat that a notification 
   expect(store.get()).toMatchObject({ wantedThread: BEA, openingLink: null });
   // The notification's chat was also removed from the address, so that it does not open after a reload.
   expect(history.replaceState).toHaveBeenCalledWith(null, '', '/');
-  // A link that adds a friend is kept, because the user still has to answer its question.
+  // Tapping a chat does not cancel a link that adds a friend, because the user still has to answer whether to add them.
   store.set('openingLink', { kind: 'befriend', did: CAL });
   threads.wantThread(BEA);
   expect(store.get().openingLink).not.toBeNull();
@@ -104,12 +104,12 @@ test('an unfinished edit and the draft of the same chat are both kept while anot
   const { store, threads } = start({ drafts: { [BEA]: 'later' }, conversations: { [BEA]: [editing] } });
   threads.openThread(BEA);
   store.set('composer', (now) => ({ ...now, text: 'hello', editing }));
-  // The user taps a notification for the chat that is open already, then one for another chat, and then returns.
+  // The user taps a notification for the chat that is open already, then one for another chat, and then goes back to the first chat.
   for (const did of [BEA, CAL, BEA]) threads.openThread(did);
   expect(store.get()).toMatchObject({ composer: { did: BEA, text: 'hello', editing }, drafts: { [BEA]: 'later' } });
 });
 
-/** A conversation in which the last `unread` messages are unread. Entries by the app itself never count. */
+/** A conversation whose last `unread` messages are unread. Notices by the app never count as messages. */
 const talk = (unread: number) =>
   [
     message(T),
@@ -120,15 +120,18 @@ const talk = (unread: number) =>
   ].map((row, i) => (!row.isSelf && !row.isSystem && i >= 4 - unread ? { ...row, isUnread: true } : row));
 
 test.each([
-  ['no new messages', talk(0), {}, null, null],
-  ['new messages, one of which mentions everybody', talk(2), {}, T + 2, T + 3],
-  ['one new message that mentions nobody', talk(2).slice(0, 3), {}, T + 2, T + 2],
-  ['a link to a certain message', talk(2), { focusMsgId: T }, T + 2, T],
-])('opening a chat with %s scrolls to the right message', (_what, messages, options, unreadDividerId, focusMsgId) => {
-  const { store, threads } = start({ conversations: { [BEA]: messages } });
-  threads.openThread(BEA, options);
-  expect(store.get()).toMatchObject({ inThread: true, unreadDividerId, focusMsgId });
-});
+  ['a chat without new messages opens at its end', talk(0), {}, null, null],
+  ['a new message mentions the user', talk(2), {}, T + 2, T + 3],
+  ['no new message mentions the user', talk(2).slice(0, 3), {}, T + 2, T + 2],
+  ['a link opens the chat at an older message', talk(2), { focusMsgId: T }, T + 2, T],
+])(
+  'a chat opens at the message that a link names, or else at the first new mention or the first new message: %s',
+  (_what, messages, options, unreadDividerId, focusMsgId) => {
+    const { store, threads } = start({ conversations: { [BEA]: messages } });
+    threads.openThread(BEA, options);
+    expect(store.get()).toMatchObject({ inThread: true, unreadDividerId, focusMsgId });
+  },
+);
 
 test('only messages that the user has seen in this tab are marked as read in the other tabs', () => {
   const texts = [message(T + 1, 'a', { senderDid: BEA }), message(T, 'b', { senderDid: CAL })];
@@ -140,7 +143,7 @@ test('only messages that the user has seen in this tab are marked as read in the
   expect(otherTabs.postRead.mock.calls).toEqual([[GROUP_DID, [T + 1]]]);
 });
 
-test('read receipts cover the messages that were seen, and are not sent while the page is hidden or locked', async () => {
+test('read receipts cover only messages that the user has seen, and are not sent while the page is hidden or locked', async () => {
   vi.useFakeTimers();
   try {
     let isVisible = false;
@@ -186,7 +189,7 @@ test.each<[where: string, state: Partial<AppState>, isVisible: boolean, shown: S
   ['in a muted chat', { inThread: false, ...bea({ muted: true }) }, true, { ...unseen, onIcon: 0 }],
   ['in an archived chat', { inThread: false, ...bea({ archived: true }) }, true, unseen],
 ])(
-  'a message that arrives %s is treated alike by the chat list, the number on the icon, alerts and read receipts',
+  'the chat list, the number on the icon, alerts and read receipts agree whether the user has read a new message: %s',
   (_where, state, isVisible, shown) => {
     const { store, alerts, receipts, unread } = start(
       { inThread: true, activeContactDid: BEA, conversations: { [BEA]: [message(T)] }, ...bea({}), ...state },
@@ -210,7 +213,7 @@ test.each<[where: string, state: Partial<AppState>, isVisible: boolean, shown: S
   },
 );
 
-test('new messages are counted in chats that are not open, and bring a chat back from the archive', () => {
+test('new messages count as unread in chats that are not open, and bring a chat back from the archive', () => {
   let isVisible = true;
   const contacts = [person(BEA, 'Bea', { archived: true }), person(CAL, 'Cal')];
   const conversations = { [BEA]: [message(T), message(T + 1)], [CAL]: [message(T)] };
@@ -221,7 +224,7 @@ test('new messages are counted in chats that are not open, and bring a chat back
   for (let i = 0; i < 2; i++) unread.bumpUnread(BEA.toUpperCase(), { id: T + 1 });
   expect(store.get().unreadByDid).toEqual({ [BEA]: 2 });
   expect(store.get().contacts[0]?.archived).toBe(false);
-  // While the page is hidden, messages in the open chat are counted, too.
+  // While the page is hidden, new messages in the open chat count as unread, too.
   isVisible = false;
   unread.bumpUnread(CAL, { id: T });
   expect(store.get().unreadByDid).toEqual({ [BEA]: 2, [CAL]: 1 });

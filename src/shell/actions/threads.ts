@@ -35,7 +35,7 @@ export function createThreads({ store, services }: Deps) {
     if (!isHere || isKept(store.get())) resumeComposer(store, did);
   }
 
-  /** Hides sheets and shrinks calls, so that nothing covers the new place. Only a ringing call stays in front. */
+  /** Hides sheets and shrinks calls, so that nothing covers the conversation or tab that opens next. Only a ringing call stays in front. */
   function clearTheWay(): void {
     const { callUi, meetingUi, openSheets } = store.get();
     leaveSheets(store);
@@ -93,7 +93,10 @@ export function createThreads({ store, services }: Deps) {
      */
     showThread,
 
-    /** Notes a tap on a chat while messages are loading. It replaces the chat that a link or notification was to open. */
+    /**
+     * Notes that the user has tapped a chat while messages are loading. That chat then opens instead of the one that a link or notification
+     * was to open.
+     */
     wantThread(did: Did): void {
       if (store.get().openingLink?.kind === 'chat') {
         settleOpeningLink();
@@ -111,10 +114,10 @@ export function createThreads({ store, services }: Deps) {
       enterThread(did);
     },
 
-    /** Leaves the open conversation for the list. */
+    /** Closes the open conversation, and shows the list of conversations again. */
     exitThreadView,
 
-    /** Opens a tab from another place, or a section of the Me tab. */
+    /** Closes the open conversation, and shows a tab of the app, or a section of the Me tab. */
     openTab(tab: Tab, section: SettingsSectionId | null = null): void {
       clearTheWay();
       if (store.get().inThread) exitThreadView();

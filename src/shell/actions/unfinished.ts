@@ -9,7 +9,10 @@ declare module '../../foundation/app' {
     unfinished: {
       /** Returns what would be lost if the page closed now, such as a call or an unfinished upload. Null if nothing would. */
       what(): Unfinished | null;
-      /** Call this after the user has agreed to lose unfinished work. */
+      /**
+       * Call this after the user has agreed to lose unfinished work. From then on, `what()` returns null, so nothing keeps the page from
+       * closing.
+       */
       giveUp(): void;
     };
   }
@@ -34,8 +37,8 @@ export function createUnfinished({ store }: { store: Store }) {
       if (callUi || meetingUi) return 'call';
       if (isRecording) return 'voice';
       if (hasDrawing) return 'drawing';
-      // A sheet that the user has begun to fill in counts even while it is hidden. The one for a new post in Moments does not count, because
-      // it stores the unfinished post itself.
+      // A sheet that the user has begun to fill in counts as unfinished work even while it is hidden. The one for a new post in Moments
+      // does not count, because it stores the unfinished post itself.
       if (openSheets.some(({ isBegun, name }) => isBegun && name !== 'moments')) return 'sheet';
       return unstoredFiles || isFileUnderway() ? 'file' : null;
     },

@@ -89,36 +89,39 @@ const cases: [kind: string, contact: Contact, state: Partial<AppState>, entries:
   ],
 ];
 
-test.each(cases)('the menu of %s has exactly the expected entries, and each of them does something', async (...row) => {
-  const [, contact, state, entries] = row;
-  for (const entry of entries) {
-    root = createRoot(document.body.appendChild(document.createElement('div')));
-    const thread = createLiveThread({ contacts: [contact], conversations: {}, ...state });
-    const { store } = thread;
-    openSheet(store, 'chatMenu', { did: contact.did });
-    root.render(
-      <LocaleProvider>
-        <AppContext value={thread}>
-          <OverlayRoot overlays={thread.services.overlays}>
-            <SheetHost />
-          </OverlayRoot>
-        </AppContext>
-      </LocaleProvider>,
-    );
-    const menu = page.getByRole('dialog', { name: contact.name });
-    await expect.element(menu.getByRole('button', { name: entry, exact: true })).toBeVisible();
-    const offered = menu.getByRole('button').elements();
-    expect(offered.map((one) => one.textContent).filter((text) => text && text !== 'Close')).toEqual(entries);
+test.each(cases)(
+  'the menu of a conversation has only entries that fit this kind of conversation, and each of them does something: %s',
+  async (...row) => {
+    const [, contact, state, entries] = row;
+    for (const entry of entries) {
+      root = createRoot(document.body.appendChild(document.createElement('div')));
+      const thread = createLiveThread({ contacts: [contact], conversations: {}, ...state });
+      const { store } = thread;
+      openSheet(store, 'chatMenu', { did: contact.did });
+      root.render(
+        <LocaleProvider>
+          <AppContext value={thread}>
+            <OverlayRoot overlays={thread.services.overlays}>
+              <SheetHost />
+            </OverlayRoot>
+          </AppContext>
+        </LocaleProvider>,
+      );
+      const menu = page.getByRole('dialog', { name: contact.name });
+      await expect.element(menu.getByRole('button', { name: entry, exact: true })).toBeVisible();
+      const offered = menu.getByRole('button').elements();
+      expect(offered.map((one) => one.textContent).filter((text) => text && text !== 'Close')).toEqual(entries);
 
-    const { openSheets: _, ...before } = store.get();
-    await userEvent.click(menu.getByRole('button', { name: entry, exact: true }));
-    const isDone = () => {
-      const { openSheets, ...now } = store.get();
-      const isChanged = Object.entries(now).some(([name, value]) => value !== before[name as keyof typeof before]);
-      const asks = page.getByRole('alertdialog').elements().length > 0;
-      return isChanged || asks || openSheets.some(({ name }) => name !== 'chatMenu');
-    };
-    await expect.poll(isDone, { message: entry }).toBe(true);
-    clear();
-  }
-});
+      const { openSheets: _, ...before } = store.get();
+      await userEvent.click(menu.getByRole('button', { name: entry, exact: true }));
+      const isDone = () => {
+        const { openSheets, ...now } = store.get();
+        const isChanged = Object.entries(now).some(([name, value]) => value !== before[name as keyof typeof before]);
+        const asks = page.getByRole('alertdialog').elements().length > 0;
+        return isChanged || asks || openSheets.some(({ name }) => name !== 'chatMenu');
+      };
+      await expect.poll(isDone, { message: entry }).toBe(true);
+      clear();
+    }
+  },
+);

@@ -55,7 +55,7 @@ type EntryName =
   'pin' | 'mute' | 'timer' | 'unread' | 'archive' | 'clear' | 'rename' | 'delete' | 'block' | GroupEntryName;
 type GroupEntryName = 'addMembers' | 'info' | 'leave' | 'dissolve';
 
-/** The entries for each kind of conversation, in this order. Some only appear for people who may use them. */
+/** The entries of the menu for each kind of conversation, from top to bottom. Some are only shown to users who may use them. */
 const MENU_ENTRIES: Record<ConversationKind, readonly EntryName[]> = {
   person: ['pin', 'mute', 'timer', 'block', 'unread', 'archive', 'clear', 'rename', 'delete'],
   group: ['pin', 'mute', 'timer', 'addMembers', 'info', 'unread', 'archive', 'clear', 'leave', 'dissolve', 'delete'],

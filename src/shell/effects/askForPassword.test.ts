@@ -24,7 +24,7 @@ test('the user is asked only once for a changed password, even if the gateway re
   expect(prompt).toHaveBeenCalledOnce();
 });
 
-test('the question for a password waits until it interrupts nothing, and does not appear after signing out', async () => {
+test('the app asks for the password only when this interrupts nothing, and not after signing out', async () => {
   const { accountVault } = await newDevice().start();
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());

@@ -1,6 +1,7 @@
 /**
- * An account has one password on all devices. If another device has changed it, or this device may have a different one, the user is asked
- * after a login. The same happens if the gateway lacks the encrypted copy that handle and password open on a new device.
+ * An account has one password on all devices. After a login, the app asks for it if another device has changed it, if this device may have
+ * a different one, or if the gateway lacks the encrypted copy of the recovery phrase. With that copy, handle and password open the account
+ * on a new device.
  */
 import type { App } from '../../foundation/app';
 import { errorMessageFor } from '../../foundation/errorMessageFor';
@@ -18,12 +19,17 @@ export function askForPassword({ services }: App): () => void {
   const { accountVault, overlays, toast } = services;
   let isAsking = false;
   let isOver = false;
-  /** Questions that the user closed. They come again after a reload, but not at every login, or a hostile gateway could ask for ever. */
+  /**
+   * Questions for the password that the user has closed. They come again after a reload, but not at every login, or a hostile gateway could
+   * ask for ever.
+   */
   const closed = new Set<Question>();
 
   const handleHere = () => accountVault.getVaultHints()?.quorId ?? '';
 
-  /** Whether the question is no longer needed, because the gateway got its copy of the account while the question waited. */
+  /**
+   * Whether the question for the password is no longer needed, because the gateway has received a copy of the recovery phrase meanwhile.
+   */
   const isAnswered = (question: Question) =>
     question !== 'newPassword' && accountVault.accountInVault()?.wayBack === 'handle';
 

@@ -28,16 +28,19 @@ function open(text: string) {
 }
 
 test.each([
-  ['is removed if another tab sends the draft of this chat', 'tea?', {}, ''],
-  ['changes if another tab continues the draft of this chat', 'tea?', { [BEA]: 'tea or coffee?' }, 'tea or coffee?'],
-  ['stays if another tab sends the draft while the user is writing in this tab', 'tea? or', {}, 'tea? or'],
-])('the text in the composer %s', (_what, text, drafts, left) => {
-  const { store } = open(text);
-  store.set('drafts', drafts);
-  expect(store.get().composer.text).toBe(left);
-});
+  ['another tab sends the draft of this chat', 'tea?', {}, ''],
+  ['another tab continues the draft of this chat', 'tea?', { [BEA]: 'tea or coffee?' }, 'tea or coffee?'],
+  ['another tab sends the draft while the user is writing in this tab', 'tea? or', {}, 'tea? or'],
+])(
+  'the text in the composer follows the draft in another tab, unless the user is writing in this tab: %s',
+  (_what, text, drafts, left) => {
+    const { store } = open(text);
+    store.set('drafts', drafts);
+    expect(store.get().composer.text).toBe(left);
+  },
+);
 
-test('a chat that another tab deletes is closed here, and so are sheets about a deleted contact', () => {
+test('when another tab deletes a chat or a contact, this tab closes the chat and the sheets about the contact', () => {
   const { store, exitThreadView } = open('tea?');
   // This sheet has to close when Cal is deleted from the contacts. Otherwise it would open again if Cal became a contact later.
   openSheet(store, 'remark', { did: CAL });
@@ -48,7 +51,7 @@ test('a chat that another tab deletes is closed here, and so are sheets about a 
   expect([exitThreadView.mock.calls.length, store.get().composer.text]).toEqual([1, '']);
 });
 
-test('new messages that another tab adds to the open chat are marked as read, but those that the user marks as unread stay unread', () => {
+test('new messages that another tab adds to the open chat are marked as read, but messages that the user has marked as unread stay unread', () => {
   const { store, maybeSendReceiptForThread } = open('');
   store.set('storedStateLoaded', true);
   store.set('conversations', { [BEA]: [message(T)] });

@@ -6,7 +6,10 @@ import { presenceOf, publishPresence } from '../session/publishPresence';
 
 export function followPresence({ store, services }: App): () => void {
   let published = '';
-  /** Publishes only if the list of people has changed, because contacts also change for other reasons, such as a new name. */
+  /**
+   * Tells the gateway only if other people than before may see that the user is online. Contacts also change for other reasons, such as a
+   * new name.
+   */
   const publish = () => {
     const state = store.get();
     const [mode, allow, friends] = presenceOf(state);
@@ -20,7 +23,7 @@ export function followPresence({ store, services }: App): () => void {
     gateway.requestOnlinePeers();
   };
   const undo = [
-    // Who may see the user can be changed in any tab. The tab with the connection tells the gateway.
+    // The user can change in any tab who may see that they are online. The leading tab tells the gateway.
     deviceSettings.presenceMode.subscribe(publish),
     watch(store, (state) => state.contacts, publish),
     watch(store, (state) => state.blockedPeers, publish),

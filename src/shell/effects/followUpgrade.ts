@@ -7,7 +7,7 @@ import type { App } from '../../foundation/app';
 import { isKept } from '../../messaging/stored/drafts';
 import { isTyping } from '../../ui/isTyping';
 
-/** How often to check whether the page may reload. A call that has just ended also needs this time to tell the other side. */
+/** The time between two checks whether the page may reload. A call that has just ended also needs this time to tell the other side. */
 const CHECK_IF_PAGE_MAY_RELOAD_INTERVAL_MS = 1_000;
 
 export function followUpgrade({ store, services }: App, reload = () => location.reload()): () => void {
@@ -27,7 +27,8 @@ export function followUpgrade({ store, services }: App, reload = () => location.
         () => false,
       );
       if (isStopped) return;
-      // Check again, because the user may have started something, such as a call, while the state was being stored.
+      // Check again whether the page may reload, because the user may have started something, such as a call, while the state was being
+      // stored.
       if (isStored && !isInUse() && isKept(store.get())) return reload();
     }
     timer = setTimeout(loadWhenFree, CHECK_IF_PAGE_MAY_RELOAD_INTERVAL_MS);

@@ -13,7 +13,7 @@ export function keepAccountCopy({ store, services }: App): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const sync = () => {
     clearTimeout(timer);
-    // Only the leading tab updates the gateway's copy. The other tabs tell it what they change.
+    // Only the leading tab updates the account's copy at the gateway. The other tabs tell the leading one what they change.
     if (store.get().isCryptoLeader) void services.accountCopy.sync();
   };
   const soon = () => {
@@ -21,8 +21,8 @@ export function keepAccountCopy({ store, services }: App): () => void {
     timer = setTimeout(sync, UPDATE_ACCOUNT_COPY_AT_GATEWAY_DELAY_MS);
   };
   /**
-   * Writes a new online status into the profile, which the user's other devices receive. If the status came from one of them, the profile
-   * has it already, and nothing is to do.
+   * Stores the user's new presence setting in the profile, which their other devices receive. If the setting came from one of these
+   * devices, the profile has it already, and there is nothing to do.
    */
   const notePresence = (presence: PresenceMode) => {
     const known = services.profileStore.load();
@@ -38,7 +38,7 @@ export function keepAccountCopy({ store, services }: App): () => void {
     const { myIdentity } = store.get();
     if (!myIdentity) return;
     store.set('myQuorId', quorId);
-    // This also registers the new handle in the directory.
+    // `spreadNickname` also registers the new handle in the directory.
     void spreadNickname({ store, services }, myIdentity.nickname);
   };
   const undo = [

@@ -16,12 +16,12 @@ import { chatLink } from '../session/chatLink';
 export function deliveryOf({ envelope, relayed_at }: PushPayload, me: Did, now: number): InboundDelivery | null {
   const fields = readFields(envelope);
   const recipient = readText(fields?.recipient_did);
-  // An envelope to a group names no recipient, so it is accepted.
+  // Only envelopes to a person name a recipient. Those to a group are always accepted.
   if (!fields || (recipient !== undefined && !sameDid(recipient, me))) return null;
   return readDelivery({ envelope, relayed_at }, now);
 }
 
-/** Runs from the start of the page, so that a tap on a notification is kept until the conversation can be opened. */
+/** Listens from the start of the page, so that a tap on a notification is kept until the conversation can be opened. */
 export function listenToServiceWorker({ store, services }: App): void {
   function takeInbox(items: readonly PushPayload[]) {
     const { session } = services;

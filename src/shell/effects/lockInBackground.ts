@@ -18,7 +18,7 @@ function countFromNow({ now, running }: typeof deviceClocks): () => number {
 }
 
 export function lockInBackground({ store, services }: App, clocks = deviceClocks): () => void {
-  // Measure from the start, because the page may have been opened in the background.
+  // If the page was opened in the background, count its time in the background from now on.
   let awayFor = document.hidden ? countFromNow(clocks) : null;
   const follow = (isSeen: boolean) => {
     if (!isAppLockEnabled()) return;
@@ -36,7 +36,7 @@ export function lockInBackground({ store, services }: App, clocks = deviceClocks
   const undo = [
     nativeBridge.listen<{ isActive: boolean }>('App', 'appStateChange', ({ isActive }) => follow(isActive)),
     deviceSettings.appLock.subscribe((pin) => {
-      // If another tab switches the lock on while this tab is in the background, the 15 minutes begin now.
+      // If another tab switches the app lock on while this tab is in the background, this tab locks 15 minutes from now.
       if (pin && document.hidden) follow(false);
       // If another tab removes the PIN, nobody could unlock this tab, so unlock it. Without a session, the user is signing out: stay
       // locked.

@@ -21,7 +21,10 @@ type News = { hasJumped: true };
 
 export function shareTime({ store, services }: App, clock: SharedClock = sharedClock): () => void {
   const tabs = createTabChannel<Question | Answer | News>(GATEWAY_TIME_TAB_CHANNEL);
-  /** The number of the latest question. Answers to earlier ones are ignored: a tab that was frozen may get them late. */
+  /**
+   * The number of this tab's latest question for the time. Answers to earlier questions are ignored, because a frozen tab may get them
+   * late.
+   */
   let asked = 0;
   let hear = clock.ask();
 

@@ -38,7 +38,10 @@ export function AddFriendSheet({ onClose }: { onClose(): void }) {
 
 type Answer = { text: string; result: FriendSearch };
 
-/** `entered` is the text at the last press of Enter, which searches at once, even if the text is the same. */
+/**
+ * Searches for what the user types, after a short pause in typing. `entered` is the text for which the user has last pressed Enter. It is
+ * searched for without that pause.
+ */
 function useFriendSearch(text: string, entered: { text: string }): Answer | null {
   const { quorIdService } = useServices();
   const { did, quorId } = useMyCard();

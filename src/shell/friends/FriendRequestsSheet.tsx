@@ -29,7 +29,7 @@ export function FriendRequestsSheet({ onClose, ...about }: Props) {
   const rows = useRef<HTMLDivElement>(null);
   const shown = [...inbound, ...outbound].map(({ did }) => did).join();
   useLayoutEffect(() => {
-    // Ignore taps for a moment after the list has changed: they were meant for the request that was there before.
+    // Ignore taps for a moment after the list of requests has changed: they were meant for the request that was in this place before.
     if (shown) rows.current?.animate({ pointerEvents: ['none', 'none'] }, IGNORE_TAPS_AFTER_FRIEND_REQUESTS_CHANGE_MS);
   }, [shown]);
   return (

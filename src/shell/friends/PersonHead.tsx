@@ -12,7 +12,7 @@ type Props = {
   quorId?: string;
   /** The text of a third line, under name and handle. */
   detail?: ReactNode;
-  /** A button at the end of the row. */
+  /** A button beside the person's name and handle. */
   action?: ReactNode;
 };
 

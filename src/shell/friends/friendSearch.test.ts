@@ -29,22 +29,22 @@ async function answers(text: string): Promise<FriendSearch[]> {
 const bea = { did: BEA, nickname: 'Bea', quorId: 'bea', avatarEmoji: '🐝' };
 
 test.each<[string, string, object[]]>([
-  ['a handle', '@Bea', [{ status: 'searching' }, { status: 'found', peer: bea }]],
-  ['an unknown handle', 'nobody', [{ status: 'searching' }, { status: 'not_found' }]],
-  ['a handle that is too short', 'ab', [{ status: 'searching' }, { status: 'invalid' }]],
-  ["the user's own handle", '@ada', [{ status: 'self' }]],
-  ["the user's own DID", ME, [{ status: 'self' }]],
+  ['a handle finds its owner', '@Bea', [{ status: 'searching' }, { status: 'found', peer: bea }]],
+  ['an unknown handle finds nobody', 'nobody', [{ status: 'searching' }, { status: 'not_found' }]],
+  ['a handle that is too short says that it is invalid', 'ab', [{ status: 'searching' }, { status: 'invalid' }]],
+  ["the user's own handle says that it is theirs", '@ada', [{ status: 'self' }]],
+  ["the user's own DID says that it is theirs", ME, [{ status: 'self' }]],
   [
-    'a DID',
+    'a DID finds the person, and then their name in the directory',
     BEA,
     [
       { status: 'found', peer: { nickname: 'bbbbbbbb' } },
       { status: 'found', peer: bea },
     ],
   ],
-  ['half a DID', BEA.slice(0, 20), [{ status: 'invalid' }]],
-  ['the DID of a group', GROUP_DID, [{ status: 'found', peer: { nickname: 'Group', isGroup: true } }]],
-])('searching for a person by %s gives the right results', async (_what, text, expected) => {
+  ['half a DID says that it is invalid', BEA.slice(0, 20), [{ status: 'invalid' }]],
+  ['the DID of a group finds the group', GROUP_DID, [{ status: 'found', peer: { nickname: 'Group', isGroup: true } }]],
+])('searching finds people by handle or DID, and says if a text is neither: %s', async (_what, text, expected) => {
   expect(await answers(text)).toMatchObject(expected);
 });
 

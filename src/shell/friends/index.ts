@@ -18,7 +18,7 @@ declare module '../../foundation/sheets' {
 
 const SEND_UNSENT_FRIEND_REQUESTS_AFTER_LOGIN_MS = 1_200;
 
-/** Finding people, and friend requests. */
+/** The feature for finding people, and for friend requests. */
 export const friends = {
   sessionServices: async () => {
     const { createFriendActions } = await import('../actions/friendActions');

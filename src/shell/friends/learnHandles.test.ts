@@ -3,7 +3,7 @@ import type { Services } from '../../foundation/app';
 import { BEA, CAL, GROUP_DID, messagingStore, person } from '../../messaging/testing/fixtures';
 import { learnHandles } from './learnHandles';
 
-test('after each login, the handles of new friends are looked up, a few at a time, unless they are known', async () => {
+test('after each login, the app looks up the handles of friends whose handles it does not know, a few at a time', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const store = messagingStore({ contacts: [person(BEA, 'Bea'), person(GROUP_DID, 'Hikers', { isGroup: true })] });

@@ -79,7 +79,7 @@ export function ChatList() {
   // In two columns, the open chat stays in the list of unread chats, although it has been read by now.
   const shown = onlyUnread ? rows.filter((row) => row.unread > 0 || isOpen(row)) : rows;
 
-  // After a conversation, the keyboard's focus returns to the element from which it was opened.
+  // When the user leaves a conversation, the keyboard's focus returns to the element from which it was opened.
   const opened = useRef<HTMLElement | null>(null);
   const inThread = openDid !== '';
   useEffect(() => {
@@ -151,7 +151,10 @@ export function ChatList() {
   );
 }
 
-/** Shown while friend requests wait for the user's answer, or while a user without friends waits for an answer. */
+/**
+ * The row for friend requests. It is shown while requests of other people wait for the user's answer, or while a user without chats waits
+ * for the answer to their own request.
+ */
 function Requests() {
   const t = useT();
   const [first, ...others] = useApp((state) => state.friendReqs).filter(awaitsAnswer);

@@ -22,8 +22,8 @@ import { TabScreen } from './TabScreen';
 import { useAreFriendsLoading } from './useAreFriendsLoading';
 
 /**
- * Whether a contact matches the search. Searches everything that the contact's row shows, and the contact's own name if a remark replaces
- * it.
+ * Whether a contact matches the search. Searches everything that the contact's row shows, and also the name that the contact chose if the
+ * row shows the user's own name for them.
  */
 const isHit = (contact: Contact, handle = '', query: string) =>
   [contactDisplayName(contact), contact.name, handle, contact.did].some((text) => text.toLowerCase().includes(query));
@@ -39,7 +39,8 @@ export function ContactsTab() {
   const blockedPeers = useApp((state) => state.blockedPeers);
   const people = useMemo(() => humanContacts({ contacts, blockedPeers }), [contacts, blockedPeers]);
   const [handles, setHandles] = useState<Readonly<Record<Did, string>>>({});
-  // Read the stored handles once for all rows. Read them again when the contacts change, and when this tab is shown again.
+  // Read the stored handles of all people once, and not for each row. Read them again when the contacts change, and when this tab is shown
+  // again.
   useEffect(() => setHandles(people.length ? quorIdService.loadRegistry().byDid : {}), [people, quorIdService]);
   const wanted = query.trim();
   const found = wanted

@@ -11,7 +11,7 @@ type TabScreenProps = {
   search?: ReactNode;
   /** The name of the page that the tab shows, such as "search". When it changes, the new page starts at its top. */
   page?: string;
-  /** True if the page shows cards instead of a list. */
+  /** True if the tab shows cards instead of a list. */
   cards?: boolean;
   children: ReactNode;
 };

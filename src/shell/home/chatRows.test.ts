@@ -44,7 +44,7 @@ test.each<[string, ChatMessage[], string]>([
     [message(T, encodeExpireControl(0), system)],
     'They turned off disappearing messages. Lat…',
   ],
-])('the chat list shows the right preview for %s', (_what, messages, preview) => {
+])('the chat list shows the last message of each chat in one short line: %s', (_what, messages, preview) => {
   expect(rowsOf({ conversations: { [BEA]: messages } })).toMatchObject([{ preview, isDraft: false }]);
 });
 

@@ -16,7 +16,7 @@ export function useDeferredTaps() {
 
   useEffect(() => {
     if (!isLoaded) return;
-    // The session starts right after the messages are loaded. Wait for it before repeating the kept tap.
+    // The session starts right after the messages are loaded. Wait for it before repeating what the user tapped meanwhile.
     const timer = setTimeout(() => {
       const event = early.current;
       early.current = null;
@@ -38,7 +38,8 @@ export function useDeferredTaps() {
   return {
     onClickCapture: (event: SyntheticEvent<HTMLElement>) =>
       (event.target as Element).closest('[data-may-be-early]') ? forget() : wait(event),
-    // Forget a kept press of Enter if the user types on. Repeating it after loading would send half a sentence.
+    // If the user has pressed Enter while messages are loading, and types on, forget that press. Otherwise half a sentence would be sent
+    // after loading.
     onInputCapture: forget,
     onKeyDownCapture: (event: KeyboardEvent) => {
       const isSent = event.target instanceof HTMLTextAreaElement && isEnter(event) && !event.shiftKey && hasKeyboard();

@@ -8,7 +8,7 @@ import styles from './PreferenceSections.module.css';
 type Props<T extends string> = Omit<SettingsSectionProps, 'title' | 'value'> &
   Pick<SegmentedControlProps<T>, 'options' | 'value' | 'onChange'> & { title: string };
 
-/** A section with one choice. Its row shows the chosen option. */
+/** A section of the settings in which the user chooses one of several options. The row of the section shows the chosen one. */
 function Choice<T extends string>({ options, value, onChange, title, children, ...section }: Props<T>) {
   function choose(next: T) {
     Haptics.light();

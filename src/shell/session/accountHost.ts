@@ -13,9 +13,7 @@ import type { AccountHost } from '../../vault/accountServices';
 import { waitForQuietMoment } from '../actions/mayInterrupt';
 
 export function createAccountHost({ store, services }: App): AccountHost {
-  /**
-   * True if the user was asked whether to give up the damaged copy of their friends, and said no. They are asked again only after a reload.
-   */
+  /** True if the user has refused to give up the damaged copy of their list of friends. The app asks them again only after a reload. */
   let goesOnTrying = false;
   let hasToldTooMany = false;
   const offerContacts = async (title: string, text: string) => {
@@ -36,7 +34,7 @@ export function createAccountHost({ store, services }: App): AccountHost {
         const { takeOverScheduled } = await import('../../messaging/sending/scheduledMessages');
         await takeOverScheduled(scheduled, { kv, now: sharedNow });
       }
-      // On a new device no session has run yet, so add the services that restoring needs.
+      // On a new device no session has run yet, so the services that restore the chats do not exist. Add them first.
       await services.sessionRunner.addServices();
       const { applyRestoredHistory } = await import('../../accounts/backup/applyRestoredHistory');
       return applyRestoredHistory({ store, services }, history);
@@ -45,7 +43,7 @@ export function createAccountHost({ store, services }: App): AccountHost {
       services.profileStore.clear();
       services.sessionRunner.forgetState();
       services.shownMedia.clear();
-      // These services exist only after a session has run. Without one, they have nothing in memory that would have to be cleared.
+      // The following services exist only after a session has run. Without one, there is nothing in memory that they would have to clear.
       const { mediaCache, messageOutbox, historyStore }: Partial<Services> = services;
       mediaCache?.forget();
       await Promise.allSettled([messageOutbox?.clear(), historyStore?.clearAll()]);
@@ -81,8 +79,8 @@ export function createAccountHost({ store, services }: App): AccountHost {
     isInUse: () => services.otherDevice.mayActForAccount(),
 
     tellOldPeople(madeAt) {
-      // Compare the date of the copy with the later one of the device's and the gateway's time, because a clock that is behind would make
-      // the copy look as if it came from the future.
+      // The list of friends comes from an old copy, whose date is compared with today. If the device's clock is behind, the copy would seem
+      // to come from the future. So use the gateway's time if that is later.
       const date = madeAt ? dayDividerLabel(madeAt, Math.max(Date.now(), sharedNow())) : translate('gate.longAgo');
       void offerContacts(translate('gate.oldPeople', { date }), translate('gate.oldPeopleText'));
     },

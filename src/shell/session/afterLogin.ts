@@ -1,4 +1,4 @@
-/** What the shell does after each login. Features have their own steps in `login`. */
+/** What the app does after each login, besides the steps of the features. */
 import { readLocal } from '../../device/localStore';
 import { isNativeShell } from '../../device/nativeBridge';
 import { readyWorker } from '../../device/serviceWorker';
@@ -24,7 +24,7 @@ export function createAfterLogin({ store, services }: App, { signal, identity, l
     timers.add(timer);
   };
 
-  /** Loads the keys of all friends in advance, so that the first message to each of them leaves at once. */
+  /** Loads the keys of all friends in advance, so that the first message to each of them does not have to wait for the keys. */
   function prefetchBundles() {
     const { session } = services;
     if (document.hidden || !session?.crypto.isLeader) return;

@@ -57,8 +57,8 @@ export function followGateway(app: App, run: Run): () => void {
   gateway.onIncomingMessage(services.inboundDispatcher);
 
   gateway.onDisconnected(() => {
-    // This is also called after each failed attempt to reconnect. Only the first call starts the timer for showing that the connection is
-    // lost.
+    // The gateway client also calls this function after each failed attempt to reconnect. Only the first call starts the timer for showing
+    // that the connection is lost.
     disconnected ??= setTimeout(() => {
       store.set('gatewayStatus', (now) =>
         now === 'key_fail' || now === 'load_fail' || now === 'rest' ? now : 'reconnect',

@@ -28,7 +28,8 @@ export function leadInFocusedTab({ store, services }: App): () => void {
 
   whenUsed();
   const ending = new AbortController();
-  // Check after taps and keys, too: a call in the leading tab, which must not be interrupted, may have ended since this tab got the focus.
+  // Check after taps and keys, too, whether this tab can take the lead: a call in the leading tab, which must not be interrupted, may have
+  // ended since this tab got the focus.
   for (const event of ['focus', 'pointerdown', 'keydown'])
     addEventListener(event, whenUsed, { signal: ending.signal, passive: true, capture: true });
   return () => {

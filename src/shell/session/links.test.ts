@@ -37,12 +37,15 @@ test.each<[string, OpeningLink | null]>([
   expect(parseDeepLink(link)).toEqual(expected);
 });
 
-test('a link that was followed is removed from the address, and everything else there stays', () => {
+test('after a link was followed, it is removed from the address, and the other parts of the address stay', () => {
   expect(withoutOpeningLink(`${buildInviteUrl(web, BEA, 'Bea', 'bea')}&tab=2#top`)).toBe('/?tab=2#top');
   expect(withoutOpeningLink(toGroup)).toBe('/');
 });
 
-/** What a link does at once, what it asks the user, and whether it was removed from the address. */
+/**
+ * Follows a link. Returns what the app did without asking (`did`), what it asks the user (`asked`), and whether it removed the link from
+ * the address (`isSettled`).
+ */
 function follow(link: OpeningLink, state: Partial<AppState> = {}) {
   const address = { href: `${web}/?chatWith=${CAL}&code=1` };
   vi.stubGlobal('location', address);
@@ -84,9 +87,12 @@ test.each<[string, OpeningLink, Partial<AppState>, object]>([
     { groups: [group()] },
     { did: [['join', toGroup]], asked: [], isSettled: true },
   ],
-])('a link to %s adds no friend and joins no group without asking the user', (_whom, link, state, expected) => {
-  expect(follow(link, state)).toEqual(expected);
-});
+])(
+  'a link to a person or group adds no friend and joins no group without asking the user: %s',
+  (_whom, link, state, expected) => {
+    expect(follow(link, state)).toEqual(expected);
+  },
+);
 
 test('tapping a notification about a new group opens the group as soon as its invitation has been read', () => {
   vi.stubGlobal('location', { href: `${web}/` });

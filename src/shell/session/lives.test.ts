@@ -22,7 +22,7 @@ const ends = (what: string) => [
   ...[`first ${what} ending`, `first ${what} over`],
 ];
 
-test('when a session starts, leads or logs in, the steps of all features for that run in the order of the list, and are undone once, in reverse order', () => {
+test('when the session starts, when this tab takes the lead, and after each login, all features run their steps in the order of the list, and later undo them once, in reverse order', () => {
   const { lives, news } = twoFeatures();
   lives.start();
   lives.lead(false);
@@ -46,7 +46,7 @@ test('when a session starts, leads or logs in, the steps of all features for tha
   expect(news()).toEqual([]);
 });
 
-test('if the session ends or fails while features start, those that had started are undone, and no others start', () => {
+test('if the session ends or fails while features are starting, the features that have started are undone, and the others do not start', () => {
   const ending = twoFeatures({
     first: {
       start() {
@@ -71,7 +71,7 @@ test('if the session ends or fails while features start, those that had started 
   expect(failing.news()).toEqual(['first start', 'first start ending', 'first start over']);
 });
 
-test('if the undo of one feature fails, the others are still undone', () => {
+test('if one feature fails to undo its step, the other features still undo theirs', () => {
   const logged = vi.spyOn(console, 'error').mockReturnValue();
   const { lives, news } = twoFeatures({
     second: {

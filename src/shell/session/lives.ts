@@ -1,4 +1,4 @@
-/** Runs the steps of all features for one session, in the order of their list, and undoes them in reverse order. */
+/** Runs the steps of all features while an account is open: in the order of their list, and undone in reverse order. */
 import type { Life } from '../../foundation/features';
 import type { Did } from '../../foundation/records';
 

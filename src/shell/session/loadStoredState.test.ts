@@ -90,7 +90,7 @@ function start(disk: Kv, store = shellStore({ myIdentity: null }), messageOutbox
     whole,
     end: () => session.abort(),
     isListed: () => vi.waitFor(() => expect(store.get().myIdentity).not.toBeNull(), 60_000),
-    /** Lets the next parts of the stored conversations arrive. `pieces` is their number. */
+    /** Lets the next `pieces` parts of the stored conversations arrive. */
     readOn: async (pieces = 1) => {
       for (let i = 0; i < pieces; i++) {
         await vi.waitFor(() => expect(held).not.toEqual([]), 60_000);
@@ -141,7 +141,7 @@ test('messages that were read just before the page closed do not appear as unrea
   expect(list()[0]).toEqual(['z', 0]);
 });
 
-test('messages that were read in one tab do not appear as unread after the leading tab, which stored them as unread, has closed', async () => {
+test('messages that the user read in one tab do not become unread again when the leading tab, which stored them as unread, is closed', async () => {
   const disk = await fillDisk();
   const thread = { inThread: true, activeContactDid: CAL, isCryptoLeader: false };
   const store = messagingStore({ ...thread, conversations: { [CAL]: [message(T + 5, 'z')] } });
@@ -157,11 +157,11 @@ test('messages that were read in one tab do not appear as unread after the leadi
   other.maybeSendReceiptForThread(CAL);
   const { list, readAll } = start(disk);
   await readAll();
-  // Cal's stored message has a smaller id than the one that was read. The other tab did not show it, so it is still unread.
+  // The other tab has shown a message with a higher id than Cal's, but not Cal's message. So Cal's message is still unread.
   expect(list()[0]).toEqual(['z', 1]);
 });
 
-test('a message that another tab sends under a new id while this tab loads appears only once', async () => {
+test('a message that another tab sends while this tab loads appears only once, although sending gives the message a new id', async () => {
   const textOf = (id: number) => encodeRichMessage({ body: 'good night', id });
   const sent = message(T + 9, textOf(T + 9), { isSelf: true, status: 'sent' });
   const disk = await fillDisk({ [BEA]: [message(T, 'a'), sent] });
@@ -173,11 +173,12 @@ test('a message that another tab sends under a new id while this tab loads appea
   expect(store.get().conversations[BEA]).toMatchObject([{ id: T }, { id: T + 9, status: 'sent' }]);
 });
 
-test('a chat that the user taps while messages are loading is loaded first, but its receipts wait until all are loaded', async () => {
+test('a chat that the user taps while messages are loading is loaded first, but its read receipts wait until all chats are loaded', async () => {
   const { store, threads, told, isListed, readOn, readAll } = start(await fillDisk());
   await isListed();
   store.set('wantedThread', CAL);
-  // The first of these two parts was already being loaded when the user tapped the chat. The second one contains that chat.
+  // The first of these two parts of the stored conversations was already being loaded when the user tapped the chat. The second one
+  // contains that chat.
   await readOn(2);
   await vi.waitFor(() => expect(store.get()).toMatchObject({ inThread: true, activeContactDid: CAL }), 60_000);
   expect(store.get()).toMatchObject({ storedStateLoaded: false, unreadDividerId: T + 4 });
@@ -195,7 +196,7 @@ test('a chat that the user taps while messages are loading is loaded first, but 
   });
 });
 
-test('if loading is cancelled, the next start keeps new messages, but does not bring back deleted ones', async () => {
+test('if loading the stored messages is cancelled, the next start keeps new messages, but does not bring back deleted ones', async () => {
   const disk = await fillDisk();
   const first = start(disk);
   await first.isListed();

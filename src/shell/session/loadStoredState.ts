@@ -33,10 +33,11 @@ export async function loadStoredState(
     lives.load(me.did),
   ]);
   if (signal.aborted) return;
-  // If the session continues after a pause, the state still has its conversations, so no previews are needed.
+  // Until all messages are loaded, the chat list shows the last ones of each conversation. If the session was only interrupted, the state
+  // still has all messages, so these are not needed.
   const shown = store.get().storedStateLoaded ? {} : { ...withoutExpired(ends, sharedNow()) };
-  // If loading is cancelled, remove the previews. Otherwise the next start would treat them as new messages, even if they were deleted
-  // since.
+  // If loading is cancelled, remove the messages in `shown` from the state. Otherwise the next start would treat them as new messages, even
+  // if they were deleted since.
   const takeBack = () => store.set('conversations', (now) => joinConversations(shown, {}, now));
   signal.addEventListener('abort', takeBack);
   store.together(() => {

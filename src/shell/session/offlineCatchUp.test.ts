@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { createOfflineCatchUp } from './offlineCatchUp';
 
-test('only messages written before the login count as missed while the user was offline', () => {
+test('only messages that were written before the login are counted as missed', () => {
   vi.useFakeTimers({ now: 50_000 });
   const counts: number[] = [];
   const catchUp = createOfflineCatchUp({ now: Date.now, isVisible: () => true });

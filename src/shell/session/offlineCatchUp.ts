@@ -28,7 +28,10 @@ export function createOfflineCatchUp({ now = sharedNow, isVisible = () => !docum
   }
 
   return {
-    /** Starts to count after a login. A page opened in the background skips its first login, because nobody would see the notice. */
+    /**
+     * Starts to count missed messages after a login. If the page was opened in the background, its first login is skipped, because nobody
+     * would see the notice.
+     */
     startWindow(report: (count: number) => void): void {
       const opens = !isFirst || isVisible();
       isFirst = false;
@@ -38,7 +41,7 @@ export function createOfflineCatchUp({ now = sharedNow, isVisible = () => !docum
       count = 0;
       onSummary = report;
     },
-    /** Counts a message, unless it was written after the login. */
+    /** Counts a message that arrived while the user was offline. Ignores messages that were written after the login. */
     countMessage(id: MessageId): void {
       if (now() > windowEnd || id > windowEnd - MISSED_MESSAGE_COUNTING_TIME_AFTER_LOGIN_MS) return;
       count++;

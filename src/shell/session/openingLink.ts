@@ -67,8 +67,8 @@ export function withoutOpeningLink(address: string): string {
 export const settleOpeningLink = (): void => history.replaceState(history.state, '', withoutOpeningLink(location.href));
 
 /**
- * Call this after the stored state has loaded, because only then the app knows who is a friend. Any web page can link to the app, so
- * the user is asked before a link adds a friend or joins a group.
+ * Follows a link that has opened the app. Any web page can link to the app, so the user is asked before a link adds a friend or joins a
+ * group. Call this after the stored state has loaded, because only then the app knows who is a friend.
  */
 export function followOpeningLink({ store, services }: App, link: OpeningLink): void {
   store.set('openSheets', (open) => open.filter(({ name }) => name !== 'invitation'));

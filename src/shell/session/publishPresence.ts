@@ -11,8 +11,8 @@ type People = Pick<AppState, 'contacts' | 'blockedPeers' | 'myIdentity' | 'frien
 export function presenceOf(people: People): Parameters<GatewayClient['publishPresence']> {
   const mode = deviceSettings.presenceMode.get();
   const friends = selectFriends(people).map(({ did }) => normalizeDid(did));
-  // Include people to whom the user has sent a friend request. They may have accepted it by now, and may call the user before this device
-  // knows that.
+  // The gateway also has to know to whom the user has sent a friend request. These people may have accepted it by now, and may call the
+  // user before this device knows that.
   const asked = people.friendReqs
     .filter(({ did, direction }) => direction === 'out' && !isBlocked(people.blockedPeers, did))
     .map(({ did }) => normalizeDid(did));

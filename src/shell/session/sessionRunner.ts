@@ -10,7 +10,7 @@ import { emptyMessagingState } from '../../messaging/state';
 import { addLives, addSessionServices, features } from '../features';
 import type { Lives } from './lives';
 
-/** The scripts of the session. They are loaded on demand, because they are needed only with an open account. */
+/** The scripts that run while an account is open. They are loaded on demand. */
 export const sessionScript = {
   async preload() {
     const [session, effects] = await Promise.all([
@@ -37,7 +37,7 @@ export function createSessionRunner(app: App) {
   let added: Promise<void> | null = null;
   let hasEffects = false;
 
-  /** Adds the services that features only offer with an open account. */
+  /** Makes the services that features only offer with an open account, and adds them to `services`. */
   function addServices(): Promise<void> {
     added ??= addSessionServices(app).catch((error) => {
       added = null;
@@ -72,8 +72,7 @@ export function createSessionRunner(app: App) {
 
   function start(): void {
     if (running) return;
-    // Throws if the address of the gateway does not use TLS. It is called here and not in `run`, so that the error reaches the error
-    // screen.
+    // This throws if the gateway's address does not use TLS. It stands outside of `run`, so that the error screen shows the error.
     const wsUrl = resolveWsUrl();
     const current = new AbortController();
     running = current;
@@ -103,8 +102,8 @@ export function createSessionRunner(app: App) {
 
   /** Clears everything about the former account, so that it is neither shown nor stored with the next one. */
   function forgetState(): void {
-    // Setting this to false stops saving, so it comes first. Otherwise the emptied list of contacts would be stored, as if the user had
-    // deleted everybody.
+    // While `storedStateLoaded` is false, the app stores nothing, so set it first. Otherwise the emptied list of contacts would be stored,
+    // as if the user had deleted everybody.
     store.set('storedStateLoaded', false);
     const { httpBase } = store.get();
     const { avatarEmoji: myAvatar } = services.profileStore.load();
@@ -122,7 +121,7 @@ export function createSessionRunner(app: App) {
       const ended = running;
       running = null;
       if (!ended) return () => {};
-      // If the scripts of the session are not loaded yet, it has nothing to store.
+      // If the scripts for an open account are not loaded yet, there is nothing to store.
       if (lives) {
         await lives.leave();
         await services.stateSaver.save();

@@ -33,7 +33,7 @@ type Start = Pick<Run, 'signal' | 'lives'> & { wsUrl: string; crypto: CryptoWork
 
 export async function startSession(app: App, { wsUrl, crypto, signal, lives }: Start): Promise<void> {
   const { store, services } = app;
-  /** What to undo when the session ends, in reverse order. */
+  /** Functions that undo what this function has started. When the session ends, they run in reverse order. */
   const undo = [() => crypto.terminate()];
   signal.addEventListener('abort', () => {
     services.session = null;
@@ -133,7 +133,9 @@ export async function startSession(app: App, { wsUrl, crypto, signal, lives }: S
   );
 }
 
-/** Uses the account's seed if the vault is open, or else the keys that are stored on this device. */
+/**
+ * Opens the account in the crypto worker. Uses the account's seed if the vault is open, or else the keys that are stored on this device.
+ */
 async function openAccount({ services }: App, crypto: CryptoWorkerClient, httpBase: string) {
   const { accountVault, profileStore } = services;
   const vault = accountVault.getUnlockedData();

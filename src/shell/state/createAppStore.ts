@@ -1,4 +1,4 @@
-/** The state at the start, before anything is loaded, with what can be read from the device at once. */
+/** The state at the start, before anything is loaded, with what can be read from the device synchronously. */
 import { type AppState, createStore, type Store } from '../../foundation/app';
 import { emptyMessagingState } from '../../messaging/state';
 import { ProfileStore } from '../../messaging/stored/profileStore';

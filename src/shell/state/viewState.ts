@@ -24,7 +24,10 @@ export type SettingsSectionId =
 export interface ViewState {
   bootError: string | null;
   vaultUnlocked: boolean;
-  /** The account's data is being deleted from this device. "held open": another page does not answer and blocks that. */
+  /**
+   * The account's data is being deleted from this device. "held open": the deletion waits, because another page still uses the data and
+   * does not answer.
+   */
   leaving: 'clearing' | 'held open' | null;
   splashEntered: boolean;
   /** Something could not be stored because the disk is full, and there is still no space. */

@@ -53,7 +53,10 @@ const placesIn = (value: unknown): Place[] =>
     ? Object.entries(value).flatMap(([name, inner]) => [{ holder: value as Place['holder'], name }, ...placesIn(inner)])
     : [];
 
-/** Changes or removes one to three random fields of the JSON in `text`. Anything before the JSON stays. `names` are valid values. */
+/**
+ * Changes or removes one to three random fields of the JSON in `text`. Anything before the JSON stays. `names` are DIDs and names of
+ * properties, which can become the new values.
+ */
 export function changeAtRandom(text: string, chance: Chance, names: readonly string[]): string {
   const begin = text.indexOf('{');
   let json = text.slice(begin);

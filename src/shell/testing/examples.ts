@@ -15,9 +15,9 @@ export type Scene = {
   /** A third person, who neither writes nor reads the example message. */
   other: Did;
   group: GroupId;
-  /** A message that the reader already has. */
+  /** The id of a message that `reader` already has. */
   msgId: MessageId;
-  /** A post in Moments by the reader. */
+  /** The id of a post in Moments that `reader` has written. */
   postId: string;
 };
 type Example = (scene: Scene) => string | readonly string[];
@@ -34,7 +34,7 @@ const manifestOf = (writer: TestUser): FileManifest => ({
   ...{ senderDid: writer.did, senderNickname: writer.name, createdAt: NOW },
 });
 
-/** If a kind has no example here or in the tables below, the compiler reports it. */
+/** If a kind of message or signal has no example here or in the tables below, the compiler reports it. */
 const signals: { [T in PeerTag]: Example } = {
   receipt: ({ msgId, group }) =>
     [undefined, group].map((id) =>

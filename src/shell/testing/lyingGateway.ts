@@ -9,7 +9,10 @@ async function bodyOf(request: IncomingMessage): Promise<Buffer | undefined> {
   return chunks.length ? Buffer.concat(chunks) : undefined;
 }
 
-/** `speak` returns what the app gets in place of the true answer. For a request over https, only the first item counts. */
+/**
+ * `speak` gets each answer of the gateway, and returns what the app gets instead. That can be several frames, but only one answer to a
+ * request over https.
+ */
 export async function startLyingGateway(upstream: string, speak: (truth: string) => readonly string[]) {
   const server = createServer(async (request, response) => {
     const { host: _, connection, 'content-length': length, ...headers } = request.headers;
@@ -27,7 +30,7 @@ export async function startLyingGateway(upstream: string, speak: (truth: string)
     socket.on('message', (data) => void opened.then(() => real.send(String(data))));
     real.on('message', (data) => {
       const text = String(data);
-      // Login frames stay true, because an app that cannot log in gets no other frames.
+      // Even the lying gateway does not change the frames of the login, because an app that cannot log in gets no other frames.
       for (const said of text.includes('"AUTH_') ? [text] : speak(text)) socket.send(said);
     });
     for (const [one, other] of [

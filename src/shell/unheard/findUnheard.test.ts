@@ -19,7 +19,7 @@ import { findUnheard } from './findUnheard';
 
 const people = peopleInGroups();
 
-test('everything that the user does offline is listed until other people have received it', async () => {
+test('everything that the user does offline is listed as undelivered until other people have received it', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const { services, store } = ann;
   const kv = ann.disk.app;

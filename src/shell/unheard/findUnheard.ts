@@ -37,9 +37,10 @@ const momentsEvents: { [A in MomentsEvent['action']]: (event: Extract<MomentsEve
   comment: () => ['comment'],
   del_comment: () => ['deletedComment'],
   like: ({ liked }) => [liked ? 'like' : 'formerLike'],
-  // Not listed, because the user has done nothing: the app only passes on that another person has taken back a like.
+  // Does not count as undelivered, because the user has done nothing: the app only passes on that another person has taken back a like.
   del_like: () => [],
-  // These two signals are not listed, because they only ask for posts or answer with them. They contain nothing that the user has done.
+  // These two signals never count as undelivered, because they only ask for posts or answer with them. They contain nothing that the user
+  // has done.
   sync_req: () => [],
   sync_resp: () => [],
 };
@@ -53,10 +54,10 @@ const places: Record<WaitingKey, (kv: Kv) => Promise<readonly Decision[]>> = {
     return entries.flatMap((entry): Decision[] => {
       if (entry.state.name === 'taken') return [];
       if (entry.notify !== false) return ['message'];
-      // An entry that is neither a message nor a signal is a group's new invite link for its members.
+      // An outbox entry that is neither a message nor a signal tells a group's members its new invite link.
       const control = signalOf(entry);
       if (!control) return ['group'];
-      // Leave out an edit that came too late, because nobody would accept it any more.
+      // An edit that came too late does not count as undelivered, because nobody would accept it any more.
       if (entry.state.name === 'late') return [];
       return Object.hasOwn(signals, control.kind) ? [signals[control.kind as WaitingControl]] : [];
     });
@@ -84,7 +85,7 @@ const places: Record<WaitingKey, (kv: Kv) => Promise<readonly Decision[]>> = {
 
   async halvex_group_letters_v1(kv) {
     const groups = await kv.getMany({ prefix: 'halvex_groups_v1:did:' });
-    // Leave out a request to join a group that the user has withdrawn, because it is not sent any more.
+    // If the user has withdrawn a request to join a group, it does not count as undelivered, because it is not sent any more.
     const isOver = ({ asksFor }: PayloadJob) =>
       asksFor !== undefined &&
       readFields(readFields(groups.get(`halvex_groups_v1:${normalizeDid(asksFor)}`))?.user)?.is !== 'asking';
@@ -100,7 +101,10 @@ const places: Record<WaitingKey, (kv: Kv) => Promise<readonly Decision[]>> = {
     }),
 };
 
-/** Counts what other people have not received yet, by kind. A place that cannot be read counts as empty. */
+/**
+ * Counts what other people have not received yet, by kind. If one of the places where such things wait cannot be read, the things there are
+ * not counted.
+ */
 export async function findUnheard(kv: Kv): Promise<Map<Decision, number>> {
   const found = await Promise.all(Object.values(places).map((look) => look(kv).catch(() => [])));
   const counts = new Map<Decision, number>();

@@ -1,4 +1,4 @@
-/** Tells what other people have not received yet. The app asks before the user signs out or moves to another gateway. */
+/** Lists what other people have not received yet. The user sees this list before they sign out or move to another gateway. */
 import { kv } from '../../device/kv';
 import type { App } from '../../foundation/app';
 import { addTexts } from '../../foundation/texts/catalogs';
@@ -16,7 +16,10 @@ declare module '../../foundation/texts/catalogs' {
 export type Unheard = {
   /** Lists what other people have not received yet, such as "2 messages, 1 edited message". Empty if they have received everything. */
   list(): Promise<string>;
-  /** Warns that what `list` names will be lost. If the list takes longer than a few seconds, the warning comes without it. */
+  /**
+   * Returns a warning that the things in `list` will be lost. If making the list takes longer than a few seconds, the warning comes without
+   * it.
+   */
   warning(): Promise<string>;
 };
 
@@ -29,7 +32,10 @@ declare module '../../foundation/app' {
 /** The user's latest changes may be delivered in a moment. So wait this long before listing them as undelivered. */
 const WAIT_BEFORE_LISTING_UNDELIVERED_MESSAGES_MS = 600;
 const UNDELIVERED_MESSAGES_CHECK_INTERVAL_MS = 100;
-/** After this time, signing out goes on without the list, because its code may have to load over a dead connection. */
+/**
+ * If it takes longer than this to list the undelivered messages, signing out goes on without the list. Its code may have to load over a
+ * dead connection.
+ */
 const LIST_UNDELIVERED_MESSAGES_TIMEOUT_MS = 4_000;
 
 export function createUnheard({ store, services }: App): Unheard {

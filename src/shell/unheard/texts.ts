@@ -1,6 +1,6 @@
 import type { Rows } from '../../foundation/texts/rows';
 
-/** Names for what other people have not received yet. `lost` is the warning, in which `{list}` is replaced by these names. */
+/** The kinds of things that other people have not received yet. `lost` is the warning, in which `{list}` is replaced by a list of them. */
 export const unheardTexts = {
   lost: [
     '对方还没有收到以下内容，继续的话就再也收不到了：{list}。',

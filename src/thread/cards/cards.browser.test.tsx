@@ -77,7 +77,7 @@ test('a contact card offers to send a friend request, but adds no friend by itse
   await expect.element(page.getByRole('button', { name: 'Add friend' })).not.toBeInTheDocument();
 });
 
-test('a message cannot claim that the user accepted money', async () => {
+test('a message from another person cannot claim that the user accepted money', async () => {
   const claim = { type: 'red_packet_claim_v1', packetId: 'p', claimerDid: ME, amount: 9, senderName: 'Dan' };
   show(JSON.stringify(claim));
   await expect.element(page.getByText("🧧 Beatrice claimed Dan's red packet")).toBeVisible();
@@ -90,7 +90,7 @@ test('a message about money only says what its sender claims, and has no button 
   expect(transfer).toMatch(/5,000 USDTFor the ticketsBeatrice claims .* no wallet/);
   expect(packet).toMatch(/Lucky red packet · 88\.8 USDTBeatrice claims .* no wallet/);
   expect(nonsense).not.toContain('USDT');
-  // The only button in these messages is the lock at the last one, which shows how it was encrypted.
+  // The only button in these messages is the lock icon below the last one, which shows how it was encrypted.
   expect(document.querySelectorAll('[data-bubble] :is(a, button)')).toHaveLength(1);
 });
 

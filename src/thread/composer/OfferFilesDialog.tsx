@@ -27,7 +27,9 @@ export function OfferFilesDialog({ did, files, onClose }: Props) {
   const [share, setShare] = useState<number | null>(null);
   const file = files[index]!;
 
-  /** Offers the file, and continues even if the user closes the dialog meanwhile. Returns true when the offer is in the conversation. */
+  /**
+   * Offers the file to the conversation, even if the user closes the dialog meanwhile. Returns true when the offer is in the conversation.
+   */
   async function send(): Promise<boolean> {
     Haptics.light();
     setShare(0);

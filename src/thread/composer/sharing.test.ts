@@ -63,7 +63,7 @@ test("the app does not ask for the device's location until the user has agreed",
   expect([asked, events]).toEqual([[], []]);
 });
 
-test('sharing the location fails at once if the device refuses, and after 15 s if the device does not answer; then the user can try again', async () => {
+test('sharing the location fails immediately if the device refuses, and after 15 s if the device does not answer; then the user can try again', async () => {
   const refused = pressShareLocation({ after: 0, code: 1 });
   await seconds(0);
   expect(refused).toEqual({ asked: [true], events: [LOCATION_FAILED_TEXT_KEY] });

@@ -45,7 +45,7 @@ function open(messages: readonly ChatMessage[], state: Partial<AppState> = {}, p
 const list = () => page.getByRole('log').element() as HTMLElement;
 const row = ({ id }: ChatMessage) => list().querySelector<HTMLElement>(`[data-msg-id="${id}"]`);
 const bubble = (of: ChatMessage) => row(of)!.querySelector<HTMLElement>('[data-bubble]')!;
-/** All texts in the list, in reading order. */
+/** All texts in the message list, in reading order. */
 function texts(): string[] {
   const found = [];
   const walker = document.createTreeWalker(list(), NodeFilter.SHOW_TEXT);
@@ -305,7 +305,7 @@ test('messages far from the reader are no longer rendered, and nothing moves whe
   expect(list().scrollTop).toBeGreaterThan(-100);
   expect(moved).toBeLessThan(2);
 
-  // After the reader has jumped far by scroll bar or key, the messages at the new position appear at once.
+  // After the reader has jumped far by scroll bar or key, the messages at the new position appear immediately.
   await scrollUntil(first, -180);
   list().scrollTop /= 4;
   await expect.poll(() => few.some(isInView)).toBe(true);

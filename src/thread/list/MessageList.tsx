@@ -166,10 +166,7 @@ function OpenThread(props: MessageListProps) {
   );
 }
 
-/**
- * Tells screen readers about new messages. They do not announce changes of the list itself, because scrolling also adds older messages to
- * it.
- */
+/** Tells screen readers about new messages. They do not watch the list itself, because scrolling also adds older messages to it. */
 function NewestMessageAnnouncer({ messages }: { messages: readonly ChatMessage[] }) {
   const { contact, contacts, me } = useThreadScene();
   const [lastId] = useState(messages.at(-1)?.id ?? 0);

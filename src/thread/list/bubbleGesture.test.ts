@@ -50,16 +50,19 @@ const cases: [what: string, events: GestureEvent[], actions: string][] = [
   ['a double click of the mouse reacts to the message', [doubleClick(500)], 'react'],
 ];
 
-test.each(cases)('gestures on a message: %s', (_what, events, actions) => {
-  let state = idleGesture;
-  const done = events.flatMap((event) => {
-    const step = bubbleGesture(state, event);
-    state = step.state;
-    return step.action ?? [];
-  });
-  expect(done.join(' ')).toBe(actions);
-  expect([state.touch, bubbleOffset(state)]).toEqual([null, 0]);
-});
+test.each(cases)(
+  'a long press on a message opens its menu, a double tap reacts to it, and a swipe begins a reply: %s',
+  (_what, events, actions) => {
+    let state = idleGesture;
+    const done = events.flatMap((event) => {
+      const step = bubbleGesture(state, event);
+      state = step.state;
+      return step.action ?? [];
+    });
+    expect(done.join(' ')).toBe(actions);
+    expect([state.touch, bubbleOffset(state)]).toEqual([null, 0]);
+  },
+);
 
 test('a swiped message follows the finger, then lags behind, and shows the reply icon', () => {
   const swipe = (travel: number, isSelf = false) => {

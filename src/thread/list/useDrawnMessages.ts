@@ -14,8 +14,8 @@ const MIN_SCREENFULS_OF_MESSAGES_RENDERED_OFFSCREEN = 2;
 /** Rows that are more than this many screens away from the reader are removed from the page. */
 const SCREENFULS_KEPT_WHEN_UNRENDERING_MESSAGES = 5;
 /**
- * Rows are usually removed while the reader scrolls. But if arriving messages have filled this many screens above or below the reader, far
- * rows are removed without scrolling.
+ * Rows are usually removed while the reader scrolls. But if arriving messages have filled this many screens above or below the reader, the
+ * rows farthest from the reader are removed without scrolling.
  */
 const MAX_SCREENFULS_OF_MESSAGES_RENDERED_OFFSCREEN = 8;
 /**
@@ -153,7 +153,8 @@ export function useDrawnMessages(
       rows.toReversed(),
       ({ top }) => top > view.bottom + SCREENFULS_KEPT_WHEN_UNRENDERING_MESSAGES * screen,
     );
-    // Remove far rows in the same step in which new ones are added, because the browser has to lay out the whole list after each step.
+    // Remove the rows that are far from the reader in the same step in which new ones are added, because the browser has to lay out the
+    // whole list after each step.
     if (!needsMore && !farAbove && !farBelow) return;
 
     for (let i = rows.length - farBelow; i < rows.length; i++) {
@@ -167,7 +168,7 @@ export function useDrawnMessages(
     draw(rangeOf(messages, nextFirst, end - farBelow + (needsNewer ? MESSAGES_RENDERED_PER_STEP : 0)));
   }, [scroller, heights]);
 
-  /** Checks whether more rows are needed, but at most once per animation frame. */
+  /** Renders more messages if they are needed, but at most once per animation frame. */
   const frame = useRef(0);
   const drawMoreSoon = useCallback(() => {
     cancelAnimationFrame(frame.current);

@@ -115,7 +115,7 @@ function Toolbar({ media, url, send, children }: ToolbarProps) {
   async function save() {
     if (!url) return;
     Haptics.light();
-    // `url` belongs to the picture that is already loaded, so this needs no connection.
+    // The picture is already loaded, and `url` refers to it in memory. So saving it needs no connection.
     const blob = await (await fetch(url)).blob();
     const name = media.name || `Halvex_${Date.now()}.${/png|webp/.exec(blob.type)?.[0] ?? 'jpg'}`;
     try {

@@ -55,7 +55,7 @@ describe('gestures in the picture viewer', () => {
     ['a tap beside the picture closes the viewer', [start(0, at(9, 0)), end(100, true)], true],
     ['a long press beside the picture does not close the viewer', [start(0, at(9, 0)), end(900, true)], false],
   ] satisfies [string, ViewerEvent[], boolean][])(
-    'whether a gesture closes the picture viewer: %s',
+    'the picture viewer closes only after a tap beside the picture, or when the user pulls the picture far down: %s',
     (_what, events, closes) => {
       expect(run(...events).closes).toBe(closes);
     },

@@ -18,8 +18,8 @@ const MAX_FINGER_MOVE_DURING_TAP_PX = 16;
 const PULL_PICTURE_DOWN_TO_CLOSE_PX = 100;
 const PULLED_PICTURE_TO_FINGER_SPEED_RATIO = 0.8;
 /**
- * While the user pulls the picture down, the dark backdrop gets more transparent. At this distance it would be invisible, but at least 40%
- * of its opacity always stay.
+ * The farther the user pulls the picture down, the more transparent the dark backdrop gets. At this distance it would be invisible, but it
+ * always keeps at least 40% of its opacity.
  */
 const PULL_UNTIL_BACKDROP_INVISIBLE_PX = 320;
 
@@ -38,7 +38,7 @@ export type ViewerState = {
   position: Point;
   touch: Touch | null;
   lastTapAt: number;
-  /** Whether the picture moves to its new position in an animation, and not at once. */
+  /** Whether the picture moves to its new position in an animation, and not immediately. */
   isAnimated: boolean;
 };
 

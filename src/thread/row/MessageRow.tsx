@@ -109,8 +109,8 @@ function BubbleRow({ message, follows, leads, isFocused, isSelected, isNewestAns
 }
 
 /**
- * The list of the assistant's reasoning steps. All these lists have the same `name`, so the browser closes the open one when the user opens
- * another. The newest is opened by script, because the browser would close a list that is already open when it is added to the page.
+ * The list of the assistant's reasoning steps. All these lists have the same `name`, so when the user opens one, the browser closes the
+ * others. The newest list is opened after it was added to the page. If it were open before, the browser would close it again.
  */
 function ThinkingTrace({ lines, isOpen }: { lines: readonly string[]; isOpen: boolean }) {
   const t = useT();

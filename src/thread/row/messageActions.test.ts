@@ -184,7 +184,7 @@ const changes: [
   ],
 ];
 test.each(changes)(
-  'unsending and editing messages: %s',
+  'a message can be unsent or edited for two minutes after it was sent, if the user can still write in the chat: %s',
   async (_why, change, { age = 1_000, delivery, isParked, thread, text = 'hello', status = 'sent' }, expected) => {
     const { sendRecall, sendEdit, world, control, toast, row } = harness([own('helo', { status })], {
       contacts: [person(BEA, 'Bea', thread)],
@@ -356,7 +356,7 @@ test('a message that is deleted while it waits in the outbox is never sent', () 
   expect(takeBack.mock.calls).toEqual([[T], [T + 3]]);
 });
 
-test('a message that is unsent while it waits in the outbox no longer counts as waiting', async () => {
+test('a message that the user unsends while it waits in the outbox no longer counts as waiting', async () => {
   const conversations = { [BEA]: [own('a', { status: 'sending' })] };
   const { sendRecall, world, store, row } = harness([], { conversations });
   expect(selectWaitingCount(store.get())).toBe(1);

@@ -1,5 +1,5 @@
 /**
- * What the user can do with existing messages. Every action changes the messages on this device at once. Reactions, edits and unsendings
+ * What the user can do with existing messages. Every action changes the messages on this device immediately. Reactions, edits and unsendings
  * are then sent to the others as signals, and forwards as new messages. Pins and deletions stay on this device.
  */
 
@@ -68,8 +68,7 @@ export function createMessageActions(deps: Deps) {
   }
 
   /**
-   * Like `conversation`, but for actions that are sent to others. If nothing can be sent at the moment, this tells the user why and returns
-   * null.
+   * Finds the conversation for an action that is sent to others. If nothing can be sent at the moment, tells the user why and returns null.
    */
   function openFor(did: Did): ReturnType<typeof conversation> {
     const open = conversation(did);

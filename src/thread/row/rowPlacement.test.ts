@@ -58,9 +58,12 @@ const threads: [what: string, messages: ChatMessage[], drawn: string][] = [
   ],
 ];
 
-test.each(threads)('which messages form a cluster, or begin a new day: %s', (_what, messages, drawn) => {
-  expect(marks(messages)).toBe(drawn);
-});
+test.each(threads)(
+  'messages that one person sent shortly after each other form a cluster: %s',
+  (_what, messages, drawn) => {
+    expect(marks(messages)).toBe(drawn);
+  },
+);
 
 test('only messages that have just arrived count as new, and not older messages that were loaded again', () => {
   const ids = (before: number[], now: number[]) =>

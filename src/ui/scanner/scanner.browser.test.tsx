@@ -76,7 +76,7 @@ test('the camera stays off if the user closes the scanner before allowing the ca
   expect(scanned).not.toHaveBeenCalled();
 });
 
-test('the scanner ignores QR codes that its caller does not accept, and its camera is off while the app is locked', async () => {
+test('the scanner ignores QR codes that it is not looking for, and its camera is off while the app is locked', async () => {
   const camera = showToCamera('hello');
   const accepts = vi.fn((text: string) => text !== 'hello');
   show({ accepts });

@@ -17,7 +17,10 @@ export async function backupDevice(contacts: Contact[] = [], rows: ChatMessage[]
   const store = messagingStore();
   const begun: string[] = [];
   const renewed: string[] = [];
-  /** `agrees`: whether the user agrees to restore deleted messages. `asked`: how many messages each question was about. */
+  /**
+   * `agrees`: whether the user agrees to restore deleted messages. `asked`: for each time that the user was asked, the number of deleted
+   * messages.
+   */
   const user = { agrees: false, asked: [] as number[] };
   const vault = { lacksHistory: false };
   const services = {

@@ -1,6 +1,6 @@
 /**
- * The device list of the dialog that simulates several devices. It begins with a fake device. A pairing is simulated, too, if no other
- * page takes part. When the dialog closes, only the removals of devices stay stored.
+ * The device list in the dialog that simulates several devices. The list begins with a fake device. If no other page takes part in a
+ * pairing, the pairing is simulated, too. When the dialog closes, only the removals of devices stay stored.
  */
 import type { RevocationRegistry } from '../revocationRegistry';
 import type { PairedDevice } from './companionDeps';
@@ -91,7 +91,10 @@ export class CompanionDeviceManager {
     return true;
   }
 
-  /** Creates a channel for pairing with another page. Start it by `start` or `joinWithInvite`. */
+  /**
+   * Creates a channel for pairing with another page of this browser, as if it were another device. To begin, call the channel's method
+   * `start` or `joinWithInvite`.
+   */
   createP2pPairingChannel(role: PairingRole, options: ChannelOptions = {}): PairingChannel {
     const {
       deviceId = THIS_DEVICE_IN_PAIRING_SIMULATION.id,

@@ -16,7 +16,7 @@ type StateType = keyof Payloads;
 type Payload = Partial<Payloads['read_receipt'] & Payloads['draft'] & Payloads['session_prefs']>;
 
 export type CompanionStateRecord = SyncRecord & {
-  /** What the record is about, such as a draft. Records of a type that only a later version knows are refused. */
+  /** What this record tells the account's other devices, such as a draft. A type that only a later version of the app knows is refused. */
   stateType: StateType | (string & {});
   sessionId: Did;
   payload: Payload;
@@ -97,7 +97,7 @@ export class CompanionStateSyncEngine extends SyncEngine<CompanionStateRecord> {
     return this.signed({ ...head, stateType, sessionId, payload: { ...payload, timestamp } }, origin);
   }
 
-  /** Applies a record from another device. If the record is refused, returns the reason. */
+  /** Applies a sync record from another device of the account. Returns the reason if the record is refused. */
   private take({ stateType, sessionId, payload, lamportClock: lamport }: CompanionStateRecord): string | undefined {
     const isStale = (known: { lamport: number } | undefined) => known !== undefined && known.lamport >= lamport;
     if (stateType === 'read_receipt') {
@@ -124,7 +124,10 @@ export class CompanionStateSyncEngine extends SyncEngine<CompanionStateRecord> {
 
 let defaultEngine: CompanionStateSyncEngine | undefined;
 
-/** The sync engine that all parts of the page share. It is created when it is first needed. */
+/**
+ * Synchronises conversations between the account's devices. The whole page shares one object for this, which is created when it is first
+ * needed.
+ */
 export const CompanionStateSync = {
   defaultEngine: (deps: SyncDeps): CompanionStateSyncEngine =>
     (defaultEngine ??= new CompanionStateSyncEngine(deps, 'dev_local_primary')),

@@ -6,7 +6,9 @@ import type { Did, GroupId, GroupRecord } from '../../../foundation/records';
 import { signRecord } from '../signRecord';
 import type { CompanionDeps, PairedDevice } from './companionDeps';
 
+/** How long a snapshot of the user's groups is valid. */
 export const SNAPSHOT_TTL_MS = 600_000;
+/** How long a `MembershipTicket` is valid, by which a device may join one of the user's groups. */
 export const TICKET_TTL_MS = 900_000;
 
 export type RosterSnapshotGroup = Pick<GroupRecord, 'name' | 'members' | 'createdBy' | 'createdAt'> & {
@@ -136,7 +138,7 @@ export class GroupRosterSync {
   verifyMlsMembershipTicket = (ticket: MembershipTicket, key: string, now = this.deps.now()): boolean =>
     now <= ticket.expiresAt && macOf(ticket, key) === ticket.authMac;
 
-  /** Adds new members and a new notice from a snapshot to a group. Returns the same object if the snapshot contains nothing new. */
+  /** Adds the new members and the new notice of a group from a snapshot. Returns the same object if the snapshot contains nothing new. */
   private merge(own: GroupRecord, { epoch = 1, members, noticeText, createdBy }: RosterSnapshotGroup): GroupRecord {
     const change: Partial<GroupRecord> = {};
     if (epoch > (own.epoch || 1)) change.epoch = epoch;

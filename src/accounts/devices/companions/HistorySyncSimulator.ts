@@ -90,7 +90,7 @@ export class HistorySyncSimulator {
           });
         }
     } catch {
-      // If the stored messages cannot be read, the simulation only uses the fake ones.
+      // If the stored messages cannot be read, the simulated sync only uses invented ones.
     }
     return added || this.inMemoryDb.size;
   }

@@ -106,7 +106,7 @@ export class PairingChannel {
     this.start();
   }
 
-  /** The user says whether both pages show the same digits. A "yes" is ignored until another page has joined. */
+  /** Call this when the user has said whether both pages show the same digits. A "yes" is ignored until another page has joined. */
   confirmSas(accepted: boolean): void {
     if (!accepted) {
       this.setStatus('rejected');
@@ -161,7 +161,7 @@ export class PairingChannel {
     return this.peer?.deviceId === senderDeviceId && this.peer.pubKey === ephemeralPubKey;
   }
 
-  /** Begins the pairing with another page, and shows the six digits to compare with it. */
+  /** Another page has joined the pairing: shows the six digits that both users compare. */
   private meet(peer: PairingPeerInfo) {
     this.peer = peer;
     this.sasCode = PairingChannel.computeSasCode(this.localPubKey, peer.pubKey);

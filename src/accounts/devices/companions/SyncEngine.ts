@@ -4,7 +4,7 @@ import type { RevocationRegistry } from '../revocationRegistry';
 import type { CompanionDeps } from './companionDeps';
 
 export type SyncDeps = CompanionDeps & { revocationRegistry: Pick<RevocationRegistry, 'isDeviceRevoked'> };
-/** The account that a record belongs to. Without `secret`, only the engine that signed the record can verify it. */
+/** The account for which a sync record is signed, and its keys. Without `secret`, only the object that signed the record can verify it. */
 export type Origin = { accountDid: Did; publicKey: string; secret?: string };
 export type SyncRecord = {
   syncId: string;
@@ -16,7 +16,7 @@ export type SyncRecord = {
 };
 type Unsigned<R extends SyncRecord> = Omit<R, 'signature'>;
 
-/** The base class of all sync engines. They keep their state only in memory. */
+/** The base class for synchronising contacts and conversations between the devices of an account. Keeps its state only in memory. */
 export abstract class SyncEngine<R extends SyncRecord> {
   protected localLamportClock = 0;
   protected totalSyncedCount = 0;
@@ -44,7 +44,7 @@ export abstract class SyncEngine<R extends SyncRecord> {
     return { ...record, signature: this.signatureOf(record, secret) };
   }
 
-  /** Checks a record from another device. Returns the reason for refusing it, or undefined if it is valid. */
+  /** Checks a sync record from another device. Returns the reason for refusing it, or undefined if it is valid. */
   protected doubtAbout(record: R, secret = this.defaultInstanceSecret): 'own' | 'revoked' | 'forged' | undefined {
     const { originDeviceId, originPublicKey, signature } = record;
     if (originDeviceId === this.deviceId) return 'own';

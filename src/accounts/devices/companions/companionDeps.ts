@@ -1,10 +1,10 @@
-/** The clock and the source of randomness, which tests replace. */
+/** The clock and the random generator, so that tests can replace them. */
 export type CompanionDeps = {
   now(): number;
   randomHex(byteCount?: number): string;
 };
 
-/** A device that was paired with this one. The list is lost when the dialog closes. */
+/** A device that was paired with this one. Paired devices are forgotten when the dialog closes. */
 export type PairedDevice = {
   deviceId: string;
   deviceName: string;

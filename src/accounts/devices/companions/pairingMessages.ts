@@ -111,7 +111,7 @@ export function serializeInviteToUri(invite: PairingInvite): string {
   return `${DEVICE_PAIRING_INVITE_URL_SCHEME}pair?${query}`;
 }
 
-/** Reads an invite link. Does not check whether the invite has expired. */
+/** Reads the link of an invite to pair two devices. Does not check whether the invite has expired. */
 export function parseInviteUri(text: string, now: number): PairingInvite | null {
   const [, query] = /^(?:halvex|https?):\/\/[^?#]*\?([^#]*)/i.exec(text.trim()) ?? [];
   const fields = new URLSearchParams(query);

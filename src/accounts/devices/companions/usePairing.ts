@@ -6,10 +6,12 @@ import type { CompanionDeviceManager } from './CompanionDeviceManager';
 import type { PairingCallbacks, PairingChannel, PairingPeerInfo, PairingStatus } from './PairingChannel';
 import { parseInviteUri } from './pairingMessages';
 
-/** The six digits that are shown now. Without `peer` the pairing is only simulated, because no other page has answered yet. */
+/**
+ * A pairing whose six digits the user has to compare. Without `peer`, no other page has answered yet, and the pairing is only simulated.
+ */
 type Pending = { sessionId: string; sasCode: string; uri?: string; peer?: PairingPeerInfo };
 
-/** Pairs this page with others, one at a time. Closing the dialog ends a pairing. */
+/** Pairs this page with other pages of the browser, one at a time, as if they were other devices. Closing the dialog ends a pairing. */
 export function usePairing(manager: CompanionDeviceManager, onListChange: () => void) {
   const channel = useRef<PairingChannel>(undefined);
   const [pending, setPending] = useState<Pending | null>(null);

@@ -9,9 +9,9 @@ type Props = {
   tool: WhiteboardTool;
   color: string;
   strokeWidth: number;
-  /** The name of the board for screen readers. */
+  /** The name of the whiteboard for screen readers. */
   label: string;
-  /** Called if a stroke was not added because the board is full. */
+  /** Called if a stroke was not added because the whiteboard is full. */
   onFull(): void;
 };
 
@@ -38,7 +38,7 @@ export function WhiteboardCanvas({ engine, tool, color, strokeWidth, label, onFu
     let drawn: readonly WhiteboardStroke[] = [];
     function draw() {
       const elements = engine.getElements();
-      // The whole board is drawn again only if strokes were removed. Otherwise only the new ones are added.
+      // The whole whiteboard is drawn again only if strokes were removed. Otherwise only the new strokes are added.
       if (drawn.some((element, at) => element !== elements[at])) {
         clear(pen!);
         drawn = [];
@@ -107,7 +107,7 @@ const clear = (pen: CanvasRenderingContext2D) =>
 
 const rounded = (value: number, steps: number) => Math.round(value * steps) / steps;
 
-/** The position of a pointer on the board, independent of the size at which the board is shown. */
+/** The position of a pointer on the whiteboard, independent of the size at which the whiteboard is shown. */
 function pointAt(pointer: { clientX: number; clientY: number; pressure: number }, canvas: Element): WhiteboardPoint {
   const { left, top, width, height } = canvas.getBoundingClientRect();
   return {

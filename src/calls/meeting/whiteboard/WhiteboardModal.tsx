@@ -31,7 +31,7 @@ export function WhiteboardModal({ onClose, ...about }: Props) {
     store.set('hasDrawing', hasDrawing);
     return () => store.set('hasDrawing', false);
   }, [store, hasDrawing]);
-  // When the whiteboard closes, reset the mark that it is hidden, or the next whiteboard would be hidden from its start.
+  // When the whiteboard closes, the app forgets that it was hidden. Otherwise the next whiteboard would be hidden from its start.
   useEffect(() => () => store.set('isBoardAside', false), [store]);
   const isForgotten = isAside && !isMeeting && !hasDrawing;
   useEffect(() => {
@@ -72,7 +72,7 @@ function Whiteboard({ chatId, chatName, board: { engine, whoDraws, hasDrawing } 
   const [tools, setTools] = useState<Tools>({ tool: 'pen', color: '#3b82f6', width: '4' });
   const [isSending, setSending] = useState(false);
 
-  // While its group has a meeting, the whiteboard keeps its strokes after it is closed.
+  // While the group has a meeting, its whiteboard keeps the strokes after the user has closed it.
   const isKept = meeting !== null && sameDid(meeting.groupId, chatId);
   async function leave() {
     const [title, text, confirmLabel] = [t('whiteboard.closeTitle'), t('whiteboard.closeText'), t('common.close')];
@@ -90,7 +90,7 @@ function Whiteboard({ chatId, chatName, board: { engine, whoDraws, hasDrawing } 
     setSending(true);
     try {
       const picture = await renderToPng(engine.getElements(), sharedNow());
-      // If the drawing cannot be sent, the user has been told why, and the board stays open.
+      // If the drawing cannot be sent, the user has been told why, and the whiteboard stays open.
       if (!(await attachments.send(chatId, [picture]))) return;
       toast(t('whiteboard.sentToast'));
       close();

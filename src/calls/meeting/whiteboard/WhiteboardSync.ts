@@ -7,7 +7,7 @@ import type { Did, GroupId } from '../../../foundation/records';
 import { splitIntoStrokes } from './strokePoints';
 import type { WhiteboardStroke, WhiteboardSyncMessage } from './whiteboardMessage';
 
-/** Limits for the strokes of one author, so that nobody can fill the memory of the other devices. */
+/** Limits for the whiteboard strokes of one author, so that nobody can fill the memory of the other devices. */
 const MAX_WHITEBOARD_STROKES_PER_AUTHOR = 5_000;
 const MAX_WHITEBOARD_STROKE_POINTS_PER_AUTHOR = 250_000;
 
@@ -16,7 +16,10 @@ export type WhiteboardUser = {
   getMe(): { did: Did; name: string };
   now(): number;
 };
-/** Messages whose time is further in the future than this are ignored. Otherwise all later strokes would have to get an even later time. */
+/**
+ * Whiteboard messages whose time is further in the future than this are ignored. Otherwise all later strokes would have to get an even
+ * later time.
+ */
 const MAX_WHITEBOARD_CLOCK_SKEW_MS = 86_400_000;
 
 function timeOf(message: WhiteboardSyncMessage): number {
@@ -36,9 +39,9 @@ export type WhiteboardSync = ReturnType<typeof createWhiteboardSync>;
 
 export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
   let elements: readonly WhiteboardStroke[] = [];
-  /** Strokes from before this time stay deleted, even if another member sends them again. */
+  /** The time at which the whiteboard was last cleared. Earlier strokes stay deleted, even if another member sends them again. */
   let clearedAt = -1;
-  /** How many parts of the app use the board now: its group's meeting, the open whiteboard screen, or both. */
+  /** How many parts of the app use the whiteboard now: its group's meeting, the open whiteboard screen, or both. */
   let users = 0;
   let stopHearing = () => {};
   const listeners = new Set<() => void>();
@@ -56,7 +59,7 @@ export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
     return [...others.slice(0, at), stroke, ...others.slice(at)];
   }
 
-  /** The time for a new stroke. It is later than that of all strokes on the board, even if another device's clock is ahead. */
+  /** The time for a new stroke. It is later than that of all strokes on the whiteboard, even if another device's clock is ahead. */
   const nextTime = () => Math.max(now(), clearedAt + 1, (elements.at(-1)?.createdAt ?? 0) + 1);
 
   function applyMessage(message: WhiteboardSyncMessage) {
@@ -70,7 +73,10 @@ export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
   }
 
   return {
-    /** Starts to receive strokes. Returns the function that ends this use of the board. The board is cleared when its last use ends. */
+    /**
+     * Keeps the whiteboard in use, so that it receives strokes. Returns the function that ends this use. When nothing uses the whiteboard
+     * any more, it is cleared.
+     */
     open(): () => void {
       if (!users++) stopHearing = hub.subscribe(chatId, applyMessage);
       return () => {
@@ -81,8 +87,9 @@ export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
     },
 
     /**
-     * The messages that bring the whole board to a member who has just connected. All strokes carry the user's own name, because members
-     * may not send strokes in the name of others. Several members send the same strokes, and the receiver discards duplicates by their ids.
+     * The messages that bring the whole whiteboard to a member who has just connected. All strokes carry the user's own name, because
+     * members may not send strokes in the name of others. Several members send the same strokes, and the receiver discards duplicates by
+     * their ids.
      */
     getHistory(): WhiteboardSyncMessage[] {
       const { did: authorDid, name: authorName } = getMe();
@@ -94,7 +101,7 @@ export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
       ];
     },
 
-    /** All strokes on the board. Returns the same array until something changes. */
+    /** All strokes on the whiteboard. Returns the same array until something changes. */
     getElements: (): readonly WhiteboardStroke[] => elements,
 
     /** Calls `listener` whenever the strokes change. Returns the function that removes it. */
@@ -119,7 +126,7 @@ export function createWhiteboardSync({ hub, chatId, getMe, now }: Deps) {
       return true;
     },
 
-    /** Clears the board for everybody. */
+    /** Clears the whiteboard for everybody. */
     clearCanvas: (): void =>
       hub.broadcastLocal({ chatId, action: 'stroke_clear', authorDid: getMe().did, createdAt: nextTime() }),
   };

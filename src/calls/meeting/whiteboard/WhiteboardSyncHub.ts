@@ -33,7 +33,10 @@ export function createWhiteboardSyncHub(user: WhiteboardUser) {
     tell(listeners.get(message.chatId) ?? [], message, 'listener');
 
   const hub = {
-    /** Adds a function that sends messages to other members, used by a running meeting. Returns the function that removes it. */
+    /**
+     * A running meeting passes the function `send`, which sends whiteboard messages to the other participants. Returns a function that
+     * removes `send` again.
+     */
     registerTransport(send: Listener): () => void {
       broadcastHandlers.add(send);
       return () => void broadcastHandlers.delete(send);

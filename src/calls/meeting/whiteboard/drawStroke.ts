@@ -1,6 +1,6 @@
 import type { WhiteboardStroke } from './whiteboardMessage';
 
-/** The size of the board in its own pixels, the same on all devices. */
+/** The size of the whiteboard in its own pixels, the same on all devices. */
 export const WHITEBOARD_SIZE_PX = { width: 1280, height: 720 } as const;
 
 /** Very dark and very light strokes get an outline, because they would be invisible on a dark or light background. */

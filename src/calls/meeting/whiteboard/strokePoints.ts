@@ -3,7 +3,7 @@ import { MAX_POINTS_PER_WHITEBOARD_STROKE, type WhiteboardPoint, type Whiteboard
 
 /** Points of a line may be removed if the line moves by less than this. That is invisible on a board of 1280 pixels. */
 const MAX_WHITEBOARD_STROKE_SIMPLIFICATION_ERROR_PX = 0.1;
-/** How many neighbouring points may be removed from a line. Checking more points at once would be slow for long straight lines. */
+/** How many neighbouring points may be removed from a line. Without this limit, simplifying a long straight line would be slow. */
 const MAX_ADJACENT_POINTS_REMOVED_FROM_STROKE = 50;
 
 /** The distance of a point from the line between two others. */
@@ -14,7 +14,7 @@ function distance({ x, y }: WhiteboardPoint, from: WhiteboardPoint, to: Whiteboa
   return Math.hypot(from.x + at * dx - x, from.y + at * dy - y);
 }
 
-/** Removes points that do not change the shape. */
+/** Removes points of a line that do not change its shape. */
 function simplify(points: readonly WhiteboardPoint[]): WhiteboardPoint[] {
   const kept = points.slice(0, 1);
   let last = 0;

@@ -26,7 +26,7 @@ function meeting() {
   }
   for (const { did, hub } of people) hub.registerTransport((message) => say(did, JSON.stringify(message)));
   const [ada, ben, cal] = people.map(({ board }) => board) as [WhiteboardSync, WhiteboardSync, WhiteboardSync];
-  /** When two members connect again, both send each other their whole board. */
+  /** When two members connect again, both send each other their whole whiteboard. */
   function reconnect(did: Did) {
     away.delete(did);
     const histories = people.map((person) => [person.did, person.board.getHistory()] as const);
@@ -43,7 +43,7 @@ const way = (length: number, at: (i: number) => [x: number, y: number]): Whitebo
 const look = { color: '#3b82f6', size: 4 };
 const ends = (board: WhiteboardSync) => board.getElements().map(({ points }) => [points[0], points.at(-1)]);
 
-test('all members see the same strokes at the same place, and a long stroke is sent in several parts that join', () => {
+test('all members see the same whiteboard strokes at the same place, and a long stroke is sent in several parts that join', () => {
   const { ada, ben, cal } = meeting();
   const straight = way(3_000, (i) => [i / 10, 50]);
   ada.addElement({ ...look, tool: 'pen', points: straight });
@@ -68,7 +68,7 @@ test('all members see the same strokes at the same place, and a long stroke is s
   expect([ada, ben, cal].map((board) => board.getElements())).toEqual([[], [], []]);
 });
 
-test('a member who joins late or reconnects gets the same board as the others, and cleared strokes stay deleted', () => {
+test('a member who joins late or reconnects gets the same whiteboard as the others, and cleared strokes stay deleted', () => {
   const { ada, ben, cal, disconnect, reconnect, leaveCal } = meeting();
   const dot = (x: number) => ({ ...look, tool: 'pen' as const, points: way(2, (i) => [x + i, 5]) });
   const shown = (board: WhiteboardSync) => board.getElements().map(({ points }) => points[0]?.x);
@@ -90,7 +90,7 @@ test('a member who joins late or reconnects gets the same board as the others, a
   reconnect(CAL);
   expect([ada, ben, cal].map(shown)).toEqual([[4], [4], [4]]);
 
-  // The board is kept as long as the meeting or the whiteboard screen uses it.
+  // The strokes are kept as long as the meeting or the whiteboard screen uses the whiteboard.
   const closeScreen = cal.open();
   closeScreen();
   expect(shown(cal)).toEqual([4]);

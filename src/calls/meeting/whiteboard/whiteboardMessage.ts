@@ -17,7 +17,7 @@ import type { Did, GroupId } from '../../../foundation/records';
 
 export const WHITEBOARD_TOOLS = ['pen', 'rect', 'circle', 'eraser'] as const;
 export type WhiteboardTool = (typeof WHITEBOARD_TOOLS)[number];
-/** `x` and `y` are pixels of the board, which has 1280 x 720. */
+/** `x` and `y` are pixels of the whiteboard, which has 1280 x 720. */
 export type WhiteboardPoint = { x: number; y: number; pressure: number };
 export type WhiteboardStroke = {
   id: string;
@@ -25,7 +25,7 @@ export type WhiteboardStroke = {
   authorName: string;
   tool: WhiteboardTool;
   color: string;
-  /** Width of the line in pixels of the board. */
+  /** Width of the line in pixels of the whiteboard. */
   size: number;
   points: readonly WhiteboardPoint[];
   /** The time of the stroke. Later strokes are drawn above earlier ones. */

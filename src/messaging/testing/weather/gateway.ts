@@ -40,7 +40,10 @@ export function createGateway() {
     connected.get(did)?.({ event: 'INCOMING_MESSAGE', data });
   }
 
-  /** Stores an envelope in a mailbox. Returns when the gateway accepted it, which is an earlier time for a duplicate. */
+  /**
+   * Stores an envelope in a mailbox. Returns the time at which the gateway accepted it. For a duplicate, this is when the first copy was
+   * accepted.
+   */
   function take(did: Did, envelope: RelayEnvelope): number {
     const name = `${did} ${envelope.id}`;
     const former = kept.known.get(name);
@@ -122,8 +125,9 @@ export function createGateway() {
     /** Makes the gateway forget which envelopes it has accepted, as it does after a day. It no longer recognises duplicates then. */
     forget: () => kept.known.clear(),
     /**
-     * Loses some messages of a mailbox, also from the gateway's backup. Otherwise a restored backup could deliver a message whose edit the
-     * reader had ignored, because the message was missing. The writer's app sends the lost message again with its edited text.
+     * Loses some messages of a mailbox, also from the gateway's backup. Otherwise the gateway could later restore a lost message with its
+     * old text, although the reader's app has ignored an edit of it, because the message was missing. The writer's app sends the lost
+     * message again with its edited text.
      */
     lose(did: Did, chance: Chance) {
       const isLost = (delivery: StoredDelivery) => isMessage(delivery) && chance.below(3) === 0;
@@ -137,7 +141,7 @@ export function createGateway() {
     backUp() {
       copy = structuredClone(kept);
     },
-    /** Goes back to the last backup: later messages are lost, and messages that were delivered since then are delivered again. */
+    /** The gateway goes back to its last backup: it loses later messages, and delivers again what was delivered since then. */
     restore() {
       const { boxes } = kept;
       kept = structuredClone(copy);

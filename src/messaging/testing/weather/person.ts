@@ -80,7 +80,7 @@ export async function createPerson(name: string, world: World) {
   const tabs: Tab[] = [];
   let phone = await createPhone(name, world);
   const seedHex = await phone.crypto.exportPrivateKey();
-  /** The longest time that one access to the phone's disk takes. */
+  /** The longest time that one access to the disk of this simulated phone takes. */
   let slownessMs = chance.pick([0, 2, 10, 60]);
   let diskBusyUntil = 0;
 
@@ -126,7 +126,7 @@ export async function createPerson(name: string, world: World) {
     else if (isLeader) inPage(next.page, () => next.app?.lead());
   }
 
-  /** Does something in the leading tab, or nothing while its page is still loading. */
+  /** Calls `act` in the leading tab, or does nothing while the page of that tab is still loading. */
   function inLeadingTab<R>(act: (app: App) => R): R | undefined {
     const [tab] = tabs;
     return tab?.app && inPage(tab.page, () => act(tab.app!));
@@ -174,7 +174,10 @@ export async function createPerson(name: string, world: World) {
   };
 }
 
-/** Removes the marks of pending changes, because the outbox in which these changes waited does not move to the new phone. */
+/**
+ * Removes the marks of edits and unsendings that wait to be sent, because they waited in the old phone's outbox, which does not move to the
+ * new phone.
+ */
 const withoutMarks = (conversations: Conversations): Conversations =>
   Object.fromEntries(
     Object.entries(conversations).map(([did, rows]) => [

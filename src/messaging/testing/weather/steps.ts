@@ -11,8 +11,8 @@ import { bodyOf, type Texts } from './writtenMessages';
 
 const [HOUR_MS, DAY_MS] = [3_600_000, 86_400_000];
 /**
- * How long the devices sleep in some steps: so long that an edit that waits to be sent comes too late, but so short that a waiting message
- * still appears at the time when it was written.
+ * How long all devices sleep in some steps of a simulation. Edits that wait to be sent come too late after that. But messages that wait
+ * still appear at the time when they were written.
  */
 const SIMULATED_SHORT_SLEEP_OF_ALL_DEVICES_MS = 180_000;
 
@@ -30,7 +30,7 @@ type Step = (context: Context) => unknown;
 export type Steps = readonly [weight: number, name: string, Step][];
 
 type User = Context & { app: App; did: Did; rows: readonly ChatMessage[] };
-/** Lets the user do something in this tab. */
+/** Calls `act` in this tab, as something that its user does. */
 export const use = (context: Context, act: (user: User) => unknown): unknown => {
   const { app, page } = context.tab as Required<Tab>;
   const did = context.placeOf(context.person);
@@ -100,7 +100,7 @@ export const EVERYDAY_STEPS: Steps = [
         texts.unsent(words);
         await app.services.messageActions.sendEdit(did, row.id, words);
         const edited = app.thread(did).find(({ id }) => id === row.id);
-        // The user may have deleted the message meanwhile.
+        // The user may have deleted the message while the edit was being sent.
         if (!edited) return;
         await app.services.messageActions.sendRecall(did, edited);
         // If the phone's clock is ahead, it may be too late to unsend the message.

@@ -166,7 +166,7 @@ export async function openApp({ page, name, kv, line, chance, fetch, tabNumber, 
     resume: () => gateway.resume({ hard: true }),
     /** Logs in again, so that the gateway delivers everything that is still in the mailbox. */
     reconnect: () => gateway.forceReconnect(),
-    /** The messages of a conversation, without notices. A notice with "🔒" says that a message is lost. */
+    /** The messages of a conversation, without notices. Notices that begin with "🔒" say that a message is lost. */
     thread: (did: Did) =>
       (store.get().conversations[did] ?? []).filter(
         ({ isSystem, text }) => !isSystem && !parsePeerControl(text) && !text.startsWith('🔒'),

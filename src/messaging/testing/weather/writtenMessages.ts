@@ -15,7 +15,7 @@ const MAX_SIMULATED_SENDING_DELAY_MS = 15_000;
 
 type WrittenMessage = {
   by: string;
-  /** The writer was told that this message is sent, or will be. */
+  /** True if the app has told the writer that this message is sent or will be sent. */
   isPromised?: true;
   isUnsent?: true;
   /** The users who deleted this message for themselves, or lost it with a phone. The others keep it. */
@@ -24,7 +24,7 @@ type WrittenMessage = {
   seenBy: Set<string>;
   /** When each user last wrote, edited, unsent or reacted to this message. */
   changedAt: Map<string, number>;
-  /** The writer saw this message as delivered before anybody had it. */
+  /** True if the writer's app showed this message as delivered before any reader had it. */
   isReportedEarly?: true;
   /** The envelopes of the message, and of its edits and unsendings. */
   envelopeIds: Set<string>;
@@ -39,7 +39,7 @@ export function createTexts() {
   /** Every text that users have read in messages of others. */
   const wordsRead = new Set<string>();
   const unsentOffline: string[] = [];
-  /** The messages by writer and id. */
+  /** Finds a message by its writer and id. */
   const byId = new Map<string, WrittenMessage>();
   const of = (body: string): WrittenMessage => {
     const text = all.get(nameOf(body));
@@ -66,16 +66,16 @@ export function createTexts() {
       changed?.envelopeIds.add(envelopeId);
     },
     /**
-     * Waits for the result of `sending`, and notes that the writer was told that the message will arrive. If the page closes before,
-     * nothing is noted.
+     * Waits for the result of `sending`. If it did not fail, notes that the message has to arrive. If the page closes before, nothing is
+     * noted.
      */
     async promised(body: string, sending: Promise<unknown>): Promise<void> {
       const outcome = await sending;
       if (outcome !== 'refused' && outcome !== 'failed') of(body).isPromised = true;
     },
     /**
-     * To be called after all phones have slept for `ms`. Nothing was sent in this time, so it is not counted in the age of changes that
-     * wait to be sent.
+     * To be called after all phones have slept for `ms`. Nothing could be sent in this time, so changes that wait to be sent do not count
+     * as older.
      */
     slept(ms: number) {
       for (const { changedAt } of all.values()) for (const [by, at] of changedAt) changedAt.set(by, at + ms);
@@ -89,8 +89,8 @@ export function createTexts() {
     readThoughUnsentOffline: () => unsentOffline.filter((body) => wordsRead.has(body)),
     deleted: (body: string, by: string) => void of(body).isGoneFor.add(by),
     /**
-     * The user has moved to a new phone. Messages and changes that the old one had yet to send are lost. Without chats, only messages that
-     * the user had not seen arrive again.
+     * The user has moved to a new phone, with or without their chats. Messages and changes that the former phone had yet to send are lost.
+     * Without the chats, the new phone gets only messages that the user has never seen.
      */
     movedBy(by: string, withChats: boolean) {
       const isRecent = (at = 0) => Date.now() - at < MAX_SIMULATED_SENDING_DELAY_MS;
@@ -99,7 +99,7 @@ export function createTexts() {
         if (isLost || (!withChats && seenBy.has(by))) isGoneFor.add(by);
       }
     },
-    /** Records what a page shows from now on. */
+    /** From now on, records every message that a tab of this person shows. */
     watch(person: string, { store }: Pick<App, 'store'>) {
       let last: unknown;
       const look = () => {

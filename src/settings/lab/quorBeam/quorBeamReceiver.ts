@@ -25,7 +25,7 @@ export type QuorBeamProgress = {
   bytesTransferred: number;
   totalBytes: number;
   speedBps: number;
-  /** The progress in percent, from 0 to 100. */
+  /** How much of the file has arrived, in percent. */
   progressPercent: number;
   status: 'transferring' | 'paused' | 'completed' | 'error';
 };
@@ -38,7 +38,7 @@ export function createQuorBeamMetadata({ name, size, type }: File, senderDid: Di
     fileId: `beam_${id}`,
     totalChunks: Math.max(1, Math.ceil(size / QUORBEAM_CHUNK_SIZE)),
     chunkSize: QUORBEAM_CHUNK_SIZE,
-    // A placeholder for the file's checksum, because the file is not read in this demonstration.
+    // A made-up value in place of the file's checksum, because this demonstration does not read the file.
     checksum: `sha256_${id}`,
     encrypted: true,
   };
