@@ -117,8 +117,8 @@ function readReceived(from: string): ReceivedMessages {
 
 /**
  * The id of the message that was sent before this one. It is sent with the message, so that the reader notices a gap. Skips messages that
- * have disappeared, were deleted, or were unsent before the gateway had them. An unsending of others may come too late and be undone.
- * `own`: the user's messages in this conversation.
+ * have disappeared or were deleted, and those that the gateway never had because they were unsent. Other unsent messages are not skipped:
+ * their unsending may come too late, and is then undone. `own`: the user's messages in this conversation.
  */
 export function previousMessageId(did: Did, id: MessageId, own: readonly ChatMessage[]): MessageId | undefined {
   const left = readSentIds(did);
