@@ -24,8 +24,8 @@ type Reader = {
 };
 
 /**
- * Starts a gateway and a browser with the app. `meet` creates the user's friends and returns them as contacts, before the app is closed for
- * the night.
+ * Starts a gateway, and a browser in which a user signs up. `meet` creates the user's friends and returns them as contacts. Then the app is
+ * closed, and `run` measures what happens when it is opened again.
  */
 export async function withOfflineReader<T>(
   meet: (origin: string) => Promise<readonly Contact[]>,

@@ -27,7 +27,7 @@ export default async function bench(report: Report): Promise<void> {
     const mornings: number[] = [];
     const pauses: number[] = [];
     for (let day = 1; day <= MEASURED_APP_STARTS; day++) {
-      // The first start of the app is measured before the stranger has written anything, for comparison.
+      // For comparison, the app's first start is measured without any messages from the stranger.
       if (day === 2) await expensiveMessages.send(MESSAGES_SENT_BY_STRANGER);
       await say(`Good morning ${day}`);
       await wake();
@@ -36,7 +36,7 @@ export default async function bench(report: Report): Promise<void> {
       pauses.push(pauseMs);
     }
     report(
-      `from the tap to a friend’s text: alone, and behind ${MESSAGES_SENT_BY_STRANGER} letters`,
+      `from the tap to a friend’s text: alone, and behind ${MESSAGES_SENT_BY_STRANGER} messages`,
       mornings,
       'ms',
       '2,000 more',
@@ -53,7 +53,7 @@ export default async function bench(report: Report): Promise<void> {
       await new Promise((done) => setTimeout(done, PAUSE_BETWEEN_TEST_MESSAGES_MS));
     }
     await areSent;
-    report('the slowest text of a friend while more letters come', Math.max(...waits), 'ms', '< 1,000');
+    report('the slowest text of a friend while more messages come', Math.max(...waits), 'ms', '< 1,000');
   });
   friend!.close();
   stranger!.close();

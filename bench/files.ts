@@ -15,7 +15,7 @@ const TEST_FILE_PIECE_BYTES = 65_536;
 const PIECES_IN_TEST_FILE = 10_250;
 const MEASURED_FILE_PIECES = 200;
 const MESSAGES_PER_DATA_CHANNEL_SPEED_TEST = 2_000;
-/** Length of a 64 kB piece after encryption and encoding. */
+/** Length of a 64 kB piece of a file after encryption and encoding. */
 const ENCRYPTED_FILE_PIECE_LENGTH = 87_600;
 
 type Report = (name: string, value: number, unit: string, target?: string) => void;

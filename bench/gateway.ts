@@ -1,4 +1,4 @@
-/** Measures the gateway in a process of its own, with real WebSockets. */
+/** Measures the speed and memory use of the gateway, which runs in a process of its own and gets real WebSocket connections. */
 import { type ChildProcess, execFileSync, fork } from 'node:child_process';
 import { join } from 'node:path';
 import { startPostgres } from '../server/testing/postgres';

@@ -1,4 +1,4 @@
-/** Measures a feed of 300 posts with three photos each. */
+/** Measures how much time the page needs to open and update a feed of 300 posts with three photos each. */
 import { chromium } from 'playwright';
 import { launchOptions } from '../scripts/chromium.mjs';
 import { busyMs } from './busyMs';

@@ -5,12 +5,12 @@ import { launchOptions } from '../scripts/chromium.mjs';
 
 export type BenchPage = {
   page: Page;
-  /** Loads the page, which runs the module. Each further call reloads the page and keeps its database. */
+  /** Loads the page. Each further call reloads it and keeps its database. */
   open(): Promise<void>;
   close(): Promise<void>;
 };
 
-/** `global` is the global variable that the module defines when it is ready. */
+/** Opens a page that runs the module `script`. When the module is ready, it defines a global variable with the name `global`. */
 export async function openBenchPage(script: string, global: string): Promise<BenchPage> {
   const server = await createServer({ logLevel: 'error', server: { host: '127.0.0.1', port: 0 }, appType: 'custom' });
   await server.listen();

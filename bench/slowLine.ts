@@ -10,7 +10,7 @@ const SIMULATED_NETWORK_LATENCY_MS = 50;
 
 export async function startSlowLine(port: number) {
   const sockets = new Set<Socket>();
-  /** The time at which the connection has transferred all data that was sent so far. Later data has to wait until then. */
+  /** When the connection will have transferred all data that was sent so far. Later data has to wait until then. */
   let freeAt = 0;
   const later = (at: number, act: () => void) => setTimeout(act, at - performance.now());
   const server = createServer((near) => {

@@ -1,4 +1,4 @@
-/** Measures an open chat in a window of a phone's size. */
+/** Measures how fast a chat opens, scrolls and shows typed text, in a window of a phone's size. */
 import type { Browser, Page } from 'playwright';
 import { busyMs } from './busyMs';
 import { median } from './median';

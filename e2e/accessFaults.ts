@@ -12,7 +12,7 @@ export const accessFaults = (page: Page): Promise<string[]> =>
     // Wait for animations to end, because half-faded colours would fail the contrast check.
     const isEndless = (motion: Animation) => motion.effect?.getTiming().iterations === Number.POSITIVE_INFINITY;
     await Promise.allSettled(document.getAnimations().map((motion) => isEndless(motion) || motion.finished));
-    // Don't report the elements that pass: building their selectors takes time, and no test reads them.
+    // Report only elements with faults. Describing the correct ones takes time, and no test reads it.
     const { violations } = await (globalThis as unknown as { axe: typeof axe }).axe.run(document.body, {
       resultTypes: ['violations'],
       selectors: false,

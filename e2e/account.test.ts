@@ -35,7 +35,7 @@ const LOCAL_STORAGE_KEYS_LEFT_AFTER_SIGNING_OUT = [
   'halvex_push_prompt_done',
   'halvex_onboarding_done',
   'halvex_current_device_v1',
-  // The entry about published keys may stay, because it only contains hashes of them.
+  // This entry of the local storage may stay after signing out, because it only contains hashes of the keys that the user has published.
   'halvex_published_keys_v1',
 ];
 
@@ -109,7 +109,7 @@ test.concurrent('signing out reaches every tab and deletes all data but the lock
   expect(local.filter((key) => !isKept(key))).toEqual([]);
   // The app's own files stay in the cache, so that the app still starts without a network.
   expect(rest).toEqual({ session: [], caches: ['halvex-cache-v59'] });
-  // The sign-in screen has created some databases again, but without any personal data.
+  // Signing out has deleted these databases. The sign-in screen has created some of them again, but without any personal data.
   for (const secret of [did, ada.name, ben.name, 'blue heron']) expect(databases).not.toContain(secret);
 
   await unlock(page);

@@ -97,7 +97,7 @@ test('two friends see and hear each other in a call, also after a change of netw
   await ben.page.keyboard.press('Escape');
   await ringing.getByRole('button', { name: 'Accept' }).focus();
   await ben.page.keyboard.press('Enter');
-  // Pressing Enter a second time does not end the call.
+  // The call was accepted by pressing Enter. Pressing Enter once more does not end the call.
   await ringing.getByRole('button', { name: 'End' }).waitFor();
   await ben.page.keyboard.press('Enter');
 
@@ -109,7 +109,7 @@ test('two friends see and hear each other in a call, also after a change of netw
   await expect.poll(async () => (await callOf(ada.page)).code).toMatch(/^\d{3} \d{3}$/);
   expect((await callOf(ben.page)).code).toBe((await callOf(ada.page)).code);
 
-  // The friend's voice is played without a break while the user writes in the chat.
+  // During a call, the friend's voice goes on playing while the user writes in the chat.
   const sound = await ada.page.evaluateHandle(() => document.querySelector('audio'));
   await ada.page.keyboard.press('Escape');
   await write(ada.page, 'look at this');
@@ -194,7 +194,7 @@ test('a call stays open in a small window while the user opens other chats, and 
   await small.waitFor();
   await expect.poll(status).toBe('read');
 
-  // The first Back closes the chat. The second one returns to the call instead of leaving the page.
+  // The browser's Back button first closes the chat. The next time, it returns to the call instead of leaving the page.
   await ada.page.goBack();
   await ada.page.getByRole('heading', { name: /^Chats/ }).waitFor();
   await ada.page.goBack();

@@ -166,7 +166,7 @@ test('if the gateway has no copy of the account, the app asks for the password a
       return vault.copiedTo;
     }, missing);
   await expect.poll(() => change([])).toBe(`${app.origin} ${name}`);
-  // Simulate that the handle was changed on another device: the gateway has no copy of the account under the new handle.
+  // Simulate that the gateway has no copy of the account under this handle, as after the user has changed the handle on another device.
   await change(['copy', 'copiedTo']);
   await page.route('**/quorid/vault/phrase?*', (route) => route.fulfill({ status: 404, json: { error: 'none' } }));
   await page.reload();
@@ -231,7 +231,7 @@ test('friends who were added, blocked or muted on the phone are also added, bloc
   await inMenuOf(phone.page, ben.name, 'Block');
   await phone.page.getByRole('alertdialog').getByRole('button', { name: 'Block' }).click();
   await befriend(phone, dee!);
-  // The newest friend was added last, so a copy that contains this friend also contains all earlier changes.
+  // The newest friend was added last, so a copy of the account that contains this friend also contains all earlier changes.
   await waitForCopy(phone.page, words, dee!.name);
 
   // After a key press, the app treats the laptop as the device that the user is using.

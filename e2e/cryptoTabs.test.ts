@@ -149,7 +149,7 @@ test.concurrent('when the leading tab is closed, another tab takes over immediat
   await expectAllReadable(b);
 });
 
-test.concurrent('when the leading tab is frozen, another tab takes over as soon as a message is sent from that tab', async () => {
+test.concurrent('when the leading tab is frozen, another tab takes over as soon as it sends a message', async () => {
   const b = await openPerson();
   const didB = await didOf(b);
   const context = await browser.newContext();

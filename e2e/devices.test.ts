@@ -99,7 +99,7 @@ test('an unused device marks the chats whose new messages go to the other device
   await befriend(eli, fin);
   await makeGroup(eli.page, 'Weekly', [fin.name]);
   await leaveThread(eli.page);
-  // Make sure that the new device finds the friend in the copy of the account.
+  // Store the latest list of friends in the gateway's copy of the account, because the new device reads it from there.
   await (await appIn(eli.page)).evaluate(({ services }) => services.accountCopy.sync());
   const before = resets();
   const phone = await app.newDevice('phone of eli_s');
@@ -183,7 +183,7 @@ async function openPairing(page: Page) {
 }
 const pairedOf = (page: Page) => dialogOf(page).getByRole('listitem').getByRole('strong').allInnerTexts();
 
-test('the list of devices is complete; two devices can be paired, and a removed device does not return', async () => {
+test('all signed-in devices are listed, and a device that was logged out does not return to the list; two devices can be paired by an invite', async () => {
   const { page, context } = await app.newUser('dee_o');
   await page.evaluate(() => {
     const old = {

@@ -52,7 +52,8 @@ let stage: Awaited<ReturnType<typeof stay>>;
 const NAMES_OF_BUTTONS_THAT_DELETE = /Unsend|Delete \(this device\)|Remove ben_k/;
 
 /**
- * Restores the app's state that `stay` has remembered, and opens a screen. Meanwhile closes dialogs that the previous click still opens.
+ * Brings the app back into the state that `stay` has remembered, and opens a screen. Meanwhile closes dialogs that the previous click still
+ * opens.
  */
 async function show(open: () => Promise<void>): Promise<void> {
   const { running, before } = stage;
@@ -206,7 +207,8 @@ test.each([
   await page.goto(app.origin);
   stage = await begin();
   await page.setViewportSize({ width, height });
-  // Each window width tests another one of the buttons that delete something, because afterwards the others have nothing to delete.
+  // At each window width, the test can press only one of the buttons that delete something, because that button leaves nothing for the
+  // others to delete. So each width tests another one.
   expect(await walk(await everyScreen(page, 'en'), width < 1_000 ? 0 : -1)).toBeGreaterThan(150);
 });
 

@@ -174,7 +174,8 @@ test.concurrent('a user who signed in by password reads that the old messages ar
   await openThread(fresh.page, ben.name);
   await message(fresh.page, 'on the old phone').waitFor();
 
-  // In the empty chat with a friend who was added after the move, the app does not say that older messages are on another device.
+  // In the empty chat with a friend who was added after the account had moved, the app does not say that older messages are on another
+  // device.
   const cal = await app.newUser('cal_m');
   await leaveThread(fresh.page);
   await befriend({ page: fresh.page, name: ada.name }, cal);
@@ -182,7 +183,7 @@ test.concurrent('a user who signed in by password reads that the old messages ar
   await fresh.page.getByText('No messages yet').waitFor();
 });
 
-test.concurrent('a transfer that breaks off or finds no gateway shows an error, changes nothing, and can be repeated', async (context) => {
+test.concurrent('if moving an account breaks off or finds no gateway, the new device shows an error and stays as it was, and the user can try again', async (context) => {
   const app = await startApp(context);
   const [old, fresh] = await Promise.all([app.newUser('cal_m'), app.newUser('dee_o')]);
   await fresh.page.clock.install();
@@ -256,7 +257,7 @@ test.concurrent('messages that a friend writes while an account moves arrive onc
   const app = await startApp(context);
   const [ada, ben] = await app.twoUsers();
   const [gone, fresh] = await Promise.all([app.newUser('cal_m'), app.newUser('dee_o')]);
-  // Begin the move in a new tab, because the tab that was opened last is the one that is connected to the gateway.
+  // Start moving the account in a new tab, because the newest tab is the one that is connected to the gateway.
   const tab = { ...ada, page: await ada.context.newPage() };
   await tab.page.goto(app.origin);
   await tab.page.getByRole('heading', { name: /^Chats/ }).waitFor();
@@ -282,7 +283,7 @@ test.concurrent('messages that a friend writes while an account moves arrive onc
   await tab.page.getByText('The new device has stored everything.').waitFor();
   await fresh.page.getByRole('button', { name: 'Start using this device' }).click();
   const left = await textsOn(ada);
-  // When the old device is opened again, it receives no more messages.
+  // Open the old device again. It must not receive any more messages.
   await tab.page.close();
   await ada.page.reload();
   await ada.page.getByText('This account has moved to another device').waitFor();
@@ -346,7 +347,7 @@ test.concurrent('messages that the user writes in another tab while the account 
   await eventually(async () =>
     expect((await bodiesOn(fresh, true)).toSorted()).toEqual([...taken, 'later'].toSorted()),
   );
-  // Messages that the old device had not sent before the move show as failed on the new one. The user sends them again.
+  // Messages that the old device had not sent before the account moved show as failed on the new one. The user sends them again.
   await (await appIn(fresh.page)).evaluate(async ({ store, services }) => {
     const { did } = store.get().contacts[0]!;
     services.threads.openThread(did);

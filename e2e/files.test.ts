@@ -197,7 +197,7 @@ test('if the user chooses two profile photos offline, friends and other tabs see
   await expect.poll(() => photoAt(second, 'mine')).toEqual(blue);
   // Resolves when the app has told friends about the new profile photo, or has planned to do so later.
   await (await appIn(ada.page)).evaluate(({ services }) => services.peerSignals.broadcastProfile());
-  // The app tells friends about a new photo at most every ten minutes. Skip this time, so that they learn of it now.
+  // The app tells friends about a new photo at most every ten minutes. Advance the clock by this time, so that they learn of it now.
   await ada.page.clock.fastForward(600_000);
   await expect.poll(() => photoAt(ben.page, 'adas')).toEqual(blue);
   await second.close();
@@ -280,7 +280,7 @@ test('signing out deletes all pictures, files and voice notes from the device', 
   await expect.poll(left).toEqual([]);
 });
 
-test('a 700 kB file and a message arrive over a connection of 40 kB/s, without a new login', async () => {
+test('a 700 kB file and a message arrive over a slow connection (40 kB/s), and the app does not reconnect meanwhile', async () => {
   const line = await createBreakableConnection(app.gateway.port);
   const address = `http://127.0.0.1:${line.port}`;
   const [cal, dee] = await Promise.all([app.newUser('cal_m', { address }), app.newUser('dee_o', { address })]);

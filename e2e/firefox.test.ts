@@ -45,7 +45,7 @@ describe.skipIf(!firefoxPath())('in Firefox', () => {
     await message(to, text).waitFor();
   }
 
-  /** Records a voice note, and waits until the other page plays it. */
+  /** Records a voice note on one page, and plays it on the other. */
   async function speak(from: Page, to: Page) {
     const notes = to.getByRole('log').locator('audio');
     const before = await notes.count();

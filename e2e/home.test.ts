@@ -119,7 +119,7 @@ test.concurrent('a draft, or a nickname that the user gives a friend, shows only
   await openThread(page, 'Cem');
   await expect.poll(() => page.getByLabel('Message…').inputValue()).toBe('');
   await leaveThread(page);
-  // Back closes only the menu, not the chat under it.
+  // The browser's Back button closes only the menu, not the chat under it.
   await openThread(page, 'Ann');
   await page.getByRole('button', { name: 'More' }).click();
   const menu = page.getByRole('dialog', { name: 'Ann' });

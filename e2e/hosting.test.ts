@@ -1,4 +1,4 @@
-/** Tests the built gateway in a process of its own, as a host runs it. */
+/** Tests the built gateway in a process of its own, as people run it on their servers. */
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
@@ -81,7 +81,7 @@ test('several gateway processes share one port; one that dies is replaced, and a
       .trim()
       .split('\n');
   await expect.poll(() => processes().length).toBe(3);
-  // Connections are distributed over all processes in turn.
+  // The connections are distributed over all processes of the gateway in turn.
   const people = [];
   for (let i = 0; i < 6; i++) people.push(await connectTestClient(origin));
   for (const [i, one] of people.entries()) one.relay(testEnvelope(one.did, people[(i + 1) % 6]!.did));
@@ -117,7 +117,7 @@ test('when the first gateway process is killed, the others close their connectio
   const people = [await connectTestClient(origin), await connectTestClient(origin)];
   child.kill('SIGKILL');
   expect(await Promise.all(people.map(({ closed }) => closed))).toEqual([1001, 1001]);
-  // All processes write to this stream, so it closes when the last one has ended.
+  // All processes of the gateway write to this stream, so it closes when the last one has ended.
   await once(child, 'close');
   expect(said).toBe('');
 });
@@ -146,7 +146,7 @@ test('an uploaded HTML page is only downloaded, and its script never runs', asyn
   const opened = page.waitForEvent('download');
   await page.goto(address).catch(() => {});
   expect((await opened).url()).toBe(address);
-  // Even in an iframe on one of the gateway's own pages, the uploaded page is only downloaded.
+  // An iframe on one of the gateway's own pages does not show the uploaded page either, but downloads it.
   await page.goto(`${gateway.origin}/security.html`);
   const framed = page.waitForEvent('download');
   await page.evaluate((src) => {

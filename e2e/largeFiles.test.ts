@@ -103,7 +103,7 @@ test("a document that is too large for the gateway goes directly to the friend's
   await readQuickly();
   expect(await open(ben.page, 'plan.pdf')).toBe(hashOf(25_200_000));
   expect(app.gateway.frames.some(({ action }) => action === 'PutBlob')).toBe(false);
-  // The gateway forwards pieces only until the direct connection is ready.
+  // The gateway forwards parts of the file only until the two devices are connected directly.
   expect(app.gateway.frames.filter(({ action }) => action === 'Relay').length).toBeLessThan(385);
 
   // Deleting the message deletes the file from the device.
@@ -126,7 +126,7 @@ test('a large file can be sent and received in any tab, and the transfer continu
     return page;
   };
   const [adas, bens] = await Promise.all([secondOf(ada, ben.name), secondOf(ben, ada.name)]);
-  // Make the first tabs the leading ones again, because a new tab becomes the leading one.
+  // Opening a tab makes it the leading one. Make the first tab of each user the leading one again.
   for (const page of [adas, bens]) await page.waitForFunction(leads, await appIn(page));
   for (const { page } of [ada, ben]) {
     await (await appIn(page)).evaluate(({ services }) => services.session!.crypto.stealLeadership());

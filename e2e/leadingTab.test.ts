@@ -56,7 +56,7 @@ test('a call can still be answered if another tab takes the lead while the call 
   await hangUp(first, ben.page);
 });
 
-test('a tab keeps the lead during a file transfer; when a call begins in another tab, the transfer continues there', async () => {
+test('a tab keeps the lead during a file transfer; when a call begins in another tab, that tab takes the lead and continues the transfer', async () => {
   const size = 80_000_000;
   await (await appIn(ben.page)).evaluate(async ({ store, services }, size) => {
     const part = new Uint8Array(1_000_000);

@@ -231,7 +231,7 @@ test('a profile photo can be dropped or pasted, but not while a dialog or the ap
   await expect.poll(waits).toBe(false);
   // Resolves when the app has told friends about the new profile photo, or has planned to do so later.
   await (await appIn(page)).evaluate(({ services }) => services.peerSignals.broadcastProfile());
-  // The app tells friends about a new photo at most every ten minutes. Skip this time, so that they learn of it now.
+  // The app tells friends about a new photo at most every ten minutes. Advance the clock by this time, so that they learn of it now.
   await page.clock.fastForward(600_000);
   await expect.poll(async () => (await seen()) === (await mine()) && Boolean(await mine())).toBe(true);
 });

@@ -54,7 +54,7 @@ test('two members who join a meeting at the same time see and hear everybody, an
   expect(app.seenByGateway()).not.toMatch(/a=fingerprint|candidate:/);
 });
 
-test('a member who reloads the page can join the meeting again, and shows only once', async () => {
+test('a member who reloads the page can join the meeting again, and is shown there only once', async () => {
   await ben.page.reload();
   await openThread(ben.page, TEST_GROUP_NAME);
   await joinMeeting(ben);

@@ -11,7 +11,7 @@ import { type Person, startAppForFile } from './testApp';
 const app = await startAppForFile();
 const [ada, ben] = await app.twoUsers();
 
-/** Messages of the first chat, without notices. */
+/** The messages in the first chat, without the app's own notices. */
 async function rows(page: Page) {
   const thread = await (await appIn(page)).evaluate(({ store }) => {
     const { conversations, contacts } = store.get();
@@ -81,7 +81,7 @@ test('if two tabs write in turn and the connected one is closed, no message is l
   await expect.poll(lastTexts(ada.page, 27)).toEqual(whole);
 });
 
-test('an offline friend later receives sixty waiting messages and an unsending, though the clock of the sender is ten minutes slow', async () => {
+test('an offline friend later receives sixty waiting messages, and learns that one of them was unsent, though the sender’s clock is ten minutes slow', async () => {
   await ben.page.close();
   await send(ada.page, ...numbered('away', 60));
   // Wait until the message was sent. If a user unsends a message that has not left yet, the app does not tell the reader.

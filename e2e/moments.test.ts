@@ -107,7 +107,7 @@ test('a post for one friend reaches only that friend; if the gateway refuses a p
   await ben.page.keyboard.press('Escape');
   await gallery.waitFor({ state: 'detached' });
 
-  // Back first closes the comment field, then the friend's album, and not yet the feed.
+  // The browser's Back button first closes the comment field, then the friend's album, and not yet the feed.
   const album = feed(ben.page).getByRole('heading', { name: ada.name });
   const field = ben.page.getByPlaceholder('Write a comment');
   await button(card(ben.page, 'Lake day'), ada.name).click();

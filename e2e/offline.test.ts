@@ -69,7 +69,7 @@ test('the installed app starts without waiting for a gateway that never sends th
   // The app starts in three seconds on an idle machine, but needs much longer while other tests run.
   expect(ms).toBeLessThan(55_000);
   app.gateway.switches.fileAnswer = () => undefined;
-  // Answer the requests that the page is still waiting for. Until then, the browser would not look for a new service worker.
+  // Now answer the page's requests, which the test has held back. Otherwise the browser would not look for a new service worker.
   answerAll();
   await page.close();
 });

@@ -74,7 +74,7 @@ function usesIn(code: string, own: Set<string>): Use[] {
     named.add(key);
     if (key.type === 'Identifier') own.add(key.name);
   };
-  // A call is visited before the name of the function that it calls. So `relied` already contains the function when its name is visited.
+  // The parser visits a function call before the function's name in it. So when it visits the name, `relied` already contains this name.
   new Visitor({
     CallExpression: ({ callee, optional }) => void (optional || relied.add(callee)),
     NewExpression: ({ callee }) => void relied.add(callee),

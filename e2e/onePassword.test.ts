@@ -81,7 +81,7 @@ test("a device that joins an account opens with the account's password, and the 
   await signOut(laptop.page);
   await unlock(laptop.page);
 
-  // Now move the account directly from the phone, which still has the right password.
+  // Now move the account from the phone to a tablet by a code, without a file.
   const tablet = await app.newDevice('tmp_tablet');
   await signUp(tablet.page, 'tmp_tablet', PASSWORD_OF_TEMPORARY_ACCOUNT);
   await scanTransferCode(tablet.page, await showTransferCode(ada.page));

@@ -31,7 +31,7 @@ export const hasDevice = (name: string): boolean => existsSync(deviceOf(name));
  */
 export async function copyDevice(page: Page, name: string, origin: string): Promise<void> {
   const { origins } = JSON.parse(readFileSync(deviceOf(name), 'utf8').replaceAll(GATEWAY_ADDRESS_PLACEHOLDER, origin));
-  // This file comes from the app's address, but does not start the app.
+  // Open a file at the app's address that does not start the app, because the data has to be stored first.
   await page.goto(`${origin}/version.json`);
   await page.evaluate(restoreStoredData, origins[0] as Kept);
 }

@@ -40,7 +40,7 @@ test('a diagnostics report names the error but no people or texts, and can only 
   const sheet = await openDiagnostics(page);
   await sheet.getByText('QuorTelemetry engine initialized').waitFor();
   const requests: string[] = [];
-  // Ignore requests for the app's own files, for updates, and for changes by other devices.
+  // Record the page's requests, except those for the app's own files, for updates, and for changes by other devices.
   page.on('request', (request) => {
     if (!/\/(assets\/|version\.json|quorid\/vault\/people\?rev=\d+$)/.test(request.url())) requests.push(request.url());
   });

@@ -1,4 +1,4 @@
-/** Tests everyday tasks while the device or the gateway refuses something that they need. */
+/** Tests everyday actions of users while the device or the gateway refuses something that the app needs for them. */
 import type { Page } from 'playwright';
 import { expect, test, vi } from 'vitest';
 import { appIn } from './appInPage';
@@ -11,8 +11,8 @@ import { installRefusals } from './refusals/installRefusals';
 import { startAppForFile } from './testApp';
 
 /**
- * By default, the test refuses only what each task needs. With `REFUSE_EACH=1` it also refuses everything else that the tasks use, one
- * thing at a time, which takes minutes.
+ * By default, the test forbids the app one thing in each user action, such as writing to the disk. With `REFUSE_EACH=1` it repeats the
+ * action for everything else that the app uses, and forbids one thing at a time. This takes minutes.
  */
 const isLong = Boolean(process.env.REFUSE_EACH);
 
@@ -38,7 +38,7 @@ async function open(): Promise<Page> {
   return page;
 }
 
-/** Returns to the list of chats, and stops refusing things. */
+/** Returns to the list of chats, and ends the refusals of the test, so that the app can use everything again. */
 const goHome = async () =>
   (await appIn(page)).evaluate(({ store }) => {
     window.gate.refused = [];
@@ -51,15 +51,18 @@ const goHome = async () =>
   });
 
 await open();
-// Wait until the example photo has reached the friend. Otherwise the first thing that the test refuses could also stop the photo.
+// Wait until the example photo has reached the friend, because the test will soon disturb the app's uploads.
 if (isLong) await vi.waitUntil(async () => (await findWrongStatuses(page, friend.page)).length === 0, 60_000);
 
 test.each(Object.entries(everydayTasks))(
-  'if a request, frame or file is refused, the app does not claim success, and no button stays busy: %s',
+  'if the gateway or the device refuses something that the app needs, the app does not claim success, and no button stays busy: %s',
   async (_room, tasks) => {
     const faults: string[] = [];
     for (const [name, { prepare, act, end, done, without, refusal, isDone }] of Object.entries(tasks)) {
-      /** Does the task while the page cannot use `refused`. Returns the names of everything that the task has tried to use. */
+      /**
+       * Simulates the user action while the app cannot use `refused`, such as the microphone. Returns the names of everything that the app
+       * has tried to use.
+       */
       async function actWithout(refused: string, word?: string): Promise<string[]> {
         await (isLong ? open() : goHome());
         await prepare?.(page, about);
@@ -91,9 +94,10 @@ test.each(Object.entries(everydayTasks))(
       }
       const asked = new Set(await actWithout(without, refusal));
       if (!isLong) continue;
-      // If the task fails halfway, the error does not say what was refused, so add that.
+      // The error of a user action that fails halfway does not say what the app could not use, so add that.
       const note = (one: string) => (error: Error) => void faults.push(`${name}, without ${one}: ${error.message}`);
-      // This loop also adds to `asked`: when something else is refused, the task may get further and use more requests, frames or files.
+      // If the app cannot use one function of the browser, such as the clipboard, it may try another one that it did not need before. That
+      // one is added to `asked`, so this loop also tests the user action without it.
       for (const one of asked) for (const more of (await actWithout(one).catch(note(one))) ?? []) asked.add(more);
     }
     expect(faults).toEqual([]);

@@ -68,7 +68,8 @@ async function signUpAnew(): Promise<void> {
       for (let name = waiting.shift(); name; name = waiting.shift()) await keep(await app.newUser(name));
     };
     await Promise.all([signUpNext(), signUpNext()]);
-    // Delete the gateway's stored time. Otherwise a gateway that starts from this copy much later would suspect a jump of its clock.
+    // Delete the time that the gateway has stored. Otherwise a gateway that later starts with a copy of this database would believe that
+    // its clock has jumped.
     await app.gateway.store.query("DELETE FROM secrets WHERE name = 'time'");
   } finally {
     await app.stop();

@@ -48,7 +48,7 @@ describe('the splash screen', () => {
   test('the splash screen says in both languages that the browser is too old for the app', async () => {
     const { page, go } = await open('/', { stored: 'en' });
     await page.route('**/assets/*.js', (route) => route.abort());
-    // Let the page require a CSS feature that no browser has.
+    // Simulate a browser that is too old: the page requires a CSS feature that no browser has.
     await page.route(`${gateway.origin}/`, async (route) => {
       const response = await route.fetch();
       await route.fulfill({

@@ -27,8 +27,8 @@ const ANDROID_FUNCTIONS_OF_SIMULATED_PHONE = [
 ];
 
 /**
- * Simulates a phone around the page from its next load on. Every load begins with the phone as it is given here. `changePhone` changes the
- * phone of a page that is already open.
+ * Simulates a phone around the page from its next load on. `phone` describes the phone at the beginning of every load; `changePhone`
+ * changes it while a page is open.
  */
 export const putIntoPhone = (page: Page, phone: Partial<TestPhone>): Promise<unknown> =>
   page.addInitScript(

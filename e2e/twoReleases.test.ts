@@ -139,7 +139,7 @@ test('pages and gateways of two releases work together during an update, and aft
   await openThread(ben, 'Lab');
   await write(ben, 'I see');
 
-  // Downgrade the page. It must keep the new fields, although it does not know them.
+  // Go back to the older release of the page. It must keep the data of the newer release, although it does not know these fields.
   publish(defaultSettings().appDir);
   await ben.reload();
   await openThread(ben, 'Lab');

@@ -38,7 +38,7 @@ async function schedule(page: Page, text: string) {
 
 type Case = [what: string, isDone: (page: Page) => Promise<unknown>, shows: (page: Page) => Promise<unknown>];
 
-/** Changes that are made in one tab while the other tab shows the list of chats. */
+/** Changes that the user makes in one tab while the other tab shows the list of chats. */
 const besideTheList: Case[] = [
   [
     'a nickname that the user gives a friend',
@@ -75,7 +75,7 @@ const besideTheList: Case[] = [
   ],
 ];
 
-/** Changes that are made in one tab while both tabs show the same chat. */
+/** Changes that the user makes in one tab while both tabs show the same chat. */
 const inTheChat: Case[] = [
   [
     'a draft that is continued in the other tab',

@@ -35,7 +35,9 @@ const tapNotification = (chatWith: string) =>
     type: 'OPEN_CHAT',
     chatWith,
   });
-/** Leaves the page by calling `leave`. While a voice note is being recorded, the browser asks whether to leave, and Ben stays. */
+/**
+ * Leaves the page by calling `leave`. While a voice note is being recorded, the browser asks whether to leave; Ben then chooses to stay.
+ */
 async function leavePage(leave: () => Promise<unknown>, isTalking: boolean) {
   if (!isTalking) return void (await leave());
   const asked = page.waitForEvent('dialog');
@@ -46,7 +48,7 @@ const openLab = () => openThread(page, 'Lab');
 
 type Begun = {
   begin(words: string): Promise<unknown>;
-  /** Continues the unfinished message, and sends it. */
+  /** Sends the message that `begin` has left unfinished. */
   finish(words: string): Promise<unknown>;
 };
 async function send(words: string) {

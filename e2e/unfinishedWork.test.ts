@@ -125,7 +125,7 @@ const WAYS_TO_INTERRUPT_UNFINISHED_WORK = {
 type Interruption = keyof typeof WAYS_TO_INTERRUPT_UNFINISHED_WORK;
 type Column = {
   begin(): Promise<void>;
-  /** For each interruption, checks what is left of the unfinished work, and begins it again if necessary. */
+  /** For each interruption: checks what is left of the unfinished post, drawing or upload, and begins it again if necessary. */
   after: Record<Interruption, (group: Did) => Promise<void>>;
 };
 
@@ -250,7 +250,7 @@ function upload(name: string): Column {
     });
     await row().waitFor();
   }
-  /** Lets the upload finish. The message about the file is not sent yet. */
+  /** Lets the delayed upload finish, and waits until the chat offers the file for download. */
   async function comesThrough() {
     await page.evaluate(() => (window as unknown as { letGo(): void }).letGo());
     await page

@@ -16,7 +16,7 @@ const board = ({ page }: Person) =>
   page.getByRole('dialog', { name: `${TEST_GROUP_NAME} — live encrypted whiteboard` });
 const paper = (person: Person) => board(person).getByRole('img', { name: TEST_GROUP_NAME });
 
-/** With how many other members this person is connected. */
+/** The number of other members with whom this person is connected in the meeting. */
 const connected = async ({ page }: Person) =>
   (await appIn(page)).evaluate(
     ({ store }) =>
@@ -104,7 +104,7 @@ test('all members of a meeting see what one of them draws, and the gateway does 
   expect(all).not.toBe(empty);
   for (const person of [ben, cal]) {
     await expect.poll(() => drawn(person)).toBe(all);
-    // The rectangle has ink on its edges, but not inside.
+    // The drawn rectangle is only an outline: it has ink on its edges, but not inside.
     expect(await Promise.all([inkAt(person, 200, 300), inkAt(person, 900, 300), inkAt(person, 500, 300)])).toEqual([
       255, 255, 0,
     ]);
@@ -137,7 +137,7 @@ test("a member cannot draw in another member's name", async () => {
     const stroke = { id: 'forged', authorDid: contacts[0]!.did, authorName: 'ada_l', points, ...look };
     services.whiteboardHub.broadcastLocal({ chatId, action: 'stroke_add', stroke });
   });
-  // Draw and wait for the notice at the same time, because it disappears after a moment.
+  // Draw and wait for the text "~cal_m is drawing…" at the same time, because it disappears after a moment.
   await Promise.all([
     ben.page.getByText('~cal_m is drawing…').waitFor(),
     draw(cal, 'Circle', [

@@ -52,7 +52,7 @@ export function replaceBuild(appDir, next) {
     } catch {}
   };
   const name = nameOf(next);
-  // If the page has not changed, the current build is deleted instead of being kept as an earlier one.
+  // If the new build has the same page as the current one, the current one is deleted instead of being kept as an earlier build.
   const former = name && name === nameOf(appDir) ? join(appDir, '.former') : appDir;
   if (existsSync(former)) renameSync(former, join(next, '.former'));
   rmSync(appDir, { recursive: true, force: true });

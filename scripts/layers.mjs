@@ -1,4 +1,4 @@
-// Checks which folder imports which, as a part of `npm run lint`.
+// Checks the rules for imports between folders, as a part of `npm run lint`.
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, relative, resolve } from 'node:path';
 import { parseSync } from 'vite';
@@ -6,9 +6,9 @@ import { parseSync } from 'vite';
 const root = resolve(import.meta.dirname, '..');
 
 /**
- * These constants are parts of the table `allowed`, which lists for each folder the other folders and single files that it may import. A
- * file follows the rules of the innermost folder that has an entry. If a folder may import the one around it, it may only import the files
- * directly in that one, not those in its other subfolders.
+ * These constants are parts of the table `allowed`, which says what each folder may import: other folders and single files. A file follows
+ * the rules of the innermost folder in the table. A folder inside `src/messaging` that may import `src/messaging` may only import the files
+ * directly in there.
  */
 const basics = ['src/foundation', 'src/device', 'src/protocol'];
 const beneath = [...basics, 'src/crypto', 'src/gateway'];
@@ -64,7 +64,10 @@ const allowed = {
   e2e: ['server', 'src', 'scripts'],
   bench: ['server', 'src', 'e2e', 'scripts'],
 };
-/** The folder `src/shell` may import everything. Folders without an entry are features, and may import the common folders. */
+/**
+ * The folder `src/shell` may import everything. Folders that are not in the table `allowed` are features, and may import the common
+ * folders.
+ */
 const inSource = readdirSync(join(root, 'src')).map((name) => `src/${name}`);
 allowed['src/shell'] = inSource;
 for (const folder of inSource) allowed[folder] ??= common;
@@ -104,7 +107,7 @@ const problems = [];
  * its texts would be missing on the screen.
  */
 const unasked = new Map();
-/** The files that define features. Their keys are the paths by which other files import them. */
+/** Maps the path by which other files import a feature to the feature's file. */
 const features = new Map();
 const asked = new Set();
 /** The files that each file imports, including imports of types. */
@@ -137,8 +140,8 @@ for (const top of ['src', 'server', 'dev', 'e2e', 'bench']) {
       for (const [name] of source.replace(/^import type .*?;$|typeof \w+/gms, '').matchAll(/\w+Texts\b/g))
         asked.add(name);
     if (source.includes('satisfies Feature;')) features.set(file.replace(/(\/index)?\.tsx?$/, ''), file);
-    // Dates from other devices have to be read by `readTime`. Find those that are read as ordinary numbers: their default value is the
-    // current time.
+    // Times from other devices have to be read by `readTime`. Report those that are read as ordinary numbers. They can be recognised by
+    // their default value, the current time.
     if (/\bread(Number|Whole)\([^;]*?\) \?\? [\w.]*\b(now|sharedNow)\b/.test(source))
       problems.push(`${file}: a time from elsewhere is read by readTime`);
     const { module } = parseSync(file, source);

@@ -35,7 +35,7 @@ function start(send: (push: { did: Did; isFriend: boolean }) => void, report: (e
   return { asked, write, noteCall: alerts.noteCall };
 }
 
-test('thousands of messages from strangers to one phone need few database queries, and friends can still wake its owner', async () => {
+test('thousands of messages from strangers to one phone need few database queries, and do not prevent push notifications about messages from friends', async () => {
   const pushed: { did: Did; isFriend: boolean }[] = [];
   const { asked, write } = start(
     (push) => pushed.push(push),
@@ -47,14 +47,14 @@ test('thousands of messages from strangers to one phone need few database querie
   await Promise.all([...flood, write('a', 'b', count), write('a', 'c', count)]);
   expect(asked.length).toBeLessThan(500);
   expect(pushed.filter(({ isFriend }) => isFriend).map(({ did }) => did)).toEqual([didOf('b'), didOf('c')]);
-  // Only 52 messages wake a phone. For all others, the gateway notes that nobody has to be woken, so no gateway tries it again.
+  // The friend causes 2 push notifications, and the strangers cause 50. For all other messages, the gateway notes that none is needed.
   expect(woken + pushed.length).toBe(5_002);
-  // Strangers have used up their limit for this phone, so their further messages do not wake it.
+  // Strangers have used up their limit for this phone, so their further messages cause no push notifications.
   for (let i = 0; i < 100; i++) await write(`${i}`, 'b', count);
   expect(pushed).toHaveLength(52);
 });
 
-test('if the disk is too full to note that a person was woken, other people are still woken', async () => {
+test('if the disk is too full to note that a push notification was sent, other people still get theirs', async () => {
   const pushed: unknown[] = [];
   const reported: string[] = [];
   const { write } = start(
@@ -64,7 +64,7 @@ test('if the disk is too full to note that a person was woken, other people are 
   const full = () => {
     throw new Error('database or disk is full');
   };
-  // More strangers write than may wake one phone, so the messages of the last ones cause no push notification.
+  // More strangers write to this phone than can cause push notifications, so the last messages cause none.
   await Promise.all(Array.from({ length: 60 }, (_, i) => write(`${i}`, 'b', full)));
   await write('a', 'c', full);
   expect([pushed.at(-1), new Set(reported)]).toEqual([didOf('c'), new Set(['Error: database or disk is full'])]);
@@ -85,7 +85,7 @@ test('a flood of messages to people without a phone does not delay pushes to oth
   expect(await isWoken).toBe(true);
 });
 
-test('a friend’s message wakes its reader before thousands of messages from strangers wake other people', async () => {
+test('the push notification about a friend’s message is sent before thousands about messages from strangers to other people', async () => {
   const pushed: unknown[] = [];
   const { write } = start(
     ({ did }) => pushed.push(did),
@@ -97,7 +97,7 @@ test('a friend’s message wakes its reader before thousands of messages from st
   expect(pushed.length).toBeLessThan(500);
 });
 
-test('a message to a large group wakes all members with few database queries', async () => {
+test('the push notifications about a message to a large group need few database queries', async () => {
   const pushed: unknown[] = [];
   const { asked, write } = start(
     ({ did }) => pushed.push(did),

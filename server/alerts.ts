@@ -34,7 +34,10 @@ type Ringing = {
   pulse: number;
   next_at: number;
 };
-/** An envelope whose recipient is offline. The gateway may have to wake the recipient, or to tell the sender that the recipient is away. */
+/**
+ * An envelope that has not reached the recipient's app. The recipient may need a push notification, and the sender may have to be told that
+ * the recipient is away.
+ */
 type MissedEnvelope = {
   recipient: Did;
   /** The number of the envelope in its recipient's mailbox. */
@@ -46,7 +49,7 @@ type MissedEnvelope = {
   woken(): void;
   end(): void;
 };
-/** An envelope whose offline recipient has to be woken, or whose sender has to be told that the recipient is away (`tells`). */
+/** An envelope for which the recipient needs a push notification, or the sender has to be told that the recipient is away (`tells`). */
 type NeededAlert = MissedEnvelope & { standing: Standing; tells: boolean };
 /**
  * Which rights a sender has, according to the recipient's lists of friends: whether they may learn that the recipient is away, and whether
@@ -80,9 +83,8 @@ const MAX_CALL_RINGING_TIME_MS = 45_000;
 /** The length in characters of the id in a push notification: 16 bytes in base64url. */
 const PUSH_NOTIFICATION_ID_LENGTH = 22;
 /**
- * One database query finds out for at most this many envelopes whose phones to wake. This is enough for all envelopes that arrive between
- * two commits of the database. If an envelope wakes nobody, this can then be noted in the same commit that stores the envelope, without a
- * second write.
+ * For how many envelopes one database query finds the phones that need a push notification. This is enough for all envelopes that arrive
+ * between two commits of the database.
  */
 const MAX_ENVELOPES_PER_PUSH_RECIPIENT_QUERY = 3_000;
 const MAX_PUSHES_FROM_FRIENDS_PER_BATCH = 50;
@@ -114,7 +116,7 @@ export function createAlerts(deps: Deps) {
   const { query } = store;
   /** For each person who is away, the senders who were told so, and those who must not be told. */
   const toldSenders = new Map<Did, Set<string>>();
-  /** The number of all entries in the sets of `toldSenders`. */
+  /** How many senders the gateway remembers in `toldSenders`. If there are too many, it forgets all of them. */
   let toldCount = 0;
   function forgetTold() {
     toldSenders.clear();
@@ -205,9 +207,10 @@ export function createAlerts(deps: Deps) {
   }
 
   /**
-   * Reads from the database what recipients allow their senders, according to the recipients' lists of friends. A recipient without lists
-   * has no friends and does not hide. Pairs for whom `STRANGER_STANDING` is right are missing in the answer. In a flood of messages, most
-   * pairs are like that, and reading a row for each of them would take almost half of the time.
+   * Reads from the database which rights senders have towards recipients, according to the recipients' lists of friends. A recipient
+   * without lists has no friends and does not hide. The query leaves out all senders who only have the rights of a stranger
+   * (`STRANGER_STANDING`). In a flood of messages, most are strangers, and reading a row for each of them would take almost half of the
+   * time.
    */
   async function standingsOf(pairs: readonly string[]): Promise<(pair: string) => Standing> {
     const rows = await query<{
@@ -244,8 +247,8 @@ export function createAlerts(deps: Deps) {
 
   const reportFailure = (error: unknown) => report('somebody away could not be woken', error);
   /**
-   * Messages for which a phone is being woken at this moment. While an entry is here, another message of the same kind from the same sender
-   * to the same recipient needs no push notification of its own.
+   * From whom and to whom a push notification about a message is being sent at this moment. Further messages of the same kind from this
+   * sender to this recipient need no push notification of their own.
    */
   const pendingPushes = new Set<string>();
   let unwoken = 0;
@@ -274,7 +277,7 @@ export function createAlerts(deps: Deps) {
       await undefined;
       while (news.length || !waiting.isEmpty()) {
         const absences = next();
-        // If `work` fails, call `end` here, because the sender's app gets no confirmation of the envelope before that.
+        // If `work` fails, `end` has to be called here. Otherwise the senders would never get an answer about these envelopes.
         await work(absences).catch((error) => {
           reportFailure(error);
           for (const { end } of absences) end();
@@ -290,8 +293,8 @@ export function createAlerts(deps: Deps) {
   }
 
   /**
-   * Finds out for each envelope whether its recipient can be woken, and wakes those who can. The envelopes are handled in batches, so that
-   * a flood of messages to people without phones does not delay others.
+   * Finds out for each envelope whether its recipient can get a push notification, and sends it. The envelopes are handled in batches, so
+   * that a flood of messages to people without phones does not delay others.
    */
   const alertWhereNeeded = inBatches<MissedEnvelope>(MAX_ENVELOPES_PER_PUSH_RECIPIENT_QUERY, async (absences) => {
     const standings = await standingsOf([...new Set(absences.map(({ pair }) => pair))]).catch(reportFailure);
@@ -299,8 +302,8 @@ export function createAlerts(deps: Deps) {
       const standing = standings?.(absence.pair);
       const { recipient, wake, woken, end } = absence;
       const tells = standing !== undefined && mustTellSender(absence, standing);
-      // Whether to send a push notification. For a call, the recipient must also allow this sender to make the phone ring. Apps that are
-      // open decide by the same rule.
+      // Push notifications are only sent to people with a phone. For a call, the recipient must also allow this sender to make the phone
+      // ring.
       const rings = standing?.hasPhone && (!wake.call || standing.mayRing);
       if (standing?.isFriend && (tells || rings)) wakeForFriend({ ...absence, standing, tells });
       else if (standing && (tells || rings) && strangers.take(recipient))
@@ -415,14 +418,14 @@ export function createAlerts(deps: Deps) {
     },
 
     /**
-     * Wakes a recipient who is away, or whose app does not respond although it is connected (`isConnected`). Push notifications are sent in
-     * the order of the envelopes. Resolves when this push is being sent. `noteWoken` runs when the push service has accepted the push, or
-     * when the recipient has no phone to wake.
+     * Sends a push notification to a recipient who is away, or whose app does not respond although it is connected (`isConnected`). Push
+     * notifications are sent in the order of the envelopes. Resolves when this one is being sent. `noteWoken` runs when the push service
+     * has accepted it, or when the recipient has no phone.
      */
     absent(recipient: Did, n: number, wake: Wake, noteWoken: () => void, isConnected = false): Promise<void> {
       /**
-       * On a full disk, the database cannot note that this recipient was woken. The error is caught here, so that the gateway still wakes
-       * the other recipients.
+       * On a full disk, the database cannot note that this push notification was sent. The error is caught here, so that other recipients
+       * still get theirs.
        */
       const woken = () => {
         try {
@@ -453,10 +456,10 @@ export function createAlerts(deps: Deps) {
       });
     },
 
-    /** True while so many people still have to be woken that the gateway delays its receipts to senders. */
+    /** True while so many push notifications still have to be sent that the gateway delays its answers to senders. */
     isBehind: () => unwoken > memoryLimits.unwoken.mostOfAll,
 
-    /** Call this when a person has come online. Resolves when no call rings on their phones any more. */
+    /** Call this when a person has come online. Ends the push notifications that make their phones ring. */
     present(did: Did): Promise<void> {
       noteThere(did);
       siblings.tell('present', did);

@@ -63,8 +63,8 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
 
   async function refreshUsage() {
     const dids = JSON.stringify([...changedInDatabase]);
-    // The set of people is cleared before the query. So if somebody's stored data changes while the query runs, its size is read again the
-    // next time.
+    // People are removed from `changedInDatabase` before the query. So if a person's stored data changes while the query runs, its size is
+    // read again the next time.
     changedInDatabase.clear();
     await addUp();
     const sums = 'SELECT did, bytes FROM text_usage WHERE did IN (SELECT value FROM json_each(?))';
@@ -114,7 +114,7 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
 
   return {
     /**
-     * Whether this person may store so many more bytes. `isTaken`: the recipients are online and fetch the envelope immediately, so the
+     * Whether `bytes` more can be stored for this person. `isTaken`: the recipients are online and fetch the envelope immediately, so the
      * limit for the sender's address is higher.
      */
     hasRoom(did: Did, bytes: number, isTaken = false): boolean {
@@ -128,8 +128,8 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
       return false;
     },
     /**
-     * Writes to the database that a person has stored so many more bytes. `ask` has to be the `query` of the transaction that stores the
-     * data, so that both are committed together. Call `use` afterwards.
+     * Adds `bytes` in the database to what this person has stored. `ask` has to be the `query` of the transaction that stores the data, so
+     * that both are committed together. Afterwards call `use`, which counts the bytes in memory.
      */
     note: (ask: Query, did: Did, bytes: number) => noteAll(ask, [[did, bytes]]),
     /**

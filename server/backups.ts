@@ -53,8 +53,8 @@ export function createBackups({ disk, sources, noteRefusal, files, settings, clo
         }
       }
       let cid = '';
-      // The name of a backup begins with its time, and the newest backup is the one with the last name. So the new backup gets a later time
-      // than the one before it, even if the clock was set back since.
+      // The name of a backup begins with its time, so the newest backup comes last in the sorted list of names. To keep this true, the new
+      // backup gets a later time than the one before it, even if the clock was set back since.
       const newest = Number(
         (await files.list(folderOf(did))).at(-1)?.slice(0, TIMESTAMP_DIGITS_IN_BACKUP_FILE_NAME) ?? 0,
       );

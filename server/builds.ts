@@ -77,8 +77,8 @@ export async function serveBuilds({ appDir, packBest, siblings, chores, now }: D
     },
 
     /**
-     * Undefined if there is no such file. Scripts are also looked up in older builds, because a page that was opened before an update still
-     * loads them.
+     * Answers a request for a file of the page. Undefined if there is no such file. Scripts are also looked up in older builds, because a
+     * page that was opened before an update still loads them.
      */
     async answer(path: string, ...asked: [accepts: string, knownTag?: string]): Promise<Answer | undefined> {
       for (const build of path.startsWith('/assets/') ? builds : [buildToServe()]) {

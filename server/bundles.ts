@@ -36,8 +36,8 @@ export function createBundles({ store: { query, committed }, disk, sources }: De
     );
     const old = known?.bytes ?? 0;
     const added = bytes - old + (known ? 0 : storedLimits.bundles.bytes);
-    // When the disk is nearly full, people can still replace their key bundle, so that others can write to them. Nobody can publish a first
-    // one then.
+    // When the disk is nearly full, people can still replace their key bundle, so that others can write to them. But nobody can publish
+    // their first key bundle then.
     const isNew = added > old;
     if (
       added > Math.min(old, MAX_GROWTH_OF_REPLACED_DATA_ON_FULL_DISK_BYTES) &&

@@ -7,8 +7,8 @@
 import type { GatewayTime } from '../src/foundation/clock';
 
 /**
- * Smaller jumps of the machine's clock are trusted immediately, because they only cause data to be deleted 15 minutes too early or too
- * late.
+ * If the machine's clock jumps by less than this, the new time is trusted immediately, because data can only be deleted 15 minutes too
+ * early or too late.
  */
 export const MIN_SUSPICIOUS_CLOCK_JUMP_MS = 15 * 60_000;
 const CLOCK_JUMP_IS_TRUSTED_AFTER_MS = 6 * 3_600_000;
@@ -40,8 +40,8 @@ export function createClock(machineNow: () => number, machineUpMs = MAX_CLOCK_SY
   let doubt: { byMs: number; since: number } | undefined;
 
   /**
-   * Returns two times that differ only after the machine's clock has jumped. `machine` is the time of that clock. `counted` is the last
-   * trusted time plus the milliseconds since then.
+   * Returns the time of the machine's clock (`machine`), and the last trusted time plus the milliseconds since then (`counted`). The two
+   * differ only after the machine's clock has jumped.
    */
   function look(): { machine: number; counted: number } {
     const [machine, at] = [machineNow() + correctionMs + passedMs, elapsed()];

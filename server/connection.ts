@@ -58,8 +58,8 @@ export type Connection = {
   hold(bytes: number): void;
   letGo(): void;
   /**
-   * Sets how many bytes the gateway keeps in memory until this client confirms that it has stored its deliveries. They count like the bytes
-   * of `hold`.
+   * Sets how many bytes the gateway keeps in memory until this client confirms that it has stored its deliveries. As with `hold`, the
+   * client with the most bytes is disconnected first if the memory runs out.
    */
   weigh(bytes: number): void;
   /** How many bytes the gateway has sent that are still in its own buffer, because the client does not receive them fast enough. */
@@ -87,10 +87,10 @@ export type FrameHandlers = {
 export type ReceivedFrame = { did: Did | undefined; action: string; data: Fields };
 
 /**
- * A frame with this many bytes counts as two frames for the client's rate limit, one with twice as many as three. Bytes that are forwarded
- * to others count in the same way.
+ * A frame with this many bytes counts as two frames for the client's rate limit, and a frame with twice as many bytes counts as three.
+ * Bytes that are forwarded to others count in the same way.
  */
-export const BYTES_PER_EXTRA_FRAME_IN_RATE_LIMIT = 65_536;
+export const BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT = 65_536;
 /** All clients at one address together may send ten times as many frames as a single connection. */
 export const RATE_LIMIT_FACTOR_FOR_SHARED_IP_ADDRESS = 10;
 /** A client that sends more bytes than this before it has logged in is disconnected. */
@@ -104,13 +104,11 @@ export type SocketState = {
   openedAt: number;
   missedPongs: number;
   stream: Pick<Socket, 'bytesRead'>;
-  /**
-   * `bytesRead`: the value of `stream.bytesRead` when the connection was last checked for silence. `isHeard`: a complete frame or a pong
-   * has arrived since.
-   */
+  /** The value of `stream.bytesRead` when the connection was last checked for silence. */
   bytesRead: number;
+  /** Whether a complete frame or a pong has arrived since the last check for silence. */
   isHeard: boolean;
-  /** When the check for silence last found that the client had sent a complete frame or a pong. */
+  /** The time of the last check for silence that found a complete frame or a pong of the client. */
   heardAt: number;
   cut(): void;
 };
@@ -178,7 +176,7 @@ function createReadingPace(
     /** Counts a new frame for the rate limits. A large frame counts as several. */
     begin(bytes: number) {
       cost = 0;
-      take(1 + bytes / BYTES_PER_EXTRA_FRAME_IN_RATE_LIMIT);
+      take(1 + bytes / BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT);
       if (bytes > FRAME_COUNTS_AS_LONG_ABOVE_BYTES) crowd.take(bytes / FRAME_COUNTS_AS_LONG_ABOVE_BYTES);
     },
     /** For the rate limits, the current frame counts as this many frames so far, because of its size and the work that it has caused. */
@@ -222,7 +220,9 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
     socket.terminate();
   };
   const unfinished = deps.intake.open(address, cut);
-  /** True if the bytes that have just arrived completed a frame. Then they need not be counted as a part of an unfinished frame. */
+  /**
+   * True if the bytes that have just arrived completed a frame. Then they need not be counted as a part of a frame that is still arriving.
+   */
   let isFinished = false;
   const inWork = deps.intake.open(address, cut);
   const held = deps.intake.open(address, cut);
@@ -268,11 +268,11 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
     weight: ({ length }) =>
       pace.taken() +
       length / FRAME_COUNTS_AS_LONG_ABOVE_BYTES +
-      // If an address has too many unfinished frames, long frames from there wait in the queue, even the first ones of a client. Otherwise
-      // the first long frames of thousands of accounts could fill the memory.
+      // If the database still works on too many frames from an address, long frames from there wait in the queue, even the first one of a
+      // client. Otherwise the first long frames of thousands of accounts could fill the memory.
       (length > FRAME_COUNTS_AS_LONG_ABOVE_BYTES && undone.isCrowded() ? RECENT_FRAMES_UNTIL_CLIENT_IS_QUEUED : 0),
-    // Even if other clients at its address have too many unfinished frames, each client may have one short frame handled. Otherwise all of
-    // them would have to wait for the slow requests of one.
+    // Even if the database still works on too many frames of other clients at the same address, each client may have one short frame
+    // handled. Otherwise all of them would have to wait for the slow requests of one.
     isBusy: ({ length }) => (undone.isAny() || length > FRAME_COUNTS_AS_LONG_ABOVE_BYTES) && undone.isCrowded(),
     onChange() {
       if (!line.waits()) finishFrame();
@@ -367,8 +367,8 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
    * may have used the same connection to upload a photo before.
    */
   const readBefore = state.stream.bytesRead;
-  // The listener that reads frames from the stream was added earlier, so it runs before this one. So `isFinished` already says whether
-  // these bytes completed a frame.
+  // The listener that reads frames from the stream was added earlier, so it has already handled these bytes. If they completed a frame,
+  // `isFinished` is true now.
   stream.on('data', (chunk: Buffer) => {
     if (!isFinished) unfinished.add(chunk.length);
     isFinished = false;

@@ -16,12 +16,15 @@ test.each([
     'a3 b5',
   ],
   ['if all clients of a network use the same amount, the first ones are disconnected', 'b1 a1 a1 a1', 2, 'a1 a1'],
-])('if clients use too much memory, some of them are disconnected: %s', (_, all, most, expected) => {
-  const cut: string[] = [];
-  cutHeaviest(all.split(' '), most, {
-    amountOf: (part) => Number(part[1]),
-    sourceOf: (part) => part[0]!,
-    cut: (part) => cut.push(part),
-  });
-  expect(cut.join(' ')).toBe(expected);
-});
+])(
+  'if clients use too much memory, those of the network that uses the most are disconnected first: %s',
+  (_, all, most, expected) => {
+    const cut: string[] = [];
+    cutHeaviest(all.split(' '), most, {
+      amountOf: (part) => Number(part[1]),
+      sourceOf: (part) => part[0]!,
+      cut: (part) => cut.push(part),
+    });
+    expect(cut.join(' ')).toBe(expected);
+  },
+);

@@ -1,6 +1,6 @@
 type Questions<T> = {
   amountOf(part: T): number;
-  /** The network to which a part of the memory belongs, such as the network of a connection. All parts of one network are added up. */
+  /** The network that uses this part of the memory, such as the network of a connection. The memory of each network is added up. */
   sourceOf(part: T): string;
   cut(part: T): void;
 };

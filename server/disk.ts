@@ -17,8 +17,8 @@ const requiredShares = {
   /** Envelopes for people who are offline. Free space inside the database file counts as free, too, because new envelopes can use it. */
   mail: 1 / 8,
   /**
-   * Envelopes for people who are online. Less space has to be free for them, because they are mostly delivered before they are written. The
-   * database needs the rest for its journal.
+   * Envelopes for people who are online. They need less free space, because most of them are delivered before they are written to the disk.
+   * The last part of the free space is kept for the database's journal.
    */
   live: 1 / 16,
 };

@@ -1,7 +1,7 @@
 type Place<T> = { one: T; next?: Place<T> };
 /**
- * The entries under one name. This is a linked list and not an array, because thousands of people may wait under one name, and removing the
- * first entry of a long array is slow.
+ * All entries of the queue with the same name. This is a linked list and not an array, because removing the first entry of a long array is
+ * slow.
  */
 type Lane<T> = { first: Place<T>; last: Place<T> };
 
@@ -11,12 +11,12 @@ type Lane<T> = { first: Place<T>; last: Place<T> };
  */
 export function createFairQueue<T>() {
   const lanes = new Map<string, Lane<T>>();
-  // An iterator that goes through the names in turn. It also reaches names that were added after it was created, so it ends only when the
-  // queue is empty.
+  // Goes through the names in the queue. `take` moves a name to the end as long as it has further entries, so this iterator ends only when
+  // the queue is empty.
   let turns = lanes.entries();
   return {
     isEmpty: () => !lanes.size,
-    /** The number of different names in the queue. */
+    /** The number of different names in the queue, and not of its entries. */
     count: () => lanes.size,
     add(name: string, one: T) {
       const lane = lanes.get(name);

@@ -81,7 +81,7 @@ test('uploading over many connections at the same time does not exceed the quota
   expect(answers().filter(({ event }) => event === 'BLOB_STORED')).toHaveLength(3);
 });
 
-test('a client is not disconnected for uploads that fit into the memory limit, even if it sends more data afterwards', async () => {
+test('twenty connections of one user can upload a file at the same time without being closed', async () => {
   const gateway = await runGateway();
   const identity = createTestIdentity();
   const lines = await Promise.all(Array.from({ length: 20 }, () => connectTestClient(gateway.origin, { identity })));
@@ -172,7 +172,7 @@ test('only its owner can read and replace a backup', async () => {
   }
 });
 
-test('a large JSON object is shortened in the same way, however it is split into chunks', () => {
+test('long texts in an uploaded JSON object are shortened in the same way, however the upload is split into chunks', () => {
   const text = JSON.stringify({ a: 'x"\\', did: 'd', long: 'y'.repeat(5_000), n: [1, { é: '€' }], end: '\\' });
   for (const size of [1, 2, 3, 7, 100, 10_000]) {
     const outline = createOutline();

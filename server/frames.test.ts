@@ -47,7 +47,7 @@ test.each([
   },
 );
 
-test('envelopes that our app sends are passed on as their original text', () => {
+test('the JSON text of an envelope from our app is kept, so that the gateway can pass it on unchanged', () => {
   const [ann, bob] = ['a', 'b'].map((digit) => `did:quor:${digit.repeat(32)}`) as [string, string];
   for (const notify of [true, false]) {
     const envelope = { ...testEnvelope(ann, bob), notify };
@@ -64,7 +64,7 @@ test.each([
   ['an id next to a ciphertext', { envelope: { id: 'a', sk: { ct: '*', chain_id: '*' } } }, { envelope: { id: 'a' } }],
   ['a ciphertext', { envelope: { id: 'a', sk: { ct: '*' } } }, undefined],
 ])(
-  'a ciphertext may be long, but if anything else in a frame is too long, only the envelope’s id is read: a megabyte in %s',
+  'a frame may contain a long ciphertext, but if anything else in it is too long, only the envelope’s id is read (a megabyte in %s)',
   (_, data, left) => {
     const given = JSON.stringify(data).replaceAll('*', 'x'.repeat(1_000_000));
     const expected = left ?? JSON.parse(given);

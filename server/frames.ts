@@ -52,8 +52,8 @@ export function isSlowToParse(text: string): boolean {
   });
 }
 
-const JSON_START_OF_RELAY_FRAME = '{"action":"Relay","data":{"envelope":';
-const JSON_ENDINGS_OF_RELAY_FRAME = [
+const JSON_BEFORE_ENVELOPE_IN_FRAME = '{"action":"Relay","data":{"envelope":';
+const POSSIBLE_JSON_AFTER_ENVELOPE_IN_FRAME = [
   [',"notify":true}}', true],
   [',"notify":false}}', false],
 ] as const;
@@ -92,10 +92,10 @@ function onlyEnvelopeId({ envelope }: Fields): Fields {
  * gateway's time. The text has to be valid JSON by itself. Otherwise a sender could hide further fields in it.
  */
 function readRelay(text: string): Frame | undefined {
-  if (!text.startsWith(JSON_START_OF_RELAY_FRAME)) return undefined;
-  for (const [end, notify] of JSON_ENDINGS_OF_RELAY_FRAME) {
+  if (!text.startsWith(JSON_BEFORE_ENVELOPE_IN_FRAME)) return undefined;
+  for (const [end, notify] of POSSIBLE_JSON_AFTER_ENVELOPE_IN_FRAME) {
     if (!text.endsWith(end)) continue;
-    const envelopeText = text.slice(JSON_START_OF_RELAY_FRAME.length, -end.length);
+    const envelopeText = text.slice(JSON_BEFORE_ENVELOPE_IN_FRAME.length, -end.length);
     const envelope = parseFields(envelopeText);
     if (!envelope) continue;
     const data = { envelope, notify };

@@ -26,9 +26,7 @@ export type GatewayOptions = Partial<Settings> & {
   server?: Server;
   /** Tests set this to use push services on this machine, without TLS. */
   pushToLoopback?: boolean;
-  /**
-   * A folder with data of a gateway. If there is no `dataDir`, this gateway starts with a copy of that data. A missing folder is ignored.
-   */
+  /** If there is no `dataDir`, the gateway starts with a copy of the data in this folder. A missing folder is ignored. */
   copyOf?: string;
   /** Records all frames that clients send, in `Gateway.frames`. */
   recordFrames?: boolean;

@@ -24,10 +24,10 @@ const FORBIDDEN_GROUP_CHANGE_COUNTS_AS_CHANGES = 20;
 const SHARE_OF_GROUP_CHANGE_LIMIT_REGAINED_DAILY = 1 / 4;
 const DAY_MS = 86_400_000;
 /**
- * The limit for changes that remove a member is this many times as high. So an admin who has used up the usual budget can still remove an
- * attacker.
+ * Changes that remove a member are allowed up to this many times the usual limit for group changes. So an admin who has used up the usual
+ * limit can still remove an attacker.
  */
-const GROUP_CHANGE_LIMIT_FACTOR_FOR_MEMBER_REMOVALS = 2;
+const MULTIPLY_GROUP_CHANGE_LIMIT_FOR_REMOVALS_BY = 2;
 
 type Deps = {
   settings: Pick<Settings, 'groupChanges'>;
@@ -61,7 +61,7 @@ export function createGroupBudgets({ settings, clock, sources, noteRefusal }: De
      * join.
      */
     hasRoom(group: string, did: string, isRemoval: boolean): boolean {
-      const times = isRemoval ? GROUP_CHANGE_LIMIT_FACTOR_FOR_MEMBER_REMOVALS : 1;
+      const times = isRemoval ? MULTIPLY_GROUP_CHANGE_LIMIT_FOR_REMOVALS_BY : 1;
       if (budgetsOf(group, did).every((budget) => usedOf(budget) < budget.most * times)) return true;
       noteRefusal(did, 'has changed a group too often', 'HALVEX_GROUP_CHANGES');
       return false;

@@ -48,7 +48,7 @@ test('if members change a group at the same moment, all of them see the changes 
   expect((await again.next('GROUP_COMMIT')).data.seq).toBe(4);
 });
 
-test('what members have read of a group’s log is still there after the gateway was killed', async () => {
+test('after the gateway was killed, it still has all commits of a group that members have read', async () => {
   const dataDir = temporaryFolder();
   const gateway = await runGateway({ dataDir });
   const ann = await connectTestClient(gateway.origin);
@@ -119,7 +119,7 @@ test('if a change of a group is refused, its sender is told the reason', async (
   expect((await again.next('GROUP_REFUSED')).reason).toBe('no room');
 });
 
-test('a member who changes a group too often is refused, and can still be removed', async () => {
+test('a member who changes a group too often can make no further changes, and can still be removed by others', async () => {
   const gateway = await runGateway({ groupChanges: 50, framesPerSecond: 1e6 });
   const [ann, bob, eve] = (await connect(gateway.origin, 3)) as [TestClient, TestClient, TestClient];
   const ferns = groupIdOf(ann.did, 'r');
@@ -132,7 +132,7 @@ test('a member who changes a group too often is refused, and can still be remove
   expect((await ann.next('GROUP_REFUSED')).reason).toBe('too many');
   const { latest_seq } = await log(bob, ferns);
   expect(latest_seq).toBeLessThan(60);
-  // The owner has used up their own budget for changes, too, but can still remove Eve.
+  // The group's owner has also used up the limit for changes, but can still remove Eve.
   await commit(ann, ferns, { kind: 'kick', did: eve.did, name: '' });
   await bob.next('GROUP_COMMIT', ({ data }) => data.seq === latest_seq + 1);
   await commit(bob, ferns, { kind: 'leave' });

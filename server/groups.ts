@@ -14,7 +14,7 @@ import { isNewCommit } from '../src/protocol/groups/revocations';
 import { hasOtherLogRules, readStoredLog, type StoredLog, toStoredLog } from '../src/protocol/groups/storedLog';
 import type { Allowances } from './allowances';
 import type { Clock } from './clock';
-import { BYTES_PER_EXTRA_FRAME_IN_RATE_LIMIT, type Connection, type FrameHandlers } from './connection';
+import { BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT, type Connection, type FrameHandlers } from './connection';
 import { signerOf } from './credentials';
 import type { Disk } from './disk';
 import { createGroupBudgets } from './groupBudgets';
@@ -41,9 +41,8 @@ const GROUP_COMMIT_RATE_LIMIT_COST_IN_FRAMES = 100;
 const MAX_GROUP_COMMITS_PER_ANSWER = 100;
 const MAX_GROUP_COMMIT_HEX_DIGITS_PER_ANSWER = 1024 * 1024;
 /**
- * For clients that ask for a short answer: as soon as the commits in the answer have this many hexadecimal digits, no further one is added.
- * Each answer begins with the last commit that the client already knows. So even after the longest possible commit, the next one is added,
- * too.
+ * A short answer gets no further commit once it has this many hexadecimal digits. Its first commit is always the last one that the client
+ * already knows. Even the longest possible commit stays below this limit, so the answer also contains a new one.
  */
 const MAX_GROUP_COMMIT_HEX_DIGITS_PER_SHORT_ANSWER = MAX_GROUP_COMMIT_HEX_DIGITS + 1;
 /**
@@ -57,13 +56,13 @@ const MAX_CACHED_GROUPS = 2_000;
  * All others get this commit when their app asks for the group's log.
  */
 const MAX_FORMER_MEMBERS_REMEMBERED_PER_GROUP = 1_000;
-/** A commit gets its date before it is written. After this time at the latest, other gateways can read it in the database. */
+/** How long it takes at most from the date of a commit until other gateways can read this commit in the database. */
 const MAX_TIME_TO_STORE_GROUP_COMMIT_MS = 10_000;
 /**
  * The field `term` in frames with commits. It says to which numbering a commit belongs. There is only one, because a single database
  * numbers all commits.
  */
-const GROUP_COMMIT_NUMBERING_ID = 1;
+const TERM_FIELD_VALUE_IN_GROUP_COMMITS = 1;
 
 type CommitRow = { seq: number; sender: Did; taken_at: number; payload_hex: string };
 
@@ -121,7 +120,7 @@ export function createGroups(deps: Deps) {
   const { store, siblings, disk, allowances, sources, nextRound, sockets, now, report } = deps;
   const budgets = createGroupBudgets(deps);
   const logs = new Map<GroupId, LoggedGroup>();
-  /** For each group, the people who left it or were removed last, in order. */
+  /** For each group, the people who left it or were removed last, in the order in which this happened. */
   const leavers = new Map<GroupId, Set<Did>>();
   /** For each group, the last commit that was sent to the members who are connected to this gateway, and when the gateway accepted it. */
   const lastSent = new Map<GroupId, { seq: number; at: number }>();
@@ -224,13 +223,13 @@ export function createGroups(deps: Deps) {
   const toFrame = (groupId: GroupId, { seq, sender, taken_at, payload_hex }: CommitRow): GroupCommit => ({
     group_id: groupId,
     seq,
-    term: GROUP_COMMIT_NUMBERING_ID,
+    term: TERM_FIELD_VALUE_IN_GROUP_COMMITS,
     sender_did: sender,
     payload_hex,
     taken_at,
   });
 
-  /** Handles the group frames of one person one after the other, so that a flood of them does not delay other people. */
+  /** Handles the frames of one person about groups one after the other, so that a flood of them does not delay other people. */
   const inOrderOfSender =
     (handle: (connection: Connection, data: Fields) => Promise<void>) => (connection: Connection, data: Fields) =>
       inTurnOf(connection.did, () => handle(connection, data));
@@ -260,8 +259,8 @@ export function createGroups(deps: Deps) {
       // If the database has lost commits, members hand them in again, even those of other members. If such a commit changes nothing, the
       // log already has it.
       if (maker !== did && log.record === before.record) return;
-      // Some kinds of changes are new. Older apps stop reading a group's log when they find a kind that they do not know. So the gateway
-      // stores such a change only if its author has the right to make it.
+      // Older apps stop reading a group's log when they find a kind of change that they do not know. So members without the right to make
+      // such a change must not be able to add it to the log.
       if (typeof verdict === 'string' && VERSION_NEEDED[claim.change.kind] > 1)
         // If the author has used this commit's number before, the commit has arrived twice, or another device of the author was faster. In
         // both cases the author has the right to make the change, so it is not refused.
@@ -293,7 +292,7 @@ export function createGroups(deps: Deps) {
     remember(groupId, log);
     budgets.use(groupId, maker, payload.length, isForbidden);
     allowances.use(did, payload.length, true);
-    connection.spend((membersOf(log).length * payload.length) / BYTES_PER_EXTRA_FRAME_IN_RATE_LIMIT);
+    connection.spend((membersOf(log).length * payload.length) / BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT);
   });
 
   /**
@@ -431,7 +430,7 @@ export function createGroups(deps: Deps) {
           )
         : [];
     connection.spend(
-      rows.reduce((sum, { payload_hex }) => sum + payload_hex.length, 0) / BYTES_PER_EXTRA_FRAME_IN_RATE_LIMIT,
+      rows.reduce((sum, { payload_hex }) => sum + payload_hex.length, 0) / BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT,
     );
     connection.send({
       event: 'GROUP_SYNC',

@@ -218,7 +218,7 @@ export function createHttp(deps: Deps) {
     if (!body.ok) return body.why;
     if (!reads) await turn();
     const bearer = bearerOf(request.headers.authorization);
-    // What this person stores will count for the limits of the address from which the request came.
+    // From now on, what this person stores counts for the limits of the address from which the request came.
     if (bearer) sources.met(bearer, address);
     const ask: Ask = {
       name: decodeURIComponent(pathname.slice(slash)),
@@ -339,7 +339,9 @@ export function createHttp(deps: Deps) {
 
   return {
     handle,
-    /** Call this for each new connection, before anything is read from it. */
+    /**
+     * Call this for each new connection, before anything is read from it. If its address has too many connections, this closes one of them.
+     */
     greet(socket: Socket) {
       const address = remoteAddressOf(socket);
       if (floods.isSpent(address)) return void socket.destroy();

@@ -4,9 +4,9 @@ import { memoryLimits } from './memoryLimits';
 import { createTally } from './rates';
 
 /**
- * When unfinished requests and frames use too much memory, the longest one in the network that uses the most is aborted. `breadthOf`
- * returns how many times as much memory a network may use as one address. It grows with the number of people there. Otherwise the uploads
- * of a school with a slow connection would be aborted again and again.
+ * When requests and frames that are not handled yet use too much memory, the longest one in the network that uses the most is aborted.
+ * `breadthOf` returns how many times as much memory a network may use as one address. It grows with the number of people there. Otherwise
+ * the uploads of a school with a slow connection would be aborted again and again.
  */
 export function createIntake(breadthOf: (network: Network) => number = ({ times }) => times) {
   type Part = { address: string; bytes: number; cut(): void };
@@ -65,7 +65,7 @@ export function createIntake(breadthOf: (network: Network) => number = ({ times 
         },
         /** Call this when some of the bytes that have arrived were handled, and no longer use memory. */
         less,
-        /** Call this when the whole request or frame was handled. */
+        /** Call this when the whole request or frame was handled, and no longer uses memory. */
         end,
       };
     },

@@ -34,8 +34,8 @@ test('after a push service refused everything for ten minutes, all phones are wo
     expect([await ann.receipt(), await eve.receipt()]).toEqual([undefined, undefined]);
     for (let i = 0; i < 4; i++) await gateway.advance(15_000);
   }
-  // The gateway has stored the push notifications, and will send them later. So it has noted that no other gateway has to wake anybody for
-  // these messages.
+  // The gateway has stored these push notifications, and will send them itself. So it has noted for each message that no other gateway has
+  // to send one.
   const unwoken = `SELECT 1 FROM mail WHERE ${inject('postgresUrl') ? 'wake IS NOT NULL' : 'unwoken = 1'}`;
   await expect.poll(() => gateway.store.query(unwoken)).toEqual([]);
   // While the push service refuses everything, the gateway tries it only now and then, and not once for each person.

@@ -50,8 +50,8 @@ const PAUSE_BEFORE_FIRST_PUSH_RETRY_MS = {
   returning: PUSH_DELAY_AFTER_DATABASE_OUTAGE_MS,
 };
 /**
- * While a gateway sends a delayed push notification, other gateways do not send it. If it is still there after this time, that gateway must
- * have crashed.
+ * For this time after a gateway has begun to send a delayed push notification, no other gateway sends it. If it still waits in the database
+ * after that, the first gateway must have crashed.
  */
 const DELAYED_PUSH_LOCK_TIMEOUT_MS = 180_000;
 const MAX_PARALLEL_PUSH_RETRIES = 500;

@@ -256,8 +256,8 @@ function countRounds() {
 test('if a frame of a busy client took long, the gateway serves other clients for a while before it handles this client’s next frame', async () => {
   const rounds = countRounds();
   /**
-   * Handles three long frames, and returns the smallest number of rounds of the event loop between two of them. On a busy machine it may
-   * sometimes be too small, so the test tries again.
+   * Handles three long frames, and returns the smallest number of rounds of the event loop between two of them. On a busy machine, this
+   * number may sometimes be too small, so the test tries again.
    */
   async function countFewestRounds() {
     const handledIn: number[] = [];
@@ -301,7 +301,7 @@ test('with SQLite, other clients are served between two frames of a busy client'
   const done: string[] = [];
   const turns = createTurns(() => {});
   const flood = turns.join({
-    // The work on a frame ends a few microtasks later, as with SQLite, which runs in this process.
+    // Simulates SQLite: the work on a frame ends a few microtasks after `handle` has returned.
     handle() {
       void Promise.resolve().then(() => Promise.resolve().then(() => done.push('flood') && keepBusy(10)));
       return true;
@@ -690,7 +690,8 @@ test('settings come from the environment, and an invalid one prevents the start'
 test('the gateway tells clients about its health, its relay server for calls, the host’s notice and other gateways', async () => {
   const [own, other] = ['https://one.example.org', 'https://two.example.org'];
   const turn = { turnUrls: ['turn:turn.example.org'], turnSecret: 'secret' };
-  // The host may give the same list of addresses to all gateways. So the list contains this gateway, too, which must not name itself.
+  // The host may give all gateways the same list of addresses. So the gateway has to leave out its own address when it tells clients about
+  // other gateways.
   const gateway = await runGateway({ ...turn, publicOrigin: own, peers: [own, other] });
   const ask = (path: string) => fetch(gateway.origin + path);
   const get = async (path: string) => (await ask(path)).json();

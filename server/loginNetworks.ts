@@ -16,8 +16,8 @@ const IP_NETWORK_OF_LOGIN_REMEMBERED_FOR_MS = 90 * 86_400_000;
 const MIN_LAST_LOGIN_TIME_UPDATE_INTERVAL_MS = 86_400_000;
 
 /**
- * Returns the first parts of an address, which stand for the network. The whole address would not do, because providers often change the
- * addresses of their customers, mostly to one nearby.
+ * Returns the first parts of an IP address, by which the gateway recognises the network of a login. Providers often give their customers a
+ * new address, mostly one nearby, so the whole address would not be recognised.
  */
 const surroundings = (address: string) => address.split(/[.:]/, 3).join(' ');
 

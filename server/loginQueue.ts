@@ -26,7 +26,7 @@ export function createLoginQueue() {
   }
 
   return {
-    /** Call this when a client has connected, before it logs in. */
+    /** Call this for each new connection. Logins wait while new connections keep arriving. */
     noteConnection() {
       isKnocking = true;
     },

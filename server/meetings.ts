@@ -6,7 +6,12 @@
  */
 import { readText } from '../src/foundation/readers';
 import type { Chores } from './chores';
-import { BYTES_PER_EXTRA_FRAME_IN_RATE_LIMIT, type Connection, type FrameHandlers, gatewayOf } from './connection';
+import {
+  BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT,
+  type Connection,
+  type FrameHandlers,
+  gatewayOf,
+} from './connection';
 import { memoryLimits } from './memoryLimits';
 import type { Siblings } from './siblings';
 import type { Sockets } from './sockets';
@@ -63,7 +68,7 @@ export function createMeetings({ siblings, chores, sockets, now }: Deps) {
     enter(place, id);
     siblings.tell('meeting entered', `${place} ${id}`);
     const others = othersAt(id, place);
-    connection.spend((others.length * text.length) / BYTES_PER_EXTRA_FRAME_IN_RATE_LIMIT);
+    connection.spend((others.length * text.length) / BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT);
     tellThoseHere(id, place, text);
     for (const gateway of new Set(others.map(gatewayOf)))
       if (gateway !== siblings.own) siblings.tell('meet', `${place} ${id} ${text}`, gateway);

@@ -6,10 +6,13 @@ const MB = 1024 * 1024;
 
 type MemoryLimit = {
   countsFor: 'account' | 'address' | 'connection' | 'everybody';
-  /** The limit for one account, address or connection; `countsFor` says which of these. `most` counts entries, `bytes` counts bytes. */
+  /**
+   * How much of a queue or list one account, address or connection may fill; `countsFor` says which of these. `most`: how many entries.
+   * `bytes`: how many bytes.
+   */
   most?: number;
   bytes?: number;
-  /** The limit for all accounts, addresses or connections together. `mostOfAll` counts entries, `bytesOfAll` counts bytes. */
+  /** How much of a queue or list everybody together may fill. `mostOfAll`: how many entries. `bytesOfAll`: how many bytes. */
   mostOfAll?: number;
   bytesOfAll?: number;
   atLimit: string;
@@ -43,7 +46,7 @@ export const memoryLimits = {
   openDeliveries: {
     countsFor: 'connection',
     most: 20_000,
-    atLimit: 'the oldest are forgotten: these letters stay in the mailbox, and are sent again on the next connection',
+    atLimit: 'the oldest are forgotten: these envelopes stay in the mailbox, and are sent again on the next connection',
   },
   /**
    * Delivery ids that the app has confirmed, although the gateway has not sent the envelopes on this connection. The app got them on an
@@ -51,11 +54,11 @@ export const memoryLimits = {
    */
   namedEarly: { countsFor: 'connection', most: 5_000, atLimit: 'the others are sent again, and the app drops them' },
 
-  /** Envelopes that were sent to connected people. If no app confirms one, the gateway wakes the person. */
+  /** Unconfirmed envelopes that were sent to connected people. If no app confirms one, the person gets a push notification. */
   watchedLetters: { countsFor: 'account', most: 1_000, atLimit: 'nobody is woken for the others' },
 
   /** Phones to which a push notification about a message is being sent. One message may wake 250 people with ten phones each. */
-  phones: { countsFor: 'address', most: 5_000, atLimit: 'further phones are not woken for letters from there' },
+  phones: { countsFor: 'address', most: 5_000, atLimit: 'further phones are not woken for envelopes from there' },
   pushes: {
     countsFor: 'account',
     most: 200,
@@ -74,7 +77,7 @@ export const memoryLimits = {
     atLimit: 'the oldest of that address go, or of the one that has the most',
   },
   /** Messages whose recipients still have to be woken by a push notification. */
-  unwoken: { countsFor: 'everybody', mostOfAll: 5_000, atLimit: 'senders wait for the answer to their letters' },
+  unwoken: { countsFor: 'everybody', mostOfAll: 5_000, atLimit: 'senders wait for the answer to their envelopes' },
   /** Remembers which senders already know that a recipient is away. */
   toldAway: { countsFor: 'everybody', mostOfAll: 500_000, atLimit: 'all are forgotten, and senders hear of it again' },
 

@@ -48,7 +48,7 @@ export function createOtherDevices({ siblings, sockets, now }: Deps) {
     const before = devicesIn(known).size;
     known.delete(other);
     if (known.size) {
-      // If another tab of the same browser is still connected, the number of devices has not changed, and nothing is sent.
+      // If another tab of the same browser is still connected, the number of devices has not changed, so nobody needs to be told.
       if (devicesIn(known).size < before) tellCount(name, known);
       return;
     }

@@ -5,19 +5,19 @@ import { memoryLimits } from './memoryLimits';
 import type { createTally } from './rates';
 
 /**
- * A long frame counts as several unfinished frames: one more for every so many bytes. A long list in a frame may change thousands of rows
- * in the database.
+ * The gateway limits on how many frames from one address the database works at the same time. A long frame counts as several, one more for
+ * each 8 kB, because a long list in it may change thousands of rows in the database.
  */
 export const FRAME_COUNTS_AS_LONG_ABOVE_BYTES = 8_192;
 const maxPendingFrames = ({ times }: Network) => memoryLimits.undone.most * times;
 
 type Options = {
   address: string;
-  /** How many unfinished frames each address has, on all of its connections. */
+  /** For each address, on how many frames from there the database still works. */
   all: ReturnType<typeof createTally>;
   /**
-   * Counts the memory that all unfinished frames of this connection use together. If each frame were counted separately, the gateway would
-   * take longer to find out what uses the most memory.
+   * Counts the memory of all frames of this connection on which the database still works. If each frame were counted separately, the
+   * gateway would take longer to find out what uses the most memory.
    */
   memory: ReturnType<Intake['open']>;
   onDone(): void;
@@ -27,10 +27,7 @@ type Options = {
 export function createPendingFrames({ address, all, memory, onDone, onFailed }: Options) {
   let count = 0;
   let last = 0;
-  /**
-   * Functions that are called when all frames up to number `upTo` are finished. `frames` says how many of these frames are still
-   * unfinished.
-   */
+  /** `run` is called when the database has finished all frames up to number `upTo`. `frames` says on how many of these it still works. */
   let waiting: { upTo: number; frames: number; run: () => void }[] = [];
 
   return {
@@ -56,12 +53,15 @@ export function createPendingFrames({ address, all, memory, onDone, onFailed }: 
         end();
       });
     },
-    /** How many frames of this connection the database has worked on so far, including unfinished ones. */
+    /** On how many frames of this connection the database has begun to work so far. */
     begun: () => last,
     isAny: () => count > 0,
-    /** Whether the client's address has too many unfinished frames. */
+    /** Whether the database still works on too many frames from the client's address. */
     isCrowded: () => all.over(address, 0, maxPendingFrames) !== undefined,
-    /** Runs `then` when all frames that are unfinished now are finished. If there are none, runs it immediately. */
+    /**
+     * Runs `then` when the database has finished all frames of this connection on which it works now. If there are none, runs it
+     * immediately.
+     */
     whenDone(then: () => void) {
       if (count) waiting.push({ upTo: last, frames: count, run: then });
       else then();

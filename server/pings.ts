@@ -1,7 +1,7 @@
 /** The pings and pongs of one WebSocket. When a client answers a ping, it has received everything that was sent before it. */
 import type { WebSocket } from 'ws';
 
-/** How many pings and pongs a client may send in one round of the event loop. Apps send one in many seconds. */
+/** How many pings and pongs a client may send in one round of the event loop. Apps send far fewer. */
 const MAX_PINGS_PER_EVENT_LOOP_ROUND = 100;
 
 type Options = {

@@ -22,8 +22,8 @@ async function start({ bobAnswers = true, clock = Date.now } = {}) {
   const ann = await connectTestClient(gateway.origin);
   const bob = await connectTestClient(gateway.origin, { autoPong: bobAnswers });
   const last = await connectTestClient(gateway.origin);
-  // Ann is a friend of both. Push notifications about messages of friends are sent in order, and before all others, on which `pushedTo`
-  // relies.
+  // Bob and the third person are friends of Ann. Pushes about messages from friends are sent in order, and before all others. `pushedTo`
+  // relies on that.
   await bob.befriend(ann.did);
   await last.befriend(ann.did);
   await subscribe(bob, service.subscription('bob'));

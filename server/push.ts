@@ -43,7 +43,7 @@ type Outgoing = { did: Did; body: PushBody; topic: string; letter?: number; send
 const DAY_MS = 86_400_000;
 /** Push services keep a push notification for no longer than 28 days. */
 const MAX_PUSH_LIFETIME_DAYS = 28;
-/** How many characters the keys of a subscription may have. The keys that browsers create have up to 87. */
+/** How many characters the keys of a push subscription may have. The keys that browsers create have up to 87. */
 const MAX_PUSH_SUBSCRIPTION_KEY_LENGTH = 100;
 /**
  * How much of a push service's answer is read. Only the status of the answer matters. Without limits, a push service that never ends its
@@ -63,7 +63,7 @@ type Deps = {
   store: Store;
   settings: Pick<Settings, 'mailboxDays'>;
   publicOrigin: string | undefined;
-  /** Tests set this to use push services on this machine. */
+  /** Whether push services may be on this machine. Only true in tests. */
   allowLoopback: boolean;
   disk: Disk;
   sources: Pick<Sources, 'hasRoom' | 'add' | 'surroundingsOf'>;
@@ -150,8 +150,8 @@ export async function createPush(deps: Deps) {
         resolve(response.statusCode ?? 0);
       });
       request.on('error', reject);
-      // If the push service tries to switch to another protocol, the request ends without an answer and without an error. This makes it
-      // fail.
+      // If the push service tries to switch to another protocol, the request closes without an answer and without an error event. Then
+      // count the push as failed.
       request.on('close', () => reject(new Error('the push service gave no answer')));
       request.end(details.body);
     });

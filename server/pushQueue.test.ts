@@ -89,7 +89,7 @@ test('slow pushes for thousands of accounts in one network do not delay the call
   expect(posts).toEqual([]);
 });
 
-test('if a push service stops answering, the pushes that still wait to be sent there are given up', async () => {
+test('if a push service stops answering, the pushes that wait for it count as failed without being sent', async () => {
   const { add, posts, settle, wait, ended } = start();
   add('ann', 'slow');
   posts.pop()!.answer();

@@ -61,8 +61,7 @@ const POSSIBLY_DOWN_PUSH_SERVICE_TIMEOUT_MS = 5_000;
 const FIRST_PAUSE_AFTER_PUSH_SERVICE_FAILURE_MS = 2_000;
 const MAX_PAUSE_AFTER_PUSH_SERVICE_FAILURE_MS = 600_000;
 /**
- * After each failure in a row, a push service gets no push notifications for a longer time. If it has worked before, this is the longest
- * pause, because it may work again at any moment.
+ * The longest pause after failures of a push service that has worked before. It is short, because the service may work again at any moment.
  */
 const MAX_RETRY_DELAY_IF_PUSH_SERVICE_WORKED_BEFORE_MS = 15_000;
 /**

@@ -51,8 +51,8 @@ export function createSharedPaces(perSecond: number, now: () => number) {
           for (const { crowd } of crowds) crowd.pace.take(cost);
         },
         /**
-         * How many frames the clients in the same network have sent lately. A client belongs to several networks of different sizes. The
-         * number of each network is divided by how many times as high its limit is, and the highest result counts.
+         * Returns how many frames the clients in the same network have sent lately. If a network's limit is ten times as high as that of
+         * one address, a tenth of its frames is counted. A client belongs to several networks; the one with the highest result counts.
          */
         taken() {
           let most = 0;
@@ -79,7 +79,7 @@ export function createQuota(most: number, windowMs: number, now: () => number) {
   let sweepAt = 1_000;
   const current = (key: string) => {
     const entry = counts.get(key);
-    // A time window that began in the future has ended, too: it means that the clock was set back.
+    // If a time window seems to begin in the future, the clock was set back. Then the window counts as ended.
     return entry && Math.abs(now() - entry.since) < windowMs ? entry : undefined;
   };
   const isSpent = (key: string, times = 1) => (current(key)?.count ?? 0) >= most * times;
@@ -103,8 +103,8 @@ export function createQuota(most: number, windowMs: number, now: () => number) {
     /** Returns how many requests were counted for `key` in its present time window, and when the window began. */
     countedFor: (key: string): Counted => ({ ...(current(key) ?? { count: 0, since: now() }) }),
     /**
-     * Subtracts `count` requests that no longer count. `since` is when the first of them was made. If the time window of `key` began later
-     * than that, it does not contain all of these requests, and nothing is subtracted.
+     * Subtracts `count` requests from those that were counted for `key`. `since`: when the first of them was made. If the time window of
+     * `key` began later, it does not contain all of them, and nothing is subtracted.
      */
     takeBack(key: string, { count, since }: Counted) {
       const entry = current(key);
@@ -168,8 +168,8 @@ export function createTally() {
     },
     sumOf: ({ name }: Network) => sums.get(name) ?? 0,
     /**
-     * The total that was counted for a network, divided by how many times as high its limits are as those of one address. So networks of
-     * different sizes can be compared.
+     * Returns what was counted for a network, so that networks of different sizes can be compared: if its limits are ten times as high as
+     * those of one address, a tenth of its sum.
      */
     shareOf: ({ name, times }: Network) => (sums.get(name) ?? 0) / times,
     clear: () => sums.clear(),

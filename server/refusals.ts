@@ -5,7 +5,10 @@
 import { createQuota } from './rates';
 
 const DAY_MS = 86_400_000;
-/** How many refusals are logged each day. Accounts cost nothing, so an attacker could otherwise fill the log. */
+/**
+ * How many log lines a day may say that somebody was refused because of a limit. Accounts cost nothing, so an attacker could otherwise fill
+ * the log.
+ */
 const MAX_LOGGED_LIMIT_VIOLATIONS_PER_DAY = 500;
 
 export type Refusals = ReturnType<typeof createRefusals>;

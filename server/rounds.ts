@@ -27,7 +27,7 @@ export function createRounds(mostFree = MAX_LONG_TASK_PAUSE_RELATIVE_TO_TIME_SLI
       return;
     }
     run();
-    // Measures the time only after the promise callbacks that follow from this work have run, so that they count as a part of it.
+    // A piece of work may continue in promise callbacks. Look at the clock only after these, so that their time counts, too.
     queueMicrotask(() => process.nextTick(goOn, startedAt));
   }
 
@@ -43,7 +43,7 @@ export function createRounds(mostFree = MAX_LONG_TASK_PAUSE_RELATIVE_TO_TIME_SLI
     else setImmediate(leaveRoundsFree, rounds - 1, latest);
   }
 
-  /** Returns a promise that resolves when the next piece of work under this name may run. */
+  /** Returns a promise that resolves when a piece of work may begin. `name` says for whom it is done, such as a network. */
   return (name: string) =>
     new Promise<void>((resolve) => {
       waiting.add(name, resolve);

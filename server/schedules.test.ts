@@ -28,8 +28,8 @@ type Text = {
   id: string;
   readers: readonly Person[];
   /**
-   * What the gateway has said about the message. "maybe": it had accepted the message, but its data was then replaced by an older copy,
-   * which may lack it.
+   * What became of the message at the gateway. "maybe": the gateway had accepted it, but was then restored from an older copy of its data,
+   * which may lack the message.
    */
   state: 'waiting' | 'taken' | 'refused' | 'maybe';
   /** For each reader, how many push notifications they had got when this message was written. */
@@ -528,7 +528,7 @@ async function checkGroup(world: World) {
 }
 
 /**
- * Connects one person to each gateway, with a device of their own. What the person changes on one device has to take effect at all
+ * Connects the same person to each gateway, each time with another device. What the person changes on one device has to take effect at all
  * gateways.
  */
 async function checkDevices(world: World, owner: Person, friend: Person) {

@@ -80,8 +80,8 @@ test.runIf(server)(
     const databaseUrl = await createDatabase(server!);
     const people = { ann: createTestIdentity(), bob: createTestIdentity() };
     const before = await runGateway({ databaseUrl });
-    // Each connection to the database has prepared its statements for the present tables. So all connections are used before the tables
-    // change, because these statements must still work afterwards.
+    // Each connection to the database prepares its SQL statements only once. So use all connections before the next release changes the
+    // tables, to test that these statements still work afterwards.
     for (let n = 1; n <= 10; n++) await fillGateway(before.origin, people, n);
     const next = await startNext({ databaseUrl });
     for (let n = 11; n <= 20; n++) await fillGateway(before.origin, people, n);

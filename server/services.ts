@@ -37,7 +37,7 @@ import { createVaultCopies } from './vaultCopies';
 
 const SHUTDOWN_TIMEOUT_MS = 2_000;
 
-/** Waits until this work is done, but no longer than `SHUTDOWN_TIMEOUT_MS`. The gateway has to stop even if the database is unavailable. */
+/** Waits for `work`, but no longer than `SHUTDOWN_TIMEOUT_MS`, because the gateway has to stop even if the database is unavailable. */
 const withTimeout = (work: Promise<unknown>) =>
   Promise.race([work.catch(() => {}), new Promise((resolve) => setTimeout(resolve, SHUTDOWN_TIMEOUT_MS).unref())]);
 

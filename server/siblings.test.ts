@@ -80,7 +80,7 @@ testWithPostgres(
 );
 
 testWithPostgres(
-  'the space that is counted for messages to people who have never connected is about what they use on the disk',
+  'messages to people who have never connected use at most twice as much space on the disk as the gateway counts for them',
   async () => {
     const [gateway] = (await runSiblings(1)) as [Gateway];
     const ann = await connectTestClient(gateway.origin);
@@ -134,7 +134,8 @@ testWithPostgres(
     say(old, 'is anybody there?');
     await old.receipt();
     const long = 'ä €'.repeat(2_500);
-    // A signal is lost if the other device has not joined yet, so each device repeats its signal until it gets an answer.
+    // The second gateway may not know yet that the old device uses the same code, and then it drops the new device's signal. So the new
+    // device repeats the signal until it arrives.
     const isHeard = async () => {
       say(fresh, long);
       await fresh.receipt();
@@ -307,7 +308,7 @@ testWithPostgres(
 );
 
 testWithPostgres(
-  'after a gateway has stopped, the others wake the readers of its messages once, and calls that began there go on ringing',
+  'after a gateway has stopped, the others send one push to each reader of its messages, and calls that began there go on ringing',
   async () => {
     const service = await runPushService();
     onTestFinished(service.stop);
@@ -392,7 +393,7 @@ const uploadBackup = (origin: string, { did, token }: TestClient, bytes: number,
   });
 
 testWithPostgres(
-  'all gateways together give each address its share of the database’s disk, and others are not affected',
+  'all gateways together give each address its share of the database’s disk, and an address that has used up its share affects no other',
   async () => {
     const said: string[] = [];
     const MB = 1024 * 1024;
@@ -418,8 +419,8 @@ testWithPostgres(
         statuses.push(status);
         // A neighbour uploads a backup, too, because a single account keeps only three backups and would not reach the limit.
         await uploadBackup(other.origin, await connect(house), MB, house);
-        // The gateways tell each other once a second how much each address has stored. Until then, both together accept more than the
-        // address's share of the disk.
+        // The gateways tell each other once a second how much each address has stored. Until then, the two gateways together accept more
+        // than the address's share of the disk.
         await Promise.all(gateways.map((gateway) => gateway.advance(1_000)));
         return status;
       })

@@ -42,7 +42,7 @@ export function noSiblings({ committed }: Pick<Store, 'committed'>): Siblings {
     async announce(_, topic, text) {
       committed().then(
         () => heard.get(topic)?.(text, ''),
-        // If the data could not be written, there is nothing to announce. The code that wants to write it reports the error.
+        // The data was not written, so there is no change to announce. The code that wanted to write it reports the error.
         () => {},
       );
     },

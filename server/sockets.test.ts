@@ -199,7 +199,7 @@ test('a large frame may take minutes to arrive, and its sender is told that it i
   expect(slow.socket.readyState).toBe(1);
 });
 
-test('while the gateway stops, returning clients do not make it log a wrong warning about a proxy', async () => {
+test('if a client reconnects while the gateway is stopping, the gateway logs no wrong warning about a proxy', async () => {
   const said: string[] = [];
   const gateway = await runGateway({ log: (line) => void said.push(line) });
   // This client does not answer when its connection is closed, so the gateway needs a second to stop. Meanwhile another client tries to

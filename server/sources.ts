@@ -27,13 +27,11 @@ const MAX_PART_OF_IP_ADDRESS_QUOTA_FOR_FILES = 4 / 5;
  * share of the disk.
  */
 const MIN_PART_OF_IP_ADDRESS_QUOTA_REPORTED_TO_OTHER_GATEWAYS = 1 / 200;
-const REPORT_IP_ADDRESS_DISK_USAGE_INTERVAL_MS = 1_000;
+const REPORT_DISK_USE_PER_IP_ADDRESS_INTERVAL_MS = 1_000;
 const COUNT_RUNNING_GATEWAYS_INTERVAL_MS = 60_000;
 const MAX_PEOPLE_CHECKED_TO_FIND_ONE_OFFLINE = 10;
 const DISCONNECTED_PERSON_STILL_COUNTS_AT_ADDRESS_FOR_MS = 10 * 60_000;
-/**
- * When a client replaces stored data, such as its key bundle, the new data may always be this much longer, even if the disk has no space.
- */
+/** Even if the disk has no space, a client can replace stored data, such as its key bundle, by data that is longer by up to this much. */
 export const MAX_GROWTH_OF_REPLACED_DATA_ON_FULL_DISK_BYTES = 100;
 
 type Deps = {
@@ -88,7 +86,7 @@ export function createSources(deps: Deps) {
     siblings.hear('files kept', (text) => {
       for (const [address, bytes] of JSON.parse(text) as [string, number][]) files.add(address, bytes);
     });
-    chores.every(REPORT_IP_ADDRESS_DISK_USAGE_INTERVAL_MS, () => {
+    chores.every(REPORT_DISK_USE_PER_IP_ADDRESS_INTERVAL_MS, () => {
       const least = MIN_PART_OF_IP_ADDRESS_QUOTA_REPORTED_TO_OTHER_GATEWAYS * share();
       const news = [...untold].filter(([, bytes]) => Math.abs(bytes) >= least);
       for (const [address] of news) untold.delete(address);
@@ -185,14 +183,14 @@ export function createSources(deps: Deps) {
     breadthOf: (network: Network): number =>
       network.times * Math.min(MAX_LIMIT_FACTOR_FOR_SHARED_IP_ADDRESS, Math.max(1, crowds.sumOf(network))),
     /**
-     * Whether so many more bytes may be stored for this person's address. `isTaken`: the recipients are online and fetch the data
-     * immediately, or it replaces older data. Then the limit is twice as high. So people can still write to each other when an attacker at
-     * the same address has used up the usual limit.
+     * Whether `bytes` more can be stored for this person's address. If `isTaken` is true, the data does not fill the disk, because the
+     * recipients are online and fetch it immediately, or because it replaces older data. Then the limit is twice as high, so that people
+     * can still write to each other when an attacker at the same address has used up the usual limit.
      */
     hasRoom: (did: Did, bytes: number, isTaken = false): boolean => !isFull(did, bytes, false, isTaken),
     /**
-     * Whether so many more bytes of files, backups or large envelopes may be stored for this person's address. These may use only a part of
-     * its share of the disk.
+     * Whether a file, backup or large envelope of this size can be stored for this person's address. Such data may fill only a part of the
+     * address's share of the disk.
      */
     hasRoomForFile: (did: Did, bytes: number, isTaken = false): boolean => !isFull(did, bytes, true, isTaken),
     /** Counts stored bytes for this person's address. `bytes` is negative when data was deleted. */

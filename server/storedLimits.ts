@@ -5,11 +5,13 @@
  */
 
 type StoredLimit = {
-  /** Whose storage limit an entry of this table uses up. `gateway`: nobody's, because only the gateway itself adds entries. */
+  /**
+   * Whose storage space an entry in this table or folder uses up. `gateway`: nobody's, because only the gateway itself adds such entries.
+   */
   countsFor: 'owner' | 'sender' | 'address of the sender' | 'gateway';
-  /** How many bytes an entry uses on the disk besides its content, for example in indexes. */
+  /** How many bytes each entry in this table or folder uses on the disk besides its content, for example in indexes. */
   bytes?: number;
-  /** How many entries one account may have. If entries count only for addresses, how many one address may have. */
+  /** How many entries one account may have in this table or folder. If `countsFor` names an address, how many one address may have. */
   most?: number;
   atLimit: string;
 };
@@ -21,7 +23,7 @@ type StoredLimit = {
 const EXTRA_DISK_BYTES_COUNTED_PER_FILE_OR_FOLDER = 16_384;
 const STORAGE_LIMIT_NEVER_REACHED = 'nothing: it has a few entries';
 const ENTRY_REFUSED_AT_STORAGE_LIMIT = 'it is refused, and the app says so';
-const MESSAGE_REFUSED_AT_STORAGE_LIMIT = 'the letter is refused, and its sender sees that it failed';
+const MESSAGE_REFUSED_AT_STORAGE_LIMIT = 'the envelope is refused, and its sender sees that it failed';
 
 export const storedLimits = {
   secrets: { countsFor: 'gateway', atLimit: STORAGE_LIMIT_NEVER_REACHED },
@@ -33,14 +35,14 @@ export const storedLimits = {
     countsFor: 'address of the sender',
     most: 1_000_000,
     atLimit:
-      'the oldest of that address go: a letter that is sent again after them arrives twice, and the app drops it',
+      'the oldest of that address go: an envelope that is sent again after them arrives twice, and the app drops it',
   },
-  wakes: { countsFor: 'sender', bytes: 200, atLimit: 'further letters of the sender are refused' },
+  wakes: { countsFor: 'sender', bytes: 200, atLimit: 'further envelopes of the sender are refused' },
   ringing: { countsFor: 'sender', most: 500, atLimit: 'the call does not ring on a closed phone' },
   late_pushes: {
     countsFor: 'sender',
     bytes: 1_000,
-    atLimit: 'the reader is not woken, and finds the letter when they open the app',
+    atLimit: 'the reader is not woken, and finds the message when they open the app',
   },
 
   bundles: { countsFor: 'owner', bytes: 400, most: 1, atLimit: ENTRY_REFUSED_AT_STORAGE_LIMIT },
@@ -90,7 +92,7 @@ export const storedLimits = {
   version: { countsFor: 'gateway', atLimit: STORAGE_LIMIT_NEVER_REACHED },
   gateways: { countsFor: 'gateway', atLimit: STORAGE_LIMIT_NEVER_REACHED },
   /** The mailboxes: one row for each account that is connected, has published keys, or for which messages are waiting. */
-  people: { countsFor: 'owner', most: 1, atLimit: 'it goes with the last letter to somebody who never was here' },
+  people: { countsFor: 'owner', most: 1, atLimit: 'it goes with the last envelope to somebody who never was here' },
   present: { countsFor: 'owner', most: 1, atLimit: 'it goes with the connection' },
   /** By how much the space that each account uses has changed. Every few seconds, these changes are added to the table `text_usage`. */
   text_changes: { countsFor: 'sender', atLimit: MESSAGE_REFUSED_AT_STORAGE_LIMIT },

@@ -22,8 +22,8 @@ export function answerBinding(request: Buffer, { address, port }: Pick<RemoteInf
     return undefined;
   if (request.readUInt16BE(0) !== STUN_BINDING_REQUEST_TYPE || request.readUInt32BE(4) !== STUN_MAGIC_COOKIE)
     return undefined;
-  // The address is not sent as it is, because some routers change addresses that they find in packets. So it is XORed with the cookie and
-  // the id of the request.
+  // Some routers change addresses that they find in packets. So the address is not sent as it is, but XORed with the bytes from the request
+  // that every STUN answer repeats.
   const cover = request.subarray(4, STUN_HEADER_BYTES);
   const plain = bytesOf(address);
   const answer = Buffer.alloc(STUN_HEADER_BYTES + 8);

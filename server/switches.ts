@@ -14,8 +14,8 @@ export type Switches = {
    */
   fileAnswer(path: string): { after?: Promise<void>; status?: number } | undefined;
   /**
-   * How the gateway answers the next uploads. Each entry is for one upload: the answer waits for `after` and `delayMs`, is repeated, or is
-   * replaced by `instead`.
+   * How the gateway answers the next uploads, with one entry for each. An answer can wait for `after` and for `delayMs`, be sent `repeat`
+   * more times, or be replaced by `instead`.
    */
   blobAnswers: { after?: Promise<unknown>; delayMs?: number; repeat?: number; instead?: GatewayEvent }[];
   /** The text of a notice that all users see. Empty if there is none. */

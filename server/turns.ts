@@ -19,8 +19,8 @@ const QUEUED_CLIENT_FRAMES_TIME_SLICE_MS = 10;
  * Each round accepts only one connection, so many others may be waiting to be accepted. Without this pause, nobody could connect while an
  * attacker keeps the queue full.
  */
-const EVENT_LOOP_ROUNDS_RESERVED_FOR_NEW_CONNECTIONS = 10;
-const MAX_TIME_RESERVED_FOR_NEW_CONNECTIONS_MS = 40;
+const FRAME_QUEUE_PAUSE_AFTER_NEW_CONNECTION_IN_EVENT_LOOP_ROUNDS = 10;
+const MAX_FRAME_QUEUE_PAUSE_AFTER_NEW_CONNECTION_MS = 40;
 /**
  * If a round of the event loop with queued frames takes longer than this, the queue pauses for as long as the round took, but only while
  * other clients send frames.
@@ -53,27 +53,27 @@ type Client = {
 };
 type QueuedClient = Client & { jobs: Job[]; dueAt: number; isWaiting: boolean; last?: () => void };
 
-/** `flush` sends all frames that were written to clients while queued frames were handled. */
+/** The answers to clients are collected while queued frames are handled. `flush` sends them. */
 export function createTurns(flush: () => void) {
   /** The clients that have frames in the queue. The last client in this list comes next. */
   const queue: QueuedClient[] = [];
   /**
-   * `busyLines`: clients that have to wait until the database has finished some of their frames (`isBusy`). `mayGoOn`: it has finished
-   * something since, so one of these clients may be able to continue.
+   * `busyLines`: clients that have to wait, because the database still works on too many of their frames. `mayGoOn`: the database has
+   * finished a frame since, so one of these clients may be able to continue.
    */
   const busyLines = new Set<QueuedClient>();
   let mayGoOn = false;
   let isPlanned = false;
   let isOver = false;
-  /** Whether a frame of a client that sends few was handled since the last check. Then a pause of the queue is useful. */
+  /** Whether other clients have connected or sent frames since the last check. If not, a pause of the frame queue would help nobody. */
   let hasOthers = false;
-  /** For how many more rounds of the event loop the queue has to pause because of a new connection. */
+  /** For how many more rounds of the event loop the frame queue has to pause because of a new connection. */
   let freeRounds = 0;
 
   function enqueue(line: QueuedClient) {
     const job = line.jobs[0]!;
-    // When a client's next job is the rest of a frame, it comes before all long frames that have not begun. Otherwise more and more
-    // unfinished frames would use memory.
+    // A frame that the gateway has begun to handle comes before all new long frames in the queue. Otherwise more and more half-handled
+    // frames would use memory.
     line.dueAt =
       performance.now() + (typeof job === 'function' ? 0 : line.weight(job) * CLIENT_QUEUE_DELAY_PER_RECENT_FRAME_MS);
     let [low, high] = [0, queue.length];
@@ -91,7 +91,7 @@ export function createTurns(flush: () => void) {
   function plan() {
     if (isPlanned || isOver || !hasWork()) return;
     isPlanned = true;
-    setImmediate(waitRounds, performance.now() + MAX_TIME_RESERVED_FOR_NEW_CONNECTIONS_MS);
+    setImmediate(waitRounds, performance.now() + MAX_FRAME_QUEUE_PAUSE_AFTER_NEW_CONNECTION_MS);
   }
 
   function waitRounds(latest: number) {
@@ -122,8 +122,8 @@ export function createTurns(flush: () => void) {
       else goesOn = job !== undefined && line.handle(job);
       if (line.jobs.length) enqueue(line);
       else leave(line);
-      // With SQLite, the database runs in this process, and its work on the frame is done in promise callbacks. The next frame waits for
-      // them, so that their time counts for the time slice.
+      // With SQLite, the database works in this thread, in promise callbacks. They have to run before the next frame, so that their time
+      // counts when the gateway limits how long it handles queued frames without a pause.
       if (goesOn) return queueMicrotask(() => process.nextTick(serveSince, startedAt));
     }
     flush();
@@ -132,8 +132,8 @@ export function createTurns(flush: () => void) {
   }
 
   /**
-   * Pauses the queue after a slow round of the event loop, if other clients have sent frames meanwhile. A login needs many rounds, so it
-   * would take very long if all of them were slow.
+   * Pauses the frame queue after a slow round of the event loop, if other clients have sent frames meanwhile. A login needs many rounds, so
+   * it would take very long if all of them were slow.
    */
   function pauseAfterSlowRound(startedAt: number) {
     isPlanned = true;
@@ -142,7 +142,7 @@ export function createTurns(flush: () => void) {
       const isAlone = !hasOthers;
       hasOthers = false;
       if (roundMs < SLOW_EVENT_LOOP_ROUND_MS || isAlone)
-        waitRounds(performance.now() + MAX_TIME_RESERVED_FOR_NEW_CONNECTIONS_MS);
+        waitRounds(performance.now() + MAX_FRAME_QUEUE_PAUSE_AFTER_NEW_CONNECTION_MS);
       else waitWhileNeeded(performance.now() + Math.min(roundMs, MAX_FRAME_QUEUE_PAUSE_AFTER_SLOW_ROUND_MS));
     });
   }
@@ -170,8 +170,8 @@ export function createTurns(flush: () => void) {
       let isCut = false;
       function wait(job: Job, add: 'push' | 'unshift') {
         line.jobs[add](job);
-        // If too many frames of a client are unfinished, its next frame has to wait. But the work on an unfinished one may continue,
-        // because this may end the wait.
+        // If the database still works on too many frames of a client, the client's next frame has to wait. But long work on an earlier
+        // frame may continue, because this may end the wait.
         if (add === 'unshift' && busyLines.delete(line)) enqueue(line);
         if (line.isWaiting) return;
         line.isWaiting = true;
@@ -218,9 +218,9 @@ export function createTurns(flush: () => void) {
       mayGoOn = true;
       plan();
     },
-    /** Call this for each new connection. The queue then pauses, so that further clients can connect. */
+    /** Call this for each new connection. It pauses the frame queue, so that further clients can connect. */
     welcome() {
-      freeRounds = EVENT_LOOP_ROUNDS_RESERVED_FOR_NEW_CONNECTIONS;
+      freeRounds = FRAME_QUEUE_PAUSE_AFTER_NEW_CONNECTION_IN_EVENT_LOOP_ROUNDS;
       hasOthers = true;
     },
     stop() {

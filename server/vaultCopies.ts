@@ -125,7 +125,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
   };
   const inTurnOf = createQueues();
 
-  // The token opens the copy without the password, so only a hash of the token is stored.
+  // This token opens the account copy without the password, so the gateway stores only a hash of the token.
   const hashOf = (token: string) => sha256(token).digest('hex');
   const matches = (copy: Copy, token: string) =>
     timingSafeEqual(Buffer.from(copy.token_hash, 'hex'), sha256(token).digest());
@@ -168,7 +168,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     return unclaimed.length >= MAX_COPIES_UNDER_UNREGISTERED_HANDLES;
   }
 
-  /** Returns the date, or 0 if it is in the future. Such a date comes from a clock that was ahead. */
+  /** Returns the date of a password, or 0 if it is in the future, because then it comes from a clock that was ahead. */
   const ignoreFutureDate = (date = 0): number => (date <= now() ? date : 0);
 
   /**
@@ -205,8 +205,8 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
    * date are kept, because they may have the present password.
    */
   async function deleteFormerCopies(did: Did, setAt: number, isNew: boolean, ask: Query): Promise<Gone[]> {
-    // Corrects dates in the future, which come from a clock that was ahead. Otherwise a former password would one day seem newer than the
-    // present one, and copies with the present one would be refused.
+    // If a clock was ahead, the former password can have a later date than the new one. Correct that, because otherwise copies with the new
+    // password would be refused.
     if (isNew) await ask('UPDATE ended_passwords SET set_at = ? WHERE did = ? AND set_at > ?', setAt, did, setAt);
     const isFormer = 'did = ? AND password_set_at BETWEEN ? AND ?';
     const former = [did, isNew ? 0 : 1, isNew ? Number.MAX_SAFE_INTEGER : setAt - 1];
@@ -239,8 +239,8 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     if (isProven) {
       if (owner && owner !== did) return 'taken';
       if (!owner && (await hasTooManyPeople(handle, did, ask))) return 'taken';
-      // Without a login, a copy is refused if there is one already, even if the password is the same. Otherwise anybody could find out a
-      // password by uploading copies.
+      // Without a login, an account copy is refused if there is already one under this handle, even if the password is the same. Otherwise
+      // anybody could find out a password by uploading copies.
     } else if (owner || copies.length) return 'unproven';
     // A password cannot have been set in the future, so a later date is replaced by the gateway's time.
     const setAt = Math.min(passwordSetAt, now());
@@ -252,7 +252,8 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     const heldSince = Math.max(setAt, ignoreFutureDate(same?.password_set_at));
     const gone = isProven ? await deleteFormerCopies(did, heldSince, password === 'newer', ask) : [];
     gone.push(...(await remove('quor_id = ? AND did = ?', ask, handle, did)));
-    // If another person has a copy under the same handle, it is marked as replaced. It still opens with that person's password for a while.
+    // If another person has an account copy under the same handle, it is marked as replaced. It still opens with that person's password for
+    // a while.
     await ask('UPDATE vault_copies SET replaced_at = ? WHERE quor_id = ? AND replaced_at IS NULL', now(), handle);
     await ask(
       `INSERT INTO vault_copies (quor_id, did, nickname, token_hash, encrypted_blob, filed_at, password_set_at, is_counted)
@@ -286,7 +287,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
         found.token_hash,
       ),
     );
-    // While the content was being read, the copy was replaced by one with another password.
+    // While the content of this account copy was being read, the copy was replaced by one with another password.
     if (!content) return 'wrong token';
     // The earlier wrong passwords no longer count, but only if there is a single account copy under this handle. Otherwise an attacker
     // could store a copy of their own under the same handle, and open it after each few guesses at the other one, to get new guesses.
@@ -340,8 +341,8 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
       // space. The number of such uploads is limited for each address.
       const bytes = roomOf(blob);
       const hasRoom = !isProven || allowances.hasRoom(did, bytes);
-      // Locks the person, because copies under all of their handles may be deleted, and the handle, because another person may store a copy
-      // under it at the same moment.
+      // Take two locks: one for the person, because copies under all of their handles may be deleted, and one for the handle, because
+      // another person may store a copy under it at the same moment.
       const names = [`vault copies of ${did}`, `vault copy ${handle}`];
       const filed = await alone(names, (ask) => file(upload, isProven, hasRoom, ask));
       if (typeof filed === 'string') return filed;

@@ -12,8 +12,11 @@ const EVERY_NTH_MESSAGE_IS_FOR_GROUP = 10;
  */
 const HEARTBEAT_INTERVAL_MS = 5_000;
 const ONLINE_FRIENDS_REQUEST_INTERVAL_MS = 15_000;
-const HEARTBEAT_DELAY_AFTER_RECEIVED_MESSAGE_MS = 100;
-/** How many people log in at the same time. The gateway accepts twenty logins at a time, and several client processes share this limit. */
+const SEND_HEARTBEAT_AFTER_RECEIVED_MESSAGE_MS = 100;
+/**
+ * How many simulated people each process logs in at the same time. The gateway accepts only twenty logins at a time, and several processes
+ * share this limit.
+ */
 const PARALLEL_TEST_LOGINS = 8;
 const delivery = Buffer.from('{"event":"INCOMING_MESSAGE"');
 const list = Buffer.from('{"event":"ONLINE_PEERS"');
@@ -40,7 +43,7 @@ function live(client: TestClient): Person {
       setTimeout(() => {
         asked = false;
         person.beat();
-      }, HEARTBEAT_DELAY_AFTER_RECEIVED_MESSAGE_MS);
+      }, SEND_HEARTBEAT_AFTER_RECEIVED_MESSAGE_MS);
     },
   };
   client.socket.removeAllListeners('message');

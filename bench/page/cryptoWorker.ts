@@ -28,8 +28,8 @@ const page = {
   },
 
   /**
-   * Lets the worker decrypt messages, and encrypt others at the same time. Returns the milliseconds until all are decrypted and stored, and
-   * the longest time that it took to encrypt a message.
+   * Has the crypto worker decrypt messages, and encrypt others at the same time. Returns the milliseconds until all are decrypted and
+   * stored, and the longest time that it took to encrypt a message.
    */
   async morning(writers: number, messages: number): Promise<{ allMs: number; writtenMs: number }> {
     const mail = Array.from(

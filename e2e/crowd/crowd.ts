@@ -45,7 +45,7 @@ const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 const share = (sorted: readonly number[], part: number) => sorted[Math.floor((sorted.length - 1) * part)] ?? 0;
 const among = <T>(list: readonly T[]): T => list[Math.floor(Math.random() * list.length)]!;
 
-/** Returns what went wrong, as sentences. An empty list means success. */
+/** Runs the test, and returns what went wrong, as sentences. An empty list means success. */
 export async function crowd(options: CrowdOptions): Promise<string[]> {
   const { seed, people, groupSize, sqlite, everyMs, forMs, pauseMs, players, folder } = options;
   const startedAt = Date.now();

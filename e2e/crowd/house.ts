@@ -18,8 +18,8 @@ type Options = { people: number; processes: number; folder: string; log(line: st
 
 const [PHOTO_BYTES, BACKUP_BYTES] = [150_000, 60_000];
 /**
- * Each person may store 20 MB of files, and each IP address a tenth of the database's disk. All people together store much more than 20 MB,
- * but less than that tenth.
+ * Each person may store 20 MB of files. All people share one IP address, which may fill a tenth of the database's disk. The files of all
+ * people take less than that.
  */
 const STORAGE_LIMITS_OF_TEST_GATEWAY = {
   HALVEX_FILES_MB: '20',
@@ -33,7 +33,7 @@ const PARALLEL_TEST_CLIENTS = 50;
 const MAX_RECONNECT_DELAY_OF_TEST_APP_MS = 1_000;
 const MAX_START_TIME_OF_SLOWEST_APP_MS = 10_000;
 
-/** Returns what went wrong, as sentences. */
+/** Runs the test, and returns what went wrong, as sentences. */
 export async function fillHouse({ people, processes, folder, log: write }: Options): Promise<string[]> {
   const startedAt = performance.now();
   const log = (line: string) => write(`${((performance.now() - startedAt) / 1_000).toFixed(1).padStart(7)} s ${line}`);
@@ -145,7 +145,7 @@ export async function fillHouse({ people, processes, folder, log: write }: Optio
     log(`all start their apps: half are there after ${Math.round(middle)} ms, the last after ${Math.round(last)} ms`);
     if (last > MAX_START_TIME_OF_SLOWEST_APP_MS) fail(`the last one was back after ${Math.round(last)} ms`);
     const waiting = here.slice(half).filter((client) => client.mail().length !== 1);
-    if (waiting.length) fail(`${waiting.length} have not got their letter`);
+    if (waiting.length) fail(`${waiting.length} have not got their message`);
     return [...problems].map(([what, count]) => `${what} (${count} times)`);
   } finally {
     for (const client of here) client?.socket.terminate();

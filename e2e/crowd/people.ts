@@ -10,7 +10,7 @@ import { createPerson } from '../../src/gateway/testing/person';
 import { nodePorts } from '../../src/gateway/testing/tabs';
 import type { InboundDelivery } from '../../src/gateway/wire';
 
-/** All messages that one person writes to their partner, or all that they write to their group. */
+/** The messages of one person to their partner ("pair") or to their group. The number is the index of the person who writes. */
 export type Thread = `${number} ${'pair' | 'group'}`;
 export type Plan = {
   seed: number;
@@ -26,7 +26,7 @@ export type Plan = {
 export type Command =
   | { do: 'log in'; plan: Plan }
   | { do: 'write' }
-  /** Waits until the gateway has accepted all messages, and returns their number for each `Thread`. */
+  /** Waits until the gateway has accepted all messages. Returns how many were written, for each writer and conversation. */
   | { do: 'end' }
   /** Waits until all messages have arrived, or until none has come for 30 seconds. */
   | { do: 'read'; written: [Thread, number][] }
@@ -45,7 +45,7 @@ export type Findings = {
   repeats: number;
 };
 
-const MAX_SIMULTANEOUS_MESSAGES_PER_PERSON = 5;
+const MAX_MESSAGES_SENT_TO_PARTNER_AT_ONCE = 5;
 /** On average, one message in 50 goes to the group. */
 const EVERY_NTH_MESSAGE_IS_FOR_GROUP = 50;
 const MAX_RECORDED_MESSAGE_PROBLEMS = 200;
@@ -88,7 +88,7 @@ function live(i: number) {
   const me = everybody[i]!;
   let lostAt: number | undefined;
   let isIn = false;
-  /** Time of the last frame. Frames arrive all the time, so a long silence means that the connection is lost. */
+  /** When the gateway last sent something. It answers every heartbeat, so a long silence means that the connection is lost. */
   let heardAt = 0;
   let lastOn = '';
   const lose = () => {
@@ -114,7 +114,7 @@ function live(i: number) {
   client.setAuthSigner(me.sign);
 
   const seen = new Set<string>();
-  /** For each `Thread`, the last message that has arrived, and the earlier ones that are missing. */
+  /** For each writer and conversation, the last message that has arrived, and the earlier ones that are missing. */
   const heard = new Map<Thread, { last: number; missing: Set<number> }>();
   function hear(thread: Thread, n: number, sentAt: number) {
     const trouble = (what: string) => {
@@ -141,7 +141,7 @@ function live(i: number) {
     }
   });
 
-  /** For each `Thread`, when every message was written, and when and by which gateway it was accepted. */
+  /** For each writer and conversation, when every message was written, and when and by which gateway it was accepted. */
   const written = new Map<Thread, { at: number; takenAt?: number; on?: string }[]>();
   async function deliver(thread: Thread, n: number): Promise<void> {
     const readers = readersOf(thread).map((reader) => everybody[reader]!.did);
@@ -181,7 +181,7 @@ function live(i: number) {
         const thread: Thread = `${i} ${Math.random() * EVERY_NTH_MESSAGE_IS_FOR_GROUP < 1 ? 'group' : 'pair'}`;
         if (!written.has(thread)) written.set(thread, []);
         const count = thread.endsWith('pair')
-          ? 1 + Math.floor(Math.random() * MAX_SIMULTANEOUS_MESSAGES_PER_PERSON)
+          ? 1 + Math.floor(Math.random() * MAX_MESSAGES_SENT_TO_PARTNER_AT_ONCE)
           : 1;
         const first = written.get(thread)!.length + 1;
         await Promise.all(Array.from({ length: count }, (_, k) => deliver(thread, first + k)));

@@ -45,7 +45,7 @@ await build({
   root,
   publicDir: false,
   logLevel: 'warn',
-  // Keep other files in this folder: another run may use them, and creating the data for `--town` takes minutes.
+  // Don't empty this folder: another run may use its files, and creating the data for `--town` takes minutes.
   build: { ssr: true, outDir: folder, emptyOutDir: false, target: 'node20', rolldownOptions: { input } },
 });
 const vite = await createServer({

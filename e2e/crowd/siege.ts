@@ -24,13 +24,13 @@ type Options = {
 };
 type Kind = 'text' | 'photo' | 'login';
 
-const SIMULATED_PEOPLE_DURING_ATTACK = 200;
+const SIMULATED_ORDINARY_USERS_DURING_ATTACK = 200;
 const TIME_BEFORE_SIMULATED_ATTACK_MS = 20_000;
 /** The average pause between two actions of one person. */
 const AVERAGE_PAUSE_BETWEEN_USER_ACTIONS_MS = 2_000;
 const TEST_PHOTO_BYTES = 30_000;
 const GATEWAY_ANSWER_TIMEOUT_MS = 15_000;
-const MAX_EXTRA_DELAY_DURING_ATTACK_MS = 1_000;
+const MAX_ACCEPTED_SLOWDOWN_DURING_ATTACK_MS = 1_000;
 /** Size of the disk on which PostgreSQL stores its data. */
 const DISK_SIZE_OF_TEST_DATABASE_MB = '1500';
 /** Small limits, so that the attacker reaches them within two minutes. */
@@ -136,7 +136,7 @@ export async function besiege({ attack, seconds, sqlite, folder, log }: Options)
     return most;
   }
 
-  const living = Array.from({ length: SIMULATED_PEOPLE_DURING_ATTACK }, (_, i) => live(i));
+  const living = Array.from({ length: SIMULATED_ORDINARY_USERS_DURING_ATTACK }, (_, i) => live(i));
   await pause(TIME_BEFORE_SIMULATED_ATTACK_MS / 4);
   endPhase('arriving');
   await pause(TIME_BEFORE_SIMULATED_ATTACK_MS);
@@ -150,7 +150,7 @@ export async function besiege({ attack, seconds, sqlite, folder, log }: Options)
   isOver = true;
   await Promise.allSettled(living);
   for (const [kind, ms] of Object.entries(meanwhile))
-    if (ms > before[kind]! + MAX_EXTRA_DELAY_DURING_ATTACK_MS)
+    if (ms > before[kind]! + MAX_ACCEPTED_SLOWDOWN_DURING_ATTACK_MS)
       problems.push(`${kind} took ${ms.toFixed()} ms, before ${before[kind]!.toFixed()}`);
   const said = readFileSync(join(logs, 'gateway-1.log'), 'utf8');
   if (!said.includes('203.0.113.66')) problems.push('the log does not name the address');

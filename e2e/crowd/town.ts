@@ -83,20 +83,20 @@ async function writeMessages(origin: string, dids: readonly string[]) {
     const writer = await connectTestClient(origin, { identity: identityOf(n) });
     for (const [i, did] of dids.entries()) {
       writer.relay(testEnvelope(writer.did, did, messageTo(i, n)));
-      if (i % 500 === 499 && (await writer.receipt([]))?.length) throw new Error('a letter was refused');
+      if (i % 500 === 499 && (await writer.receipt([]))?.length) throw new Error('a message was refused');
     }
     await writer.receipt([]);
     await writer.close();
   }
 }
 
-/** Creates the data of all people at this gateway. */
+/** Creates this many people at the gateway, with their files, backups and groups, and with messages in their mailboxes. */
 export async function fillTown(origin: string, people: number, log: (line: string) => void): Promise<void> {
   const dids = Array.from({ length: people }, (_, i) => identityOf(i).did);
   await each(people, (i) => moveIn(origin, i, dids));
   log(`${people} people have moved in`);
   await writeMessages(origin, dids);
-  log(`${people * MESSAGES_IN_EACH_TEST_MAILBOX} letters wait`);
+  log(`${people * MESSAGES_IN_EACH_TEST_MAILBOX} messages wait`);
 }
 
 /** Logs all people in, distributed over the gateways. Returns, as sentences, which of their data is missing. */
@@ -129,9 +129,9 @@ export async function visitTown(
       .catch(() => {});
     const texts = client.mail().map(({ envelope }) => (envelope as unknown as { ct: string }).ct);
     // Ignore the new message that another simulated person may already have sent to this one.
-    const letters = texts.filter((text) => text !== TEXT_OF_MESSAGES_SENT_DURING_CHECK);
+    const messages = texts.filter((text) => text !== TEXT_OF_MESSAGES_SENT_DURING_CHECK);
     const wanted = Array.from({ length: MESSAGES_IN_EACH_TEST_MAILBOX }, (_, n) => messageTo(i, n).ct);
-    check('letters', letters, wanted);
+    check('messages', messages, wanted);
     await client.receipt(client.mail().map(({ delivery_id }) => delivery_id!));
 
     check('keys', await ask(`/prekeys/${did}`), bundleOf(i, client));

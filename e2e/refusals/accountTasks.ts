@@ -1,10 +1,10 @@
 import { openSettings } from '../steps';
 import { DISK_FULL_TEXT, isStored, press, type Tasks } from './task';
 
-/** What users do in the Me tab. `refusals.test.ts` does each of these tasks while something is refused. */
+/** What users do in the Me tab, as test cases for `refusals.test.ts`. */
 export const accountTasks: Tasks = {
   'lock the app': {
-    // Removes the app lock that an earlier run of this task has set.
+    // Remove the app lock that an earlier run of this test has set.
     prepare: (page) =>
       page.evaluate((key) => {
         localStorage.removeItem(key);

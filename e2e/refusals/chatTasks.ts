@@ -1,7 +1,7 @@
 import { attach, inMessageMenu, message, openThread, share, write } from '../steps';
 import { COPY_FAILED_TEXT, DISK_FULL_TEXT, hasRow, press, type Tasks } from './task';
 
-/** What users do in a conversation. `refusals.test.ts` does each of these tasks while something is refused. */
+/** What users do in a conversation, as test cases for `refusals.test.ts`. */
 export const chatTasks: Tasks = {
   'write a message': {
     async act(page, { friend }) {

@@ -1,6 +1,6 @@
 /**
- * Everyday tasks of users. `refusals.test.ts` does each of them while the device or the gateway refuses something that the task needs. If a
- * new screen reports success, add its task to one of these lists.
+ * Everyday actions of users. `refusals.test.ts` does each of them while the device or the gateway refuses something that the app needs for
+ * it. If a new screen reports success, add its action to one of these lists.
  */
 import { accountTasks } from './accountTasks';
 import { callTasks } from './callTasks';

@@ -169,7 +169,7 @@ export async function chooseUnreadable(choice: Choice, page: Page): Promise<void
   await asked(choice, page, async (field) => {
     const devTools = await page.context().newCDPSession(page);
     const { result } = await devTools.send('Runtime.evaluate', { expression: field });
-    // Use DevTools, because Playwright accepts no folders here.
+    // Playwright cannot choose a folder here, so use DevTools.
     await devTools.send('DOM.setFileInputFiles', { files: [path], objectId: result.objectId });
     // Read the file's size before the file is deleted. Otherwise the browser would treat it as empty.
     const functionDeclaration = 'function () { return this.files[0].size; }';

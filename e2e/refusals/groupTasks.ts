@@ -29,7 +29,7 @@ const withGroup = (sheet: SheetName, { isOwner = false, isIn = isOwner }: Others
     await page.getByRole('dialog').first().waitFor();
   };
 
-/** How users create and change groups. `refusals.test.ts` does each of these tasks while something is refused. */
+/** How users create and change groups, as test cases for `refusals.test.ts`. */
 export const groupTasks: Tasks = {
   'create a group': {
     prepare: async () => newName.choose(),

@@ -88,7 +88,7 @@ export function installRefusals(): void {
       return send.call(this, JSON.stringify({ action, data: spoilt[action](data) }));
     const breaks = !pass(`${name}, with which the line breaks`);
     if (!breaks && pass(`${name}, with which the line falls silent`)) return send.call(this, frame);
-    // Stop refusing frames, so that the next connection works.
+    // Refuse nothing any more, so that the next connection works.
     gate.refused = [];
     if (breaks) return this.close();
     silent.add(this);

@@ -1,7 +1,7 @@
 import { openThread } from '../steps';
 import { COPY_FAILED_TEXT, DISK_FULL_TEXT, hasRow, isStored, openSheet, press, type Tasks } from './task';
 
-/** What users do with friends and groups. `refusals.test.ts` does each of these tasks while something is refused. */
+/** What users do with friends and groups, as test cases for `refusals.test.ts`. */
 export const peopleTasks: Tasks = {
   'search for a person': {
     async act(page) {

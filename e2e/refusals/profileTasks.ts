@@ -3,7 +3,7 @@ import { TEST_ACCOUNT_PASSWORD } from '../steps';
 import { newName } from './newName';
 import { DISK_FULL_TEXT, press, type Tasks } from './task';
 
-/** How users change their own profile. `refusals.test.ts` does each of these tasks while something is refused. */
+/** How users change their own profile, as test cases for `refusals.test.ts`. */
 export const profileTasks: Tasks = {
   'change the display name': {
     async act(page) {

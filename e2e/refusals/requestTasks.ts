@@ -8,7 +8,7 @@ const USER_NAME_OF_TEST_STRANGER = 'cal_m';
 const requestsIn = async (page: Page) =>
   (await appIn(page)).evaluate(({ store }) => store.get().friendReqs.map(({ direction }) => direction));
 
-/** Brings the user and the stranger into this relation before the task: none, a request in either direction, or friends. */
+/** Prepares how the user and a stranger know each other: not at all, by a friend request in either direction, or as friends. */
 const beginWith = (what: 'nothing' | 'in' | 'out' | 'friendship') =>
   async function prepare(page: Page): Promise<void> {
     await (await appIn(page)).evaluate(
@@ -30,7 +30,7 @@ const beginWith = (what: 'nothing' | 'in' | 'out' | 'friendship') =>
     );
   };
 
-/** How users add and remove friends. `refusals.test.ts` does each of these tasks while something is refused. */
+/** How users add and remove friends, as test cases for `refusals.test.ts`. */
 export const requestTasks: Tasks = {
   'send a friend request': {
     prepare: beginWith('nothing'),

@@ -7,20 +7,22 @@ import type { Person } from '../testApp';
 export type About = { friend: Person; group: string };
 
 export type Task = {
-  /** Brings the app into the state that the task needs, before anything is refused. Starts from the list of chats. */
+  /**
+   * Prepares the app for the user action that is tested next. At this moment, the list of chats is open, and the app still gets everything
+   * that it needs.
+   */
   prepare?(page: Page, about: About): Promise<unknown>;
-  /** Does all steps of the task, up to the last click. */
   act(page: Page, about: About): Promise<unknown>;
-  /** Ends a call or meeting that the task has started, after the test has checked the screen. */
+  /** Ends the call or meeting that the tested user action has started. */
   end?(page: Page, about: About): Promise<unknown>;
   /** The words with which the screen reports success. */
   done?: string;
-  /** What the task needs, and the test refuses. `refusal` is the text that the screen must then show. */
+  /** `without` names what the app cannot use during the test, such as space on the disk. The screen must then show the text `refusal`. */
   without: string;
   refusal: string;
   /**
-   * Checks after a reload whether the task has really succeeded. Called if the screen reports success although something was refused.
-   * Without this function, the test believes the screen.
+   * Checks after a reload whether the user action has really succeeded. Called if the screen reports success although something was refused
+   * to the app. Without this function, the test believes the screen.
    */
   isDone?(page: Page): Promise<boolean>;
 };
@@ -37,7 +39,7 @@ export const hasRow = (text: string) => async (page: Page) =>
 export const isStored = (name: string, text: string) => (page: Page) =>
   page.evaluate(([name, text]) => localStorage.getItem(name!)?.includes(text!) === true, [name, text]);
 
-/** Opens a sheet. Some sheets are about the group whose chat is open. */
+/** Opens a sheet. If the sheet is about a group, it shows the one whose chat is open. */
 export const openSheet = async (page: Page, name: SheetName) =>
   (await appIn(page)).evaluate(({ store }, name) => {
     const groupId = store.get().activeContactDid;

@@ -62,7 +62,7 @@ function compareTwo(names: string, one: View, other: View, { gateway, deleted }:
   check(`${names} have other timers`, [`${one.timer} s`], [`${other.timer} s`]);
 }
 
-/** Lists the differences between people in one conversation. */
+/** Lists messages that some members of a conversation lack, have twice, or see differently. */
 function problemsIn(room: Room, held: readonly View[][], written: readonly Written[], gateway: Gateway): string[] {
   const problems: string[] = [];
   const check: Check = (what, a, b) => {
@@ -129,7 +129,7 @@ async function comparePhotos({ name, people, didFor }: Room, written: readonly W
   return problems;
 }
 
-/** Logs all messages of each device, to help find the cause of a fault. */
+/** Logs which chat messages each device shows, to help find the cause of a fault. */
 export async function logHeld(rooms: readonly Room[], log: (line: string) => void): Promise<void> {
   for (const { name, people, didFor } of rooms)
     for (const person of people) {
@@ -141,7 +141,7 @@ export async function logHeld(rooms: readonly Room[], log: (line: string) => voi
     log(`${person.name} noted of receipts: ${await person.receipts()}`);
 }
 
-/** Waits until all people have the same messages. Returns the differences that remain. */
+/** Waits until all test users have the same messages, and compares them again after a reload. Returns what still differs. */
 export async function compare(
   people: readonly Device[],
   rooms: readonly Room[],

@@ -5,12 +5,12 @@ import { appIn } from '../appInPage';
 import { openRestore, restoreByHandle, signUp } from '../steps';
 import type { Line } from './line';
 
-/** A message as a tab shows it. */
+/** A message as the app shows it in one browser tab. */
 export type Row = {
   id: number;
   /** The message's text. A photo has its file name here. */
   text: string;
-  /** The text after the last edit. */
+  /** The message's text after the last edit. */
   edit: string;
   by: Did;
   isMine: boolean;
@@ -251,7 +251,7 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
           .join('; '),
       ),
 
-    /** A conversation as this tab shows it. */
+    /** A conversation as the app shows it in this browser tab. */
     async view(page: Page, did: Did): Promise<View> {
       return (await appIn(page)).evaluate(({ store }, did) => {
         const { conversations, contacts, unreadByDid } = store.get();
@@ -278,7 +278,7 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
       }, did);
     },
 
-    /** The newest message of a conversation in this tab. */
+    /** Finds the newest message that this browser tab shows in a conversation. */
     newest: async (page: Page, did: Did, by?: 'user' | 'others'): Promise<{ id: number; key: string } | undefined> =>
       (await appIn(page)).evaluate(
         ({ store }, [did, by]) => {

@@ -23,7 +23,8 @@ export async function openGateway() {
     gateway.cut();
     killedAt.push(Date.now() + aheadMs);
     cpSync(dataDir, left, { recursive: true });
-    // Stop the old gateway. The new one uses the copy, so all messages that the old one still accepted would be lost.
+    // Stop the old gateway now. The new one starts from the copied data, so messages that the old one accepted after the copy would be
+    // lost.
     await gateway.stop();
     rmSync(dataDir, { recursive: true, force: true });
     dataDir = left;

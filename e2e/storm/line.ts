@@ -18,7 +18,7 @@ const APP_FILE_REQUEST_RETRY_DELAY_MS = 100;
 export async function openLine(gatewayPort: () => number) {
   const connections = new Set<Pair>();
   const dead = new Set<Pair>();
-  /** Requests and new connections that wait until the connection to the gateway is good again. */
+  /** Functions that continue the app's delayed requests and connections when the simulated network works again. */
   let waiting: (() => void)[] = [];
   let state: LineState = 'good';
 

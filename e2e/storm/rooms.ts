@@ -7,7 +7,7 @@ export type Room = {
   name: string;
   people: readonly Device[];
   isGroup: boolean;
-  /** The id of this conversation on this person's device. */
+  /** The DID of this conversation on this person's device. For two people, it is the DID of the other one. */
   didFor(person: Device): Did;
 };
 

@@ -88,7 +88,7 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
   const openThread: Step = async (person, page, room) =>
     (await appIn(page)).evaluate(({ services }, did) => services.threads.openThread(did), room.didFor(person));
 
-  /** The newest message in this tab, unless that is a notice. */
+  /** Finds the newest message that this browser tab shows in a conversation, and what the test knows about it. */
   async function newestOf(person: Device, page: Page, room: Room, by?: 'user' | 'others') {
     const did = room.didFor(person);
     const newest = await person.newest(page, did, by);

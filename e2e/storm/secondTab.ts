@@ -44,7 +44,7 @@ const stateOf = async (page: Page, did: Did) =>
     return JSON.stringify({ isCryptoLeader, role, gatewayStatus, shown: conversations[did]?.length, stored });
   }, did);
 
-/** Returns how often the second tab showed other messages than the first one. */
+/** Returns how often a tab lacked messages or showed a wrong unread count. */
 export async function secondTab(browser: Browser, times: number, log: (line: string) => void): Promise<number> {
   const gateway = await openGateway();
   const open = async (name: string) =>
@@ -101,7 +101,7 @@ export async function secondTab(browser: Browser, times: number, log: (line: str
       const later = await difference();
       if (atOnce || later) failed++;
       log(`start ${i}, ${written} texts: ${atOnce || 'the same'}; after a reload: ${later || 'the same'}`);
-      // Close the tabs in turn, so that each new one runs beside the one before.
+      // Close the newer tab in one round and the older one in the next, to test both.
       await ben.close(ben.tabs[i % 2]!);
     }
   } finally {

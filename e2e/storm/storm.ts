@@ -30,7 +30,7 @@ export type StormOptions = { browser: Browser; seed: number; forMs: number; log(
  */
 const PHOTO_MAY_SHOW_AS_READ_EARLY_BY_MS = 10_000;
 
-/** Returns what went wrong, as sentences. An empty list means success. */
+/** Runs the test, and returns what went wrong, as sentences. An empty list means success. */
 export async function storm({ browser, seed, forMs, log: write }: StormOptions): Promise<string[]> {
   const began = Date.now();
   const log = (line: string) => write(`${((Date.now() - began) / 1000).toFixed(2).padStart(7)} ${line}`);
@@ -64,7 +64,8 @@ export async function storm({ browser, seed, forMs, log: write }: StormOptions):
       if (earlyMs > (isPhoto ? PHOTO_MAY_SHOW_AS_READ_EARLY_BY_MS : 0))
         problems.push(`${key} was called read ${earlyMs.toFixed(1)} ms before it stood there`);
     }
-    // Start a new sequence of random numbers, because the number of those that the schedule has used depends on timing.
+    // Begin a new sequence of random numbers, so that a seed always repeats the same test of the new phone. How many numbers the steps
+    // before it have used depends on timing.
     if (!problems.length)
       problems.push(...(await newPhone({ random: chance(~seed), gateway, reader: people[1]!, rooms, log })));
     return problems;

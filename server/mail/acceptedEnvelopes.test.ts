@@ -29,7 +29,8 @@ test('a network that floods the gateway pushes out only its own oldest entries i
   expect(count('honest', 1_000)).toBe(1_000);
   expect(count('flood', 30_000)).toBe(2_000);
   expect(accepted.find(fingerprint('flood 29999'))).toBe(1);
-  // Several networks together fill the list of accepted envelopes. Then the networks with the most entries lose their oldest ones.
+  // Five networks flood the gateway until its list of accepted envelopes is full. Then the gateway deletes their oldest entries from this
+  // list, and none of the honest network.
   for (let i = 0; i < 30_000; i++) accepted.add(`flood ${i % 5}`, fingerprint(`other ${i}`), 1);
   expect([count('honest', 1_000), accepted.find(fingerprint('other 29999'))]).toEqual([1_000, 1]);
 });

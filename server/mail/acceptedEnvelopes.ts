@@ -11,9 +11,9 @@ import { memoryLimits } from '../memoryLimits';
  * When the list of accepted envelopes is full, this share of its entries is deleted together. Deleting only one each time would be slower,
  * because the gateway first has to find the network with the most entries.
  */
-const SHARE_DELETED_FROM_FULL_DUPLICATE_CHECK_LIST = 1 / 512;
+const SHARE_OF_ACCEPTED_ENVELOPES_FORGOTTEN_WHEN_LIST_IS_FULL = 1 / 512;
 
-/** The entries of one network, in order: the numbers of the first and the last entry, and how many there are. */
+/** The accepted envelopes of one network: the numbers of the oldest and the newest one, and how many there are. */
 type Network = { first: number; last: number; count: number };
 
 /** Turns six characters of a fingerprint into one number. A whole fingerprint is stored as two of these numbers. */
@@ -26,24 +26,26 @@ function numberAt(mark: string, at: number): number {
 const { most: MAX_ENTRIES_OF_NETWORK, mostOfAll: MAX_ENTRIES } = memoryLimits.acceptedLetters;
 
 export function createAcceptedEnvelopes(most: number = MAX_ENTRIES, mostOfNetwork: number = MAX_ENTRIES_OF_NETWORK) {
-  // The arrays below have one place for each entry. Entries are numbered from 1, and 0 means that there is no entry. The unused part of an
-  // array takes no memory.
+  // The accepted envelopes are numbered from 1, and each array below has a place for each number. 0 means that there is no envelope. The
+  // unused part of an array takes no memory.
   const firstHalves = new Int32Array(most + 1);
   const secondHalves = new Int32Array(most + 1);
   const times = new Float64Array(most + 1);
-  /** For each entry, the number of the next entry of the same network. For an unused entry, the number of the next unused one. */
+  /**
+   * For each accepted envelope, the number of the next one from the same network. For an unused place, the number of the next unused one.
+   */
   const later = new Int32Array(most + 1);
   /**
-   * A hash table, by which an entry is found from its fingerprint: for each hash, the number of the newest entry with that hash. From
-   * there, `before` leads to the older entries with the same hash. The table has only a quarter as many places as there are entries, to
-   * save memory, so a few entries share each hash.
+   * A hash table that finds an accepted envelope by its fingerprint: for each hash, the number of the newest envelope with that hash. From
+   * there, `before` leads to the older ones with the same hash. The table has only a quarter as many places as there are envelopes, to save
+   * memory, so a few of them share each hash.
    */
   const newest = new Int32Array(2 ** Math.ceil(Math.log2(most / 4)));
   const before = new Int32Array(most + 1);
   const shift = Math.clz32(newest.length - 1);
   /**
    * A random number that is a part of each hash. Without it, a sender could choose ids for envelopes that all have the same hash, and
-   * finding an entry would become slow.
+   * finding one of these envelopes would become slow.
    */
   const secret = randomBytes(4).readInt32LE() | 1;
   const networks = new Map<string | null, Network>();
@@ -70,7 +72,7 @@ export function createAcceptedEnvelopes(most: number = MAX_ENTRIES, mostOfNetwor
 
   function makeRoom() {
     const [name, network] = [...networks].reduce((a, b) => (b[1].count > a[1].count ? b : a));
-    const left = network.count - Math.max(1, most * SHARE_DELETED_FROM_FULL_DUPLICATE_CHECK_LIST);
+    const left = network.count - Math.max(1, most * SHARE_OF_ACCEPTED_ENVELOPES_FORGOTTEN_WHEN_LIST_IS_FULL);
     while (network.count && network.count > left) dropFirst(name, network);
   }
 
@@ -116,7 +118,9 @@ export function createAcceptedEnvelopes(most: number = MAX_ENTRIES, mostOfNetwor
       return entry;
     },
 
-    /** Forgets an envelope that could not be stored after all. Its entry stays unused until it is the oldest one of its network. */
+    /**
+     * Forgets an envelope that could not be stored after all. Its place in the list stays unused until it is the oldest one of its network.
+     */
     undo(entry: number) {
       times[entry] = 0;
     },

@@ -45,7 +45,7 @@ export function createAcceptedRows(
       if (flood.total > most)
         noteRefusal(
           network || 'somebody whose address no proxy names',
-          'sends so much that the gateway forgets a part of it: letters from there may arrive twice',
+          'sends so much that the gateway forgets a part of it: messages from there may arrive twice',
           'HALVEX_FRAMES_PER_SECOND',
         );
       while (parts[0] && (flood.total > most || parts[0].until <= clock.earliest() - DAY_MS)) {
@@ -68,7 +68,9 @@ export function createAcceptedRows(
   });
 
   return {
-    /** The number that is written into the rows for envelopes from this network. It is 0 unless the network floods the gateway. */
+    /**
+     * Returns the number that marks the envelopes of this network in the table `accepted`. It is 0 unless the network floods the gateway.
+     */
     sourceOf: (network: string): number => floods.get(network)?.source ?? 0,
     /** Counts new rows of the table `accepted` for envelopes from this network. */
     add(network: string, deliveries: number): void {

@@ -80,7 +80,7 @@ const EXTRA_BYTES_IN_FLIGHT_FOR_FRIENDS_ENVELOPES = 1_000_000;
  * When the gateway has already sent very much in this round of the event loop, envelopes up to this size are sent anyway, because they cost
  * little. Larger ones wait.
  */
-const MAX_ENVELOPE_BYTES_SENT_WITHOUT_WAITING = 4_096;
+const MAX_SIZE_OF_ENVELOPE_SENT_DESPITE_OVERLOAD_BYTES = 4_096;
 /** The delivery ids that the gateway creates are shorter than this. If a client confirms a longer one, it is ignored. */
 const MAX_DELIVERY_ID_LENGTH = 100;
 /** How much memory one delivery id uses. */
@@ -347,7 +347,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
         if (n <= flow.sent) continue;
         const isTooMuch =
           sentNow >= MAX_BYTES_SENT_PER_EVENT_LOOP_ROUND &&
-          item.envelope.length > MAX_ENVELOPE_BYTES_SENT_WITHOUT_WAITING;
+          item.envelope.length > MAX_SIZE_OF_ENVELOPE_SENT_DESPITE_OVERLOAD_BYTES;
         if (isTooMuch || flow.sendWindow.isFull() || !mailbox.isNext(flow.sent, n)) {
           fallBehind(flow);
           continue;

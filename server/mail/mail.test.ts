@@ -76,7 +76,7 @@ test('a group message that reached only some members before a crash has the same
   expect(times).toEqual([0, 0, expect.closeTo(600_000, -5)]);
 });
 
-test('an envelope that is sent again within a day is not delivered twice, also after a restart, but a copy for another person arrives', async () => {
+test('an envelope that is sent again within a day is not delivered twice, also after a restart, but the same envelope to another person arrives', async () => {
   const dataDir = temporaryFolder();
   let gateway = await runGateway({ dataDir });
   let ann = await connectTestClient(gateway.origin);
@@ -139,8 +139,8 @@ test.each([
     const again = await connectTestClient(second.origin, { identity: ann.identity });
     again.relay(envelope);
     await again.receipt();
-    // The sender's app needs the time at which the message was first accepted. By this time, readers decide whether an edit of the message
-    // is still allowed, and where the message stands in the conversation.
+    // The sender's app needs the time at which the message was first accepted. It decides where the message stands in the conversation, and
+    // how long it can be edited.
     const taken = again.events.flatMap((one) => (one.event === 'HEARTBEAT_PONG' && one.taken) || []);
     expect(taken).toEqual([[envelope.id, expect.closeTo(data.relayed_at, -4)]]);
   },
@@ -468,8 +468,8 @@ test('the sender of a message is told once that its reader is away, and again on
   expect(notices()).toBe(1);
   const { wake_id } = await ann.next('OFFLINE_QUEUED');
   expect(await (await fetch(`${gateway.origin}/wake/${wake_id}`)).json()).toMatchObject({ sender_did: ann.did });
-  // Push services keep a push notification for at most 28 days. After that, the gateway no longer tells the phone from whom the message
-  // was.
+  // Push services keep a push notification for at most 28 days. After that, no phone asks any more who has sent the message, so the gateway
+  // has forgotten it.
   await gateway.advance(29 * 86_400_000);
   expect((await fetch(`${gateway.origin}/wake/${wake_id}`)).status).toBe(404);
 

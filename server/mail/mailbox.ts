@@ -31,7 +31,7 @@ export const timeWhenSentAgain = (acceptedAt: number, takenAt: number): number =
   acceptedAt - takenAt < RESENT_MESSAGE_KEEPS_TIMESTAMP_WITHIN_MS ? Math.min(acceptedAt, takenAt) : acceptedAt;
 
 export type Call = { id: string; action: string; mode: 'audio' | 'video' };
-/** What the gateway needs to know about an envelope to wake its recipient. */
+/** What the gateway needs to know about an envelope to send its recipient a push notification. */
 export type Wake = {
   sender: Did;
   /** The id of the group to which the envelope was sent. The sender has named it, and the gateway has not checked it. */
@@ -52,7 +52,7 @@ export type MailboxItem = {
   expiresAt: number;
   /** The envelope as JSON text. */
   envelope: string;
-  /** What is needed to wake the recipient. Undefined if nobody has to be woken for this envelope, or if that was already done. */
+  /** What is needed to send the recipient a push notification. Undefined if the envelope needs none, or if it was already sent. */
   wake?: Wake;
   /**
    * True for an important signal, such as keys. Other messages cannot be read correctly without it, so it is stored even if the mailbox is
@@ -127,21 +127,21 @@ export type Mailbox = {
   /** Removes envelopes from the mailbox, because the recipient's app has saved them, or because they have expired. */
   settle(recipient: Did, deliveries: readonly Delivered[]): void;
   /**
-   * Asks whether to wake the recipient for this envelope. Resolves to false if the recipient was already woken for it, or if another
-   * gateway is doing so.
+   * Resolves to true if this gateway has to send the recipient a push notification for this envelope. False if none is needed any more, or
+   * if another gateway is sending it.
    */
   claimWake(recipient: Did, n: number): Promise<boolean>;
-  /** Notes that the recipient was woken for this envelope, so that no gateway does it again. */
+  /** Notes that the recipient needs no further push notification for this envelope. */
   woken(recipient: Did, n: number): void;
   /** Returns for each of these envelopes whether it is still in the mailbox. */
   areUnread(envelopes: readonly (readonly [recipient: Did, n: number])[]): Promise<boolean[]>;
-  /** The envelopes for which somebody still had to be woken when this gateway was last stopped. */
+  /** The envelopes that still needed a push notification when this gateway was last stopped. */
   toWake(): { recipient: Did; n: number; wake: Wake }[];
   /** True if the mailbox itself limits how many pages of envelopes it reads at the same time. Then its callers need not do so. */
   readsInPieces: boolean;
   /**
-   * True if `n` is the number of the next envelope for this person after the envelope `sent`. Then `n` can be sent without reading the
-   * mailbox.
+   * True if this person has no other envelope between those with the numbers `sent` and `n`. Then the envelope `n` can be sent without
+   * reading the mailbox.
    */
   isNext(sent: number, n: number): boolean;
   /**
@@ -149,7 +149,7 @@ export type Mailbox = {
    * database may have lost envelopes in a crash, and may give their numbers to new ones.
    */
   onNews(run: (recipient: Did, n: number, isUnsure?: boolean) => void): void;
-  /** Call this when a connection of this person has ended. */
+  /** Call this when a connection of this person has ended. After the last one, no more envelopes are read for this person. */
   left(recipient: Did): void;
 };
 
@@ -258,9 +258,9 @@ export function createMailbox(deps: Deps): OwnMailbox {
   let held: (Held | undefined)[] = [];
   let firstHeld = 0;
   /**
-   * Envelopes in the database that readers have confirmed since its last commit: how many readers, and the size. They are collected,
-   * because each change of the number of readers writes the whole envelope again, and most members of a group confirm an envelope at nearly
-   * the same time.
+   * For envelopes to several people in the database: the size of the envelope, and how many recipients have confirmed it since the last
+   * commit of the database. This is collected, because each change of the number of readers writes the whole envelope again, and most
+   * members of a group confirm an envelope at nearly the same time.
    */
   const lost = new Map<number, { size: number; readers: number }>();
   const repeats = createRepeats({ sqlite, chores, clock });
@@ -462,7 +462,10 @@ export function createMailbox(deps: Deps): OwnMailbox {
   };
 }
 
-/** Nearly all values of `Wake` have this JSON text, so they need not be encoded each time. */
+/**
+ * What the gateway needs to know to send a push notification, as JSON text. It is the same for nearly all envelopes, so it is not encoded
+ * each time.
+ */
 const USUAL_PUSH_DETAILS_JSON = '{"tellSender":true}';
 const wakeText = ({ sender: _, ...wake }: Wake) =>
   wake.tellSender && !wake.group && !wake.call && !wake.isRequest ? USUAL_PUSH_DETAILS_JSON : JSON.stringify(wake);

@@ -56,8 +56,11 @@ export const MAX_ENVELOPES_REMOVED_FROM_FULL_MAILBOX = 500;
  * Mostly, nobody has this DID.
  */
 export const MAX_ENVELOPES_FOR_NEVER_CONNECTED_PERSON = 200;
-/** While less than this share of a mailbox is in use, the gateway does not look up whether a new envelope is from a stranger. */
-export const MAILBOX_SHARE_FILLED_WITHOUT_STRANGER_CHECK = 0.05;
+/**
+ * While less than this share of a mailbox is in use, there is enough space for everybody. So the gateway does not look up whether a new
+ * envelope is from a stranger.
+ */
+export const NO_STRANGER_CHECK_BELOW_USED_MAILBOX_SHARE = 0.05;
 /**
  * Important signals, such as keys, are stored until a mailbox is filled to this multiple of its usual limit. Without them, other messages
  * could not be read correctly.
@@ -160,7 +163,7 @@ export function createMailboxRoom({ facts, settings, clock, remove, writeHeld }:
     boxOf,
     hasRoom,
     boxCount: () => boxes.size,
-    /** Forgets how many envelopes are in each mailbox. They are counted again when somebody writes to its owner. */
+    /** Forgets how many envelopes are in each mailbox. The envelopes of a mailbox are counted again when a new one arrives for it. */
     forgetCounts: () => boxes.clear(),
 
     forget(recipient: Did, { size, quiet, strange }: { size: number; quiet: number; strange: number }) {
@@ -177,7 +180,7 @@ export function createMailboxRoom({ facts, settings, clock, remove, writeHeld }:
      * all queries about friends are avoided.
      */
     isStrange: (sender: Did, recipient: Did, size: number) =>
-      !hasRoom(recipient, size, MAILBOX_SHARE_FILLED_WITHOUT_STRANGER_CHECK) && !isFriend(sender, recipient),
+      !hasRoom(recipient, size, NO_STRANGER_CHECK_BELOW_USED_MAILBOX_SHARE) && !isFriend(sender, recipient),
 
     /** Removes envelopes from a full mailbox to make space for a new one. Returns how many were removed that had not expired. */
     makeRoom(sender: Did, recipient: Did, size: number, quiet: boolean): number {

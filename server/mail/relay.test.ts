@@ -54,8 +54,8 @@ test('a group message that is sent again counts towards its sender’s rate limi
   await done;
   expect(Math.round(spent)).toBe(10);
 
-  // The sender has used up the rate limit. Then a group message counts as one frame, however many recipients it has. So only this one frame
-  // can be given back when the message turns out to be a duplicate.
+  // If the sender has already used up the rate limit, a group message counts as one frame, however many recipients it has. So only this one
+  // frame can be given back when the message turns out to be a duplicate.
   most = 0;
   const again = relay.RelayFanout(connection as never, { envelope, recipients });
   answer(recipients.map((did) => [did, { takenAt: 1 }]));
@@ -94,7 +94,7 @@ test('a sender who writes to hundreds of full mailboxes is told only about some 
   expect(heard).toHaveLength(100);
 });
 
-test('the log names an address that floods full mailboxes, but not one that writes to them now and then', () => {
+test('the gateway logs an IP address that floods full mailboxes, but not one that writes to them now and then', () => {
   const recipient = `did:quor:${'0'.repeat(32)}`;
   const filed = { stored: false, dropped: 0, isFull: true, place: 'here', n: 0 };
   const said = new Set<string>();

@@ -4,7 +4,7 @@ import type { Did } from '../../src/foundation/records';
 import type { RelayEnvelope } from '../../src/gateway/wire';
 import type { Alerts } from '../alerts';
 import { wasDoubted } from '../clock';
-import { BYTES_PER_EXTRA_FRAME_IN_RATE_LIMIT, type Connection, type FrameHandlers } from '../connection';
+import { BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT, type Connection, type FrameHandlers } from '../connection';
 import { personDid } from '../credentials';
 import { createQuota } from '../rates';
 import type { Refusals } from '../refusals';
@@ -25,7 +25,7 @@ const ENVELOPE_TYPES: Record<RelayEnvelope['type'], true> = {
  */
 const MAX_RECIPIENTS_PER_ENVELOPE = 250;
 /** For the sender's rate limit, a group message counts as one frame, and as one more for each ten recipients. */
-const RECIPIENTS_PER_EXTRA_FRAME_IN_RATE_LIMIT = 10;
+const RECIPIENTS_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT = 10;
 /** An envelope that the gateway already has costs the sender less: this share of one frame is given back to the sender's rate limit. */
 const RATE_LIMIT_REFUND_FOR_DUPLICATE_ENVELOPE = 0.9;
 /**
@@ -39,8 +39,8 @@ const UNDELIVERED_TYPING_SIGNAL_KEPT_MS = 10_000;
 /** How many ids of envelopes the gateway collects for one answer to a heartbeat. Apps send a heartbeat long before there are so many. */
 const MAX_ENVELOPE_IDS_PER_HEARTBEAT_ANSWER = 10_000;
 /**
- * The gateway calculates the memory that the ids in an answer use only once for this many new ids, because doing it for each single one
- * would be slow.
+ * The gateway collects ids of envelopes for its next answer to a heartbeat. After this many new ids, it estimates again how much memory they
+ * use. Doing so for each new id would be slow.
  */
 const ENVELOPE_IDS_ADDED_BETWEEN_MEMORY_ESTIMATES = 100;
 const ESTIMATED_MEMORY_PER_ENVELOPE_ID_BYTES = 500;
@@ -84,8 +84,8 @@ function callOf(envelope: Fields): Call | undefined {
 }
 
 /**
- * Joins promises into one. The gateway reads the sender's next frames only when it has resolved, so a flood is not read faster than the
- * recipients can be woken.
+ * Resolves when all these push notifications are being sent. Until then, the sender's frame counts as unfinished, so that a flood of
+ * messages is not read faster than push notifications can be sent.
  */
 const allOf = (alerted: Promise<void>[]) => (alerted.length ? Promise.all(alerted).then(() => {}) : undefined);
 
@@ -127,7 +127,7 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
     const settings = 'HALVEX_MAILBOX_COUNT, HALVEX_MAILBOX_MB';
     noteRefusal(recipient, 'has a full mailbox: nobody can write there', settings);
     const address = sources.addressOf(sender);
-    for (let frames = 0; frames <= bytes / BYTES_PER_EXTRA_FRAME_IN_RATE_LIMIT; frames++) intoFull.add(address);
+    for (let frames = 0; frames <= bytes / BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT; frames++) intoFull.add(address);
     if (intoFull.isSpent(address))
       noteRefusal(address || 'somebody whose address no proxy names', 'floods full mailboxes', settings);
   }
@@ -188,8 +188,8 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
     const isFleeting = quiet && !call && envelope.fleeting === true;
     const callKeptMs =
       call && (call.action === 'invite' ? UNDELIVERED_CALL_INVITATION_KEPT_MS : UNDELIVERED_CALL_SIGNAL_KEPT_MS);
-    // Whether to tell the sender if the recipient is away. This is only done for a message to one person. A call is left out, because it
-    // will not arrive later.
+    // Whether to tell the sender that the recipient is away and will get the message later. This is only done for messages to one person,
+    // and not for calls.
     const tellsSender = single && !isService && !call;
     const keptMs = isFleeting ? UNDELIVERED_TYPING_SIGNAL_KEPT_MS : callKeptMs;
     const text = envelopeText ?? JSON.stringify(envelope);
@@ -209,7 +209,7 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
 
     const costFor = (readers: number) =>
       Math.max(0, readers - 1) *
-      (1 / RECIPIENTS_PER_EXTRA_FRAME_IN_RATE_LIMIT + text.length / BYTES_PER_EXTRA_FRAME_IN_RATE_LIMIT);
+      (1 / RECIPIENTS_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT + text.length / BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT);
     const spent = recipients.length > 1 ? from.spend(costFor(recipients.length)) : 0;
 
     function fail(error: unknown) {
@@ -221,8 +221,8 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
     }
 
     /**
-     * Delivers the envelope to recipients who are connected, and wakes those who are away. Returns promises that resolve when they are
-     * being woken.
+     * Delivers the envelope to recipients who are connected, and has push notifications sent to the others. Returns a promise for each of
+     * these push notifications, which resolves when it is being sent.
      */
     function finish(results: [Did, Filed][]): Promise<void>[] {
       const alerted: Promise<void>[] = [];

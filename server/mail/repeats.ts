@@ -27,7 +27,10 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
    * envelopes are forgotten.
    */
   let recent: number[] = [];
-  /** Fingerprints that have not been written to the database yet, for each number that `acceptedRows` has given to a network. */
+  /**
+   * Fingerprints of accepted envelopes that have not been written to the database yet, by the number that their network has in the column
+   * `source`.
+   */
   let unwritten = new Map<number, string[]>();
 
   const nextStored = sqlite.read<{ n: number; at: number; source: number; marks: string }>(
@@ -36,7 +39,8 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
   for (let last: number | undefined = 0; last !== undefined; ) {
     const rows = nextStored.all(last, clock.earliest() - DAY_MS);
     last = rows.at(-1)?.n;
-    // The rows do not say from which network an envelope came. They only have a number for each network that floods the gateway.
+    // A row does not say from which network its envelopes came. `source` is a random number for a network that floods the gateway, and 0
+    // for all others.
     for (const { at, source, marks } of rows)
       for (const mark of marks.split(' ')) accepted.add(source ? `flood ${source}` : null, mark, at);
   }
@@ -51,16 +55,16 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
     takenAt: accepted.find,
     add: (network: string, mark: string, takenAt: number) => void recent.push(accepted.add(network, mark, takenAt)),
     /**
-     * Writes the fingerprint to the database with the next envelopes, so that the envelope is still recognised after a restart. This is not
-     * needed for unimportant signals that the recipient has already confirmed. If one of them is delivered twice, the recipient's app
-     * discards the duplicate.
+     * Has the fingerprint of an envelope written to the database together with the next envelopes, so that this envelope is still
+     * recognised after a restart. This is not needed for unimportant signals that the recipient has already confirmed. If one of them is
+     * delivered twice, the recipient's app discards the duplicate.
      */
     keep(source: number, mark: string) {
       const marks = unwritten.get(source);
       if (marks) marks.push(mark);
       else unwritten.set(source, [mark]);
     },
-    /** Writes the fingerprints to the database. Call this in the transaction that stores the envelopes. */
+    /** Writes the fingerprints of new envelopes to the database. Call this in the transaction that stores these envelopes. */
     write() {
       for (const [source, marks] of unwritten) insert(clock.mailTime(), source, marks.join(' '));
       if (unwritten.size) unwritten = new Map();

@@ -24,8 +24,8 @@ export function createSendWindow(connection: Pick<Connection, 'ping' | 'backlog'
 
   return {
     /**
-     * Counts sent bytes. Returns whether to send a ping now. This is early enough that a fast connection never has to stop and wait for the
-     * answer.
+     * Counts sent bytes. Returns true if a ping has to be sent now, because half of the allowed bytes are on their way. On a fast
+     * connection, the client answers before the other half is used up.
      */
     add(bytes: number): boolean {
       unansweredBytes += bytes;

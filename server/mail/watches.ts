@@ -1,6 +1,6 @@
 /**
- * Wakes people whose app does not confirm the envelopes that were sent to it. Each of these envelopes is watched: if no app confirms it,
- * and none has shown for some seconds that it is running, the person gets a push notification.
+ * Sends push notifications to people whose app does not confirm the envelopes that were sent to it. Each of these envelopes is watched: if
+ * no app confirms it, and none has shown for some seconds that it is running, the person gets a push notification.
  */
 import type { Did } from '../../src/foundation/records';
 import type { Alerts } from '../alerts';
@@ -31,7 +31,9 @@ const MAX_APP_SILENCE_BEFORE_PUSH_MS = 10_000;
  * and is connected again by then.
  */
 const PUSH_DELAY_AFTER_DISCONNECT_MS = 5_000;
-/** After a restart of the gateway, it waits this much longer before it wakes anybody, because the apps have to reconnect first. */
+/**
+ * After a restart of the gateway, it waits this much longer before it sends push notifications, because the apps have to reconnect first.
+ */
 const EXTRA_PUSH_DELAY_AFTER_GATEWAY_RESTART_MS = 15_000;
 /**
  * If an app does not confirm envelopes of the same sender and group, at most this many of them cause a push notification. More pushes would
@@ -83,8 +85,8 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
     if (await mailbox.claimWake(recipient, n)) await alerts.absent(recipient, n, wake, woken, isConnected);
   }
 
-  // Some people still had to be woken when the gateway was stopped. Their apps may be reconnecting now, so the gateway gives them some time
-  // to confirm these envelopes before it sends push notifications.
+  // Some envelopes still needed a push notification when the gateway was stopped. Their recipients' apps may be reconnecting now, so they
+  // get some time to confirm these envelopes first.
   for (const { recipient, n, wake } of mailbox.toWake())
     watch(recipient, n, wake, EXTRA_PUSH_DELAY_AFTER_GATEWAY_RESTART_MS);
 
@@ -102,7 +104,7 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
         if (waited >= timeoutMs / 2) for (const { sendPing } of readers) sendPing();
         if (waited < timeoutMs) continue;
         end(watched, n);
-        // True if the browser answers pings, although the app in it does not confirm the envelope.
+        // True if the recipient's browser answers pings, although the app in it has not confirmed the envelope.
         const isConnected = readers.some(({ answeredAt }) => answeredAt > watch.at);
         woken.push(wakeFor(did, n, watch.wake, isConnected));
       }
@@ -113,7 +115,7 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
 
   return {
     watch,
-    /** Call this when an app has saved these envelopes. Then nobody has to be woken for them. */
+    /** Call this when an app has saved these envelopes. They need no push notification then. */
     forget(did: Did, deliveries: readonly Delivered[]) {
       const watched = watches.get(did);
       if (watched) for (const [, n] of deliveries) end(watched, n);

@@ -27,8 +27,8 @@ const ENDED_GATEWAY_PRESENCE_CLEANUP_INTERVAL_MS = 600_000;
 const MAX_RANDOM_SHIFT_OF_LAST_SEEN_MS = 50 * 60_000;
 
 /**
- * A row of a query: how the person `did` appears to the person `viewer`. `is_friend` is null if the query did not look up whether they are
- * friends.
+ * A row of a query: how the presence of the person `did` appears to the person `viewer`. `is_friend` is null if the query did not look up
+ * whether they are friends.
  */
 export type Row = {
   did: Did;
@@ -132,7 +132,7 @@ export function createLists({
     return { gone, added: hasRoom(did, news.length * storedLimits.visible.bytes) ? news : [] };
   }
 
-  /** Writes a long list in pieces, with pauses in which other clients are served. */
+  /** Adds or removes many people in a list of friends. Does so in several steps, between which other clients are served. */
   const writeInPieces = (did: Did, list: Did[], sql: string) =>
     inPieces(list, FRIEND_LIST_ENTRIES_PER_DATABASE_WRITE, async (piece) => {
       await nextRound(sources.surroundingsOf(did));
@@ -153,7 +153,8 @@ export function createLists({
 
   return {
     /**
-     * Compares a person's new lists with the stored ones. `allowed`: the people who may see this person. `friends`: friends who may not.
+     * Compares the new lists of a person's friends with the stored ones. `allowed`: the people who may see whether this person is online.
+     * `friends`: the friends who may not see it.
      */
     async compare(did: Did, mode: PresenceMode, allowed: ReadonlySet<Did>, friends: ReadonlySet<Did>): Promise<Change> {
       const [seeing, others, said] = await Promise.all([
@@ -175,11 +176,11 @@ export function createLists({
 
     async write(did: Did, mode: PresenceMode, { visible, others, isNew, lastSeen }: Omit<Change, 'isNarrower'>) {
       // The row in the table `presence` is never deleted, and accounts cost nothing. So the row counts for the storage limit of the
-      // person's address.
+      // person's IP address.
       if (isNew && !hasRoom(did, storedLimits.presence.bytes)) return;
       if (isNew) sources.add(did, storedLimits.presence.bytes);
-      // New entries are added before old ones are removed. So when the person allows a friend to see them, or no longer does, this friend
-      // is always in at least one of the two lists of friends.
+      // New entries are added before old ones are removed. So a friend who moves from the table `visible` to `other_friends`, or back, is
+      // always in at least one of them.
       await add('visible', did, visible.added);
       await add('other_friends', did, others.added);
       await remove('visible', 'viewer', did, visible.gone);
@@ -196,13 +197,13 @@ export function createLists({
     },
 
     /**
-     * Returns how these people appear to everybody who is connected. `isOld`: these people have only connected or disconnected, and their
-     * lists of friends are the same as before. Then the query need not look up who is a friend.
+     * Returns how the presence of these people appears to everybody who is connected and may see it. `isOld`: these people have only
+     * connected or disconnected, and have not changed their lists of friends. Then the query need not look up who is a friend.
      */
     viewersOf: (dids: readonly Did[], isOld: boolean) =>
       query<Row>(isOld ? ask.oldViewers : ask.viewers, JSON.stringify(dids)),
 
-    /** Returns whom these people can see: friends, if each allows the other, and people with the mode "fuzzy" who allow them. */
+    /** Returns whose presence these people can see: friends, if each allows the other, and people with the mode "fuzzy" who allow them. */
     async seenBy(dids: readonly Did[]) {
       const list = JSON.stringify(dids);
       return { fuzzy: await query<Row>(ask.fuzzy, list), friends: await query<Row>(ask.friends, list) };

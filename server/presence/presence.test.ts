@@ -3,10 +3,11 @@ import type { Did, PresenceMode, PresenceState } from '../../src/foundation/reco
 import { asIfKilled, runGateway, runSiblings, temporaryFolder } from '../testing/runGateway';
 import { connectTestClient, createTestIdentity, type TestClient } from '../testing/testClient';
 
-/** Removes the random delay before friends see that somebody with the mode "fuzzy" has come online. */
+/** Friends see immediately when somebody with the mode "fuzzy" comes online: the random delay is 0. */
 const atOnce = { random: () => 0 };
 /**
- * Tells the gateway how a person wants to be seen, and who their friends are. In the mode "hidden", no friend is allowed to see the person.
+ * Tells the gateway who the person's friends are, and in which mode they see whether the person is online. In the mode "hidden", no friend
+ * sees it.
  */
 const show = (client: TestClient, mode: PresenceMode, friends: Did[]) =>
   client.send({
@@ -27,7 +28,7 @@ test('only people whom a person allows can see when that person is online, and o
   show(ann, 'mutual', [bob.did, fay.did]);
   show(eve, 'mutual', [ann.did, bob.did]);
   await Promise.all([ann, eve].map((client) => client.receipt()));
-  // Bob has not told the gateway yet how he wants to be seen, so Ann does not see him.
+  // Bob has not told the gateway yet who may see that he is online, so Ann does not see it.
   expect(await list(ann)).toEqual({ peers: [], presence: [] });
   show(bob, 'mutual', [ann.did.toUpperCase()]);
   show(fay, 'fuzzy', [ann.did]);
@@ -41,7 +42,7 @@ test('only people whom a person allows can see when that person is online, and o
         { did: fay.did, state: '1h' },
       ]),
     });
-  // Eve allows Ann and Bob to see her. They do not allow her to see them, so she sees nobody.
+  // Eve has allowed Ann and Bob to see when she is online. They have not allowed it to her, so nobody is in her list.
   expect((await list(eve)).peers).toEqual([]);
   expect((await list(bob)).peers).toEqual([ann.did]);
 
@@ -73,7 +74,7 @@ test('with the presence mode "fuzzy", friends do not learn the minute in which a
   const [ann, fay] = await Promise.all([connectTestClient(gateway.origin), connectTestClient(gateway.origin)]);
   show(ann, 'mutual', [fay.did]);
   await ann.receipt();
-  /** Moves the clock by so many minutes, and returns how Fay then appears to Ann. */
+  /** Moves the clock by this many minutes. Returns how Fay's presence then appears to Ann. */
   const after = async (minutes: number) => {
     await gateway.advance(minutes * MINUTE_MS);
     return (await list(ann)).presence?.[0]?.state;
@@ -135,7 +136,7 @@ test('a person who disconnects while their list of friends is still being writte
   await expect.poll(() => list(bob)).toEqual({ peers: [], presence: [{ did: ann.did, state: '1h' }] });
 });
 
-test('after random changes by five people, each of them sees of the others exactly what these allow', async () => {
+test('after random changes by five people, each of them sees of the others’ presence exactly what these allow', async () => {
   // With PostgreSQL, there are three gateways, and people connect to any of them.
   const gateways = inject('postgresUrl') ? await runSiblings(3, atOnce) : [await runGateway(atOnce)];
   const seed = Number(process.env.SEED ?? 1);
@@ -196,15 +197,15 @@ test('after random changes by five people, each of them sees of the others exact
         peers = seen.peers;
         return sorted(seen.presence!);
       };
-      // After a change by somebody else, it takes the gateway a moment to update the list of people whom the viewer sees. So this requests
-      // the list again until it is right.
+      // After a person has changed their presence settings, it takes the gateway a moment to update what others see. So this requests the
+      // viewer's list again until it is right.
       await expect.poll(look, { message: what, interval: 5 }).toEqual(sorted(expected));
       for (const event of viewer.client.events.slice(viewer.heard)) {
         if (event.event === 'PEER_ONLINE') viewer.online.add(event.did);
         if (event.event === 'PEER_OFFLINE') viewer.online.delete(event.did);
       }
-      // The person who has just changed their own presence is left out. Their app asks for the whole list afterwards, so the gateway need
-      // not send an event for each change.
+      // The person `one` has just changed their own presence settings. Their app then requests the whole list of online friends, so the
+      // gateway need not send it an event for each change.
       if (viewer !== one) expect([...viewer.online].sort(), what).toEqual([...peers].sort());
       viewer.online = new Set(peers);
       viewer.heard = viewer.client.events.length;

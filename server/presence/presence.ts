@@ -1,10 +1,10 @@
 /**
  * Decides who sees whether a person is online. Only people whom this person allows see anything. In the mode "mutual", they see it exactly,
  * if they allow the person to see them, too. In the mode "fuzzy", they see a rough time, and never that the person is online now. In the
- * mode "hidden", nobody sees anything. What each connected person sees of others is kept in memory (`sights`), so their app gets an answer
- * without a database query (`lists`). When people connect, disconnect or change a list, the gateway collects these changes for a moment.
- * Then it asks the database once how all these people appear to those who are connected to it. To other gateways, it only sends the DIDs of
- * these people.
+ * mode "hidden", nobody sees anything. What each connected person sees of others is kept in memory (`sights`), so requests for it need no
+ * database query. When people connect, disconnect, or change who may see them, the gateway collects these changes for a moment. Then it
+ * asks the database once how all these people appear to those who are connected to it. To other gateways, it only sends the DIDs of these
+ * people.
  */
 import { getHeapStatistics } from 'node:v8';
 import { createQueues } from '../../src/foundation/queues';
@@ -29,9 +29,9 @@ import { createSights, type Person, type Told } from './sights';
  * A frame about presence can cause much work, and then counts as several frames for the client's rate limit. These constants say how much
  * work counts as one frame.
  */
-const PRESENCE_LIST_CHANGES_RATE_LIMITED_AS_ONE_FRAME = 50;
-const PRESENCE_NOTIFICATIONS_RATE_LIMITED_AS_ONE_FRAME = 10;
-const SENT_PRESENCE_ENTRIES_RATE_LIMITED_AS_ONE_FRAME = 200;
+const PRESENCE_LIST_CHANGES_COUNTED_AS_ONE_FRAME_IN_RATE_LIMIT = 50;
+const PRESENCE_NOTIFICATIONS_COUNTED_AS_ONE_FRAME_IN_RATE_LIMIT = 10;
+const SENT_PRESENCE_ENTRIES_COUNTED_AS_ONE_FRAME_IN_RATE_LIMIT = 200;
 /**
  * How many people one database query may be about, and roughly how many rows it may return. If these people have thousands of friends, the
  * next query is about fewer people.
@@ -39,13 +39,13 @@ const SENT_PRESENCE_ENTRIES_RATE_LIMITED_AS_ONE_FRAME = 200;
 const MAX_PEOPLE_PER_PRESENCE_DATABASE_QUERY = 50;
 const MAX_ROWS_PER_PRESENCE_DATABASE_QUERY = 10_000;
 /**
- * For each connected person, the gateway keeps in memory whom they see. All these lists together may use a quarter of the memory. An entry
- * uses this many bytes.
+ * For each connected person, the gateway keeps a list of the people whose presence they can see. All these lists together may use a quarter
+ * of the memory. One entry uses this many bytes.
  */
 const MEMORY_PER_PRESENCE_LIST_ENTRY_BYTES = 150;
 const MAX_PRESENCE_LIST_ENTRIES_IN_MEMORY =
   getHeapStatistics().heap_size_limit / 4 / MEMORY_PER_PRESENCE_LIST_ENTRY_BYTES;
-/** How many people who have connected, disconnected or changed their lists are handled in one update. */
+/** One update of presence handles at most this many people who have connected, disconnected, or changed who may see them online. */
 const MAX_PRESENCE_CHANGES_PER_BATCH = 25;
 /**
  * When other gateways report that people came or went, this gateway waits this long for further reports, and then handles all of them
@@ -68,17 +68,15 @@ const PRESENCE_MODES: readonly unknown[] = ['mutual', 'fuzzy', 'hidden'] satisfi
 
 /** What has changed about a person since the last update of who sees whom online. */
 type Change = {
-  /**
-   * The person has connected, disconnected or changed a list. `isOurs`: at this gateway. `isHeard`: at another gateway, which has reported
-   * it.
-   */
+  /** The person has connected to this gateway or disconnected from it, or has changed here who may see them online. */
   isOurs: boolean;
+  /** Another gateway has reported that the person has connected, disconnected, or changed who may see them online. */
   isHeard: boolean;
   /** Some people are no longer allowed to see whether this person is online. */
   isNarrower: boolean;
   /** The person has just gone offline: the last connection that made them visible has ended. */
   hasLeft: boolean;
-  /** The person is connected to this gateway, which has to look up again whom they can see. */
+  /** True if the gateway has to look up again whose presence this person can see. */
   looks: boolean;
 };
 const NO_CHANGE: Change = { isOurs: false, isHeard: false, isNarrower: false, hasLeft: false, looks: false };
@@ -192,8 +190,8 @@ export function createPresence(deps: Deps) {
         const person = people.get(did);
         const { isOurs, isNarrower } = current.get(did)!;
         if (!isOurs || !person?.shown.size || person.mode === 'fuzzy') continue;
-        // Friends in the mode "mutual" see each other. So the list of friends that this person sees also says who sees this person, and no
-        // further query is needed.
+        // In the mode "mutual", two friends always see each other's presence. So the friends whose presence this person sees also see that
+        // of this person, and no further query is needed.
         isSeenByFriends.add(did);
         sights.showTo(friends, did, told);
         if (isNarrower) sights.hide(did, friends, told);
@@ -264,11 +262,11 @@ export function createPresence(deps: Deps) {
     const { visible, others, isNarrower } = change;
     const changes = [visible, others].reduce((sum, { gone, added }) => sum + gone.length + added.length, 0);
     connection.spend(
-      changes / PRESENCE_LIST_CHANGES_RATE_LIMITED_AS_ONE_FRAME +
-        (allowed.size + friends.size) / SENT_PRESENCE_ENTRIES_RATE_LIMITED_AS_ONE_FRAME,
+      changes / PRESENCE_LIST_CHANGES_COUNTED_AS_ONE_FRAME_IN_RATE_LIMIT +
+        (allowed.size + friends.size) / SENT_PRESENCE_ENTRIES_COUNTED_AS_ONE_FRAME_IN_RATE_LIMIT,
     );
     await lists.write(did, mode, change);
-    // False if the person has disconnected while the lists were being written.
+    // False if the person has disconnected while their list of friends was being written.
     const isHere = sockets().named(connection.name) !== undefined;
     const isLate = mode === 'fuzzy' && !people.get(did)?.shown.size && arrivals.add(connection, change.lastSeen);
     if (!isHere) arrivals.left(connection);
@@ -318,20 +316,22 @@ export function createPresence(deps: Deps) {
     };
     const allowed = read(mode === 'hidden' ? [] : allow, new Set());
     const others = read(friends, allowed);
-    // Only a few people's lists are written at the same time. Each person's own lists are written one after the other, so that somebody who
-    // changes them again and again does not keep all others waiting.
+    // Only a few people's lists of friends are written at the same time. Each person's own changes are written one after the other, so that
+    // somebody who changes their list again and again does not keep all others waiting.
     const written = inTurnOf(did, () =>
       withWriteSlot(did, () => write(connection, mode as PresenceMode, allowed, others)),
     );
     const count = async () =>
-      void connection.spend(((await settled(did)).get(did) ?? 0) / PRESENCE_NOTIFICATIONS_RATE_LIMITED_AS_ONE_FRAME);
+      void connection.spend(
+        ((await settled(did)).get(did) ?? 0) / PRESENCE_NOTIFICATIONS_COUNTED_AS_ONE_FRAME_IN_RATE_LIMIT,
+      );
     follow(enter(did), written.then(count));
     return written;
   };
 
   function answer(connection: Connection) {
     const { text, length } = sights.listFor(connection.did);
-    connection.spend(length / SENT_PRESENCE_ENTRIES_RATE_LIMITED_AS_ONE_FRAME);
+    connection.spend(length / SENT_PRESENCE_ENTRIES_COUNTED_AS_ONE_FRAME_IN_RATE_LIMIT);
     connection.sendText(text);
   }
 
@@ -358,8 +358,8 @@ export function createPresence(deps: Deps) {
     isCollecting = true;
     for (const entry of text.split(' ')) {
       const did = entry.replace(/^-/, '') as Did;
-      // If this person is also connected to this gateway, it has to look up again whom they see. They may have changed that on their other
-      // device.
+      // If this person is also connected to this gateway, it has to look up again whose presence they can see. They may have changed their
+      // presence settings on their other device.
       note(did, { isHeard: true, isNarrower: did !== entry, looks: people.get(did)?.sees !== undefined });
     }
   });
@@ -403,8 +403,8 @@ export function createPresence(deps: Deps) {
     if (changes.size) settleLater();
   });
 
-  // If thousands of accounts are all friends of each other, the lists of whom they see could fill the memory. Then people from the network
-  // with the longest lists are disconnected.
+  // If thousands of accounts are all friends of each other, the lists of whose presence they see could fill the memory. Then people from
+  // the network with the longest lists are disconnected.
   chores.every(1_000, () =>
     cutHeaviest([...people.values()], MAX_PRESENCE_LIST_ENTRIES_IN_MEMORY, {
       amountOf: ({ sees }) => sees?.size ?? 0,

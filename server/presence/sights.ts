@@ -1,6 +1,6 @@
 /**
- * Keeps in memory what each connected person sees of others. The rows come from the database, but this code makes no queries itself, so all
- * its functions are synchronous.
+ * Keeps in memory whose presence each connected person can see. The data comes from the database, but this code makes no queries itself, so
+ * all its functions are synchronous.
  */
 import type { Did, PresenceMode, PresenceState } from '../../src/foundation/records';
 import type { Connection } from '../connection';
@@ -8,7 +8,7 @@ import { storedLimits } from '../storedLimits';
 import type { Row } from './lists';
 
 export const HOUR_MS = 3_600_000;
-/** People who have not been online for longer than this are no longer shown to others. */
+/** If a person was last online longer ago than this, others no longer see when. */
 const HIDE_LAST_SEEN_TIME_AFTER_HOURS = 72;
 
 /** How a person appears to another one: as online, as seen within the last hour, or by a time, which is when they were last online. */
@@ -21,11 +21,11 @@ export type Person = {
    */
   shown: Set<Connection>;
   mode?: PresenceMode;
-  /** How others appear to this person. Undefined until it is looked up for the first time. */
+  /** The people whose presence this person can see. Undefined until they are looked up for the first time. */
   sees?: Map<Did, Sight>;
   /**
-   * Pending while the gateway handles a change of this person's presence settings. If the person asks who is online, the answer waits for
-   * it.
+   * Pending while the gateway handles a change of this person's presence settings. If the person asks meanwhile who is online, the answer
+   * is sent afterwards.
    */
   work?: Promise<void>;
   /** When the gateway last stored in the database that this person is online. */
@@ -55,8 +55,8 @@ export function createSights({ now, tell }: Deps) {
   }
 
   /**
-   * Changes how the person `did` appears to a viewer. If the person came online or went offline, the viewer is told, and this is counted in
-   * `told`.
+   * Changes what a viewer sees of the presence of the person `did`. If that person came online or went offline, the viewer is told, and
+   * this is counted in `told`.
    */
   function show(viewer: Person, did: Did, sight: Sight | undefined, told?: Told) {
     if (!viewer.sees) return;
@@ -80,13 +80,13 @@ export function createSights({ now, tell }: Deps) {
     people,
     enter,
 
-    /** Makes a person invisible to everybody except these viewers. */
+    /** Hides from everybody except these viewers whether a person is online. */
     hide(did: Did, viewers: ReadonlySet<Did>, told: Told) {
       for (const viewer of people.values())
         if (viewer.sees?.has(did) && !viewers.has(viewer.did)) show(viewer, did, undefined, told);
     },
 
-    /** Replaces the list of whom each of these people can see. Returns the friends in each of these lists. */
+    /** For each of these people, replaces the list of those whose presence they can see. Returns the friends in each list. */
     lookAround(dids: readonly Did[], { fuzzy, friends }: { fuzzy: Row[]; friends: Row[] }): Map<Did, Set<Did>> {
       const sights = new Map(dids.map((did) => [did, new Map<Did, Sight>()]));
       for (const rows of [fuzzy, friends])
@@ -96,8 +96,8 @@ export function createSights({ now, tell }: Deps) {
         }
       for (const [did, sees] of sights) {
         const person = people.get(did);
-        // Send no events about the people in this person's first list, because the app has asked for the whole list and gets it as the
-        // answer.
+        // If the app has no list of online people yet, it has just requested one, and gets it as the answer. So no events are sent about
+        // the people in this first list.
         if (person?.sees)
           for (const other of [...person.sees.keys(), ...sees.keys()]) show(person, other, sees.get(other));
         else if (person) person.sees = sees;
@@ -115,22 +115,23 @@ export function createSights({ now, tell }: Deps) {
       }
     },
 
-    /** Applies a row of the database, which says how one person appears to another. */
+    /** Updates what a person sees of another person's presence, as a row of the database says. */
     appear(row: Row, told: Told) {
       const viewer = people.get(row.viewer);
       if (!viewer?.sees) return;
       const isSeen = viewer.sees.has(row.did);
-      // `is_friend` is null if the person has only come or gone. Then nobody has changed a list, so those who saw this person before may
-      // still do so.
+      // `is_friend` is null if this person has only connected or disconnected. Then nobody has changed a list of friends, so those who
+      // could see the person's presence before may still see it.
       const is_friend = row.is_friend ?? isSeen;
       if (isSeen || is_friend || (row.mode === 'fuzzy' && viewer.sees.size < storedLimits.visible.most))
         show(viewer, row.did, sightOf({ ...row, is_friend }), told);
     },
 
-    /** Returns the event that tells a person whom they see, as JSON text, and the number of people in it. */
+    /** Returns the event that tells a person who is online, as JSON text, and the number of people in it. */
     listFor(did: Did): { text: string; length: number } {
       const sees = people.get(did)?.sees ?? new Map<Did, Sight>();
-      // The JSON text is put together by hand. Every app requests it every few seconds, and encoding objects would take twice as long.
+      // The answer that says who is online is put together as text, because every app requests it every few seconds, and `JSON.stringify`
+      // would take twice as long.
       let peers = '';
       let presence = '';
       for (const [other, sight] of sees) {

@@ -14,7 +14,7 @@ const bytesOf = async (file: StoredFile | undefined) => {
   return Buffer.concat(chunks);
 };
 
-test('a file with its final name is always complete', async () => {
+test('a file appears under its name only when all of it is stored', async () => {
   const files = await openFiles();
   const large = randomBytes(2_500_000);
   const cut = (size: number) =>

@@ -2,7 +2,9 @@
  * Stores files, each of which is either complete or missing. A single gateway has them in its data folder, and several gateways share them
  * in their database.
  */
-/** Reads the file in chunks. `reader` is the name under which this download waits, if there are many. Different names take turns. */
+/**
+ * Reads the file in chunks. `reader` names the network from which it is downloaded. If there are many downloads, the networks take turns.
+ */
 export type StoredFile = { size: number; read(reader?: string): AsyncIterable<Uint8Array> };
 export type Files = {
   /**

@@ -41,7 +41,7 @@ export async function freePort(): Promise<number> {
   }
 }
 
-/** Creates an empty database on the server at `url`, and returns its address. */
+/** Creates an empty database on the PostgreSQL server at `url`, and returns the address of this database. */
 export async function createDatabase(url: string): Promise<string> {
   const name = `test_${randomBytes(6).toString('hex')}`;
   const client = new pg.Client(url);

@@ -55,7 +55,7 @@ export function openTestSocket(origin: string, options: ClientOptions = {}) {
   /** All events that the client has received, in order. */
   const events: GatewayEvent[] = [];
   const waiting = new Set<() => void>();
-  /** For each kind of event, the place in `events` from which `next` will continue to search. */
+  /** For each kind of event, the index in `events` from which `next` will continue to search. */
   const taken = new Map<string, number>();
   const closed = new Promise<number>((resolve) => socket.on('close', resolve));
   socket.on('error', () => {});

@@ -218,7 +218,7 @@ test('the app lock checks a PIN of six digits immediately and a shorter one afte
   expect(tried).toEqual(['1234', '4321', '123456']);
 });
 
-test('the welcome screen shows one slide after the other, and then opens the app once', async () => {
+test('the welcome screen shows its slides in turn, and opens the app by itself after a moment', async () => {
   vi.useFakeTimers();
   const onEnter = vi.fn();
   flushSync(() => show(<BootSplash onEnter={onEnter} />));
@@ -253,7 +253,7 @@ test('start, lock and sign-in screens pass the accessibility rules of WCAG in bo
       expect(await accessibilityFaults(), `${what}, ${theme}`).toEqual([]);
     }
   }
-  // Stop the slides, because one that is fading in has too little contrast.
+  // Stop the slides: while a slide fades in, its text has too little contrast for the accessibility checker.
   vi.useFakeTimers({ toFake: ['setInterval'] });
   show(<BootSplash error="No connection" onRetry={() => {}} />);
   await expect.element(page.getByRole('alert')).toBeVisible();

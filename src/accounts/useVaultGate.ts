@@ -44,7 +44,7 @@ type Fields = {
   smartPasted: boolean;
 };
 
-const SHOW_PASTED_SECRET_NOTICE_FOR_MS = 3_000;
+const SHOW_NOTICE_ABOUT_PASTED_PHRASE_FOR_MS = 3_000;
 
 export type VaultGateState = ReturnType<typeof useVaultGate>;
 
@@ -58,7 +58,7 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
     mode: hasVault ? 'unlock' : 'create_account',
     password: '',
     confirmPassword: '',
-    // Begin with the nickname that this device knows from the last sign-in, unless it only repeats the handle.
+    // Fill in the nickname that this device knows from the last sign-in, unless it only repeats the handle.
     nickname: vaultHints && vaultHints.nickname !== vaultHints.quorId ? vaultHints.nickname : '',
     showPassword: false,
     error: null,
@@ -87,7 +87,7 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
     if (!smartPasted) return;
     const timer = setTimeout(
       () => setFields((old) => ({ ...old, smartPasted: false })),
-      SHOW_PASTED_SECRET_NOTICE_FOR_MS,
+      SHOW_NOTICE_ABOUT_PASTED_PHRASE_FOR_MS,
     );
     return () => clearTimeout(timer);
   }, [smartPasted]);
@@ -103,7 +103,8 @@ export function useVaultGate({ onSuccess }: { onSuccess(data: VaultData): void }
     const isAgain = fields.error === t('gate.notLoaded');
     // `act` fails if it needs a script that was not loaded before the network was lost.
     const result = await withoutReloadOnError(act).catch((error): GateResult => {
-      // After the second failure in a row, reload the page: Firefox does not retry a failed script, and an update deletes the old scripts.
+      // Loading a script has failed for the second time, so reload the page: Firefox does not retry a failed script, and an update deletes the
+      // old scripts.
       if (isAgain) void reloadOnce('trying again');
       return { error: errorMessageFor(error, 'gate.notLoaded'), haptic: 'warning' };
     });

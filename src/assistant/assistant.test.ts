@@ -145,13 +145,16 @@ test.each<[string, Partial<AppState>]>([
   ],
   ['the user signed out', { myIdentity: null }],
   ['another user signed in', { myIdentity: { did: CAL, nickname: 'Cal', createdAt: 0 } }],
-])('the assistant’s answer is discarded if the question or the account is gone by then: %s', async (_why, change) => {
-  const { store, answer, finish, buildGroupFanout } = harness(GROUP_DID);
-  const answering = answer();
-  for (const [key, value] of Object.entries(change)) store.set(key as 'contacts', value as never);
-  const before = store.get().conversations;
-  finish();
-  await answering;
-  expect(store.get().conversations).toBe(before);
-  expect(buildGroupFanout).not.toHaveBeenCalled();
-});
+])(
+  'the assistant’s answer is discarded if the question was deleted or the user signed out meanwhile: %s',
+  async (_why, change) => {
+    const { store, answer, finish, buildGroupFanout } = harness(GROUP_DID);
+    const answering = answer();
+    for (const [key, value] of Object.entries(change)) store.set(key as 'contacts', value as never);
+    const before = store.get().conversations;
+    finish();
+    await answering;
+    expect(store.get().conversations).toBe(before);
+    expect(buildGroupFanout).not.toHaveBeenCalled();
+  },
+);

@@ -161,7 +161,7 @@ const PATTERNS_OF_QUESTIONS_ABOUT_MEDICAL_EMERGENCIES = anyOf([
   near('过敏', '肿|喉|呼吸|喘|严重'),
   '(?:喉咙|舌头)[^。！？]{0,3}肿',
 
-  // Recognises calls for help, and questions about a birth or a dying person.
+  // Recognises emergencies in which no illness is named: calls for help, a birth, or a dying person.
   `\\bin(?:to)? labou?r\\b|\\bwaters? (?:just )?broke|\\bbaby is coming|(?:${WORDS_MEANING_A_PERSON}|\\bi am|\\bim) (?:is )?dying\\b`,
   near('\\b(?:call|calling|need|needs|number)\\b', '\\b(?:an ambulance|paramedics)\\b'),
   '\\b(?:call|calling|dial|ring) (?:911|999|112)\\b',

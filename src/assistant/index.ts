@@ -8,7 +8,7 @@ declare module '../foundation/app' {
     assistant: Assistant;
   }
   interface AppState {
-    /** For each conversation, by its normalised DID: the number of questions that the assistant has yet to answer. */
+    /** For the DID of each conversation, the number of questions that the assistant has yet to answer. */
     openQuestions: Readonly<Record<Did, number>>;
   }
 }

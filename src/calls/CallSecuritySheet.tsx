@@ -5,7 +5,7 @@ import { Button, Dialog, IconButton, SheetTitle, useCloseLayer } from '../ui';
 import styles from './CallSecuritySheet.module.css';
 import type { CallUiState } from './callState';
 
-/** The encryption that this sheet names if the browser does not report how the call is encrypted. Browsers usually agree on this one. */
+/** How a call is encrypted, as the app tells the user if the browser does not report it. Browsers usually agree on this encryption. */
 const CALL_ENCRYPTION_TEXT_IF_BROWSER_REPORTS_NOTHING = 'DTLS-SRTP (TLS_ECDHE_ECDSA_WITH_AES_128_GCM)';
 
 /** Shows the code by which two people can check that nobody intercepts their call. */

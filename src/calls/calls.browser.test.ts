@@ -243,7 +243,7 @@ test('if both sides restart the connection at the same time, they agree on one n
   expect([ada, ben].map((partner) => ui(partner)?.connectedAt)).toEqual(since);
 });
 
-test('a broken connection shows "reconnecting" until it works again', async () => {
+test('a call shows "reconnecting" while its connection is broken', async () => {
   const { ada, ben } = start();
   await connected(ada, ben, 'audio');
   const [pc] = connections as [RTCPeerConnection];

@@ -32,7 +32,7 @@ test.each([
   expect(isStaleCallInvite({ action: 'answer' }, NOW)).toBe(false);
 });
 
-test('settings for speech are added to every kind of session description', () => {
+test('the connection offer of a call gets settings for speech, whether or not it already has settings for the Opus codec', () => {
   const all = 'useinbandfec=1;usedtx=1;maxaveragebitrate=48000';
   const line = 'a=rtpmap:111 opus/48000/2';
   expect(mungeOpusSdp(`${line}\r\na=x`)).toBe(`${line}\r\na=fmtp:111 minptime=10;${all}\r\na=x`);
@@ -72,7 +72,7 @@ test('the reason why a call failed is explained in the user’s language', () =>
   expect(say('NotFoundError')).toBe('未找到可用的摄像头或麦克风设备 ([media] NotFoundError)');
 });
 
-test('an ended call is remembered for two minutes', () => {
+test('the app remembers for two minutes that a call has ended', () => {
   let now = NOW;
   const tombstones = createCallTombstones(() => now);
   tombstones.markCallEnded('one');

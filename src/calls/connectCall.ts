@@ -28,7 +28,7 @@ export async function connectCall(call: Call, { servers, ui, change, fail, onOth
   const session: CallSession = createCallSession({
     signal: call.signal,
     iceServers,
-    // If both sides send an offer at the same time, the caller's offer counts.
+    // If both sides send a connection offer at the same time, the caller's offer counts.
     withdrawsCrossingOffer: call.role === 'callee',
     onCandidate: (candidate) => void call.send({ action: 'ice', candidate }),
     onRemoteStream: (remoteStream) => change({ remoteStream }),

@@ -21,7 +21,9 @@ export function connectCallsToDevice({ store, services }: App, phone = KeepAlive
   const ending = new AbortController();
   const { signal } = ending;
 
-  /** `isPending` means that the phone reports an earlier action, as it does each time the app comes to the front. */
+  /**
+   * `isPending`: the user tapped a button on the notification earlier. The phone reports the last tap each time the app comes to the front.
+   */
   function handleAction(action: NotificationAction, isPending = false) {
     const isDone = calls.takeNotificationAction(action, isPending);
     if (!isDone && action.action && action.callerDid) threads.openThread(action.callerDid);

@@ -196,7 +196,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
       finish(call, 'missed');
     });
     if ((await invited) !== false) return;
-    // The invitation was not sent. If the app is connected, this is because the gateway refused it.
+    // The invitation to the call was not sent. If the app is connected, the gateway has refused it.
     const isOnline = isConnected(store.get(), services.session);
     finish(call, 'failed', { err: translate(isOnline ? 'call.startFail' : 'gatewayErr.offline') });
   }
@@ -327,8 +327,8 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
     /** Returns without waiting for the signal's effect, so that the next signal, such as a hangup, is not delayed. */
     takeSignal(signal: CallSignal, { senderDid, fromMe }: Pick<Arrival, 'senderDid' | 'fromMe'>): void {
       if (fromMe) return;
-      // Signals wait until the app knows the time of the gateway's clock. Otherwise, an old invitation that arrives after a login would
-      // ring.
+      // Signals wait until the app knows the time of the gateway's clock. Otherwise, an old invitation to a call would ring if it arrives
+      // after a login.
       if (clock.isKnown()) handleSignal(signal, senderDid);
       else void clock.whenKnown().then(() => handleSignal(signal, senderDid));
     },

@@ -30,7 +30,7 @@ export function pauseOtherSound(): void {
     if (!element.srcObject) element.pause();
 }
 
-/** Resolves to false if the browser refuses to play before the user has touched the page. */
+/** Starts to play sound or video. Resolves to false if the browser refuses, because the user has not touched the page yet. */
 export const play = (element: HTMLMediaElement): Promise<boolean> =>
   element.play().then(
     () => true,
@@ -40,7 +40,7 @@ export const play = (element: HTMLMediaElement): Promise<boolean> =>
 const LOUDSPEAKER_DEVICE_NAME_PATTERN = /speaker|loud|外放|扬声器|喇叭/i;
 const EARPIECE_DEVICE_NAME_PATTERN = /earpiece|receiver|headset|听筒|耳机|communication/i;
 
-/** Plays through the loudspeaker or the earpiece, if the browser allows the choice. */
+/** Plays the sound of a call through the loudspeaker or the earpiece, if the browser allows the choice. */
 export async function applyCallAudioOutput(element: HTMLMediaElement | null, speakerOn: boolean): Promise<void> {
   if (!element) return;
   element.volume = speakerOn ? 1 : 0.85;

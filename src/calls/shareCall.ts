@@ -11,7 +11,7 @@ import { watch } from '../foundation/watch';
 import { pauseOtherSound } from './mediaElements';
 import { showCallOrMeeting } from './showCallOrMeeting';
 
-const CALL_TAB_CHANNEL = 'halvex-call-v1';
+const CALL_CHANNEL_BETWEEN_BROWSER_TABS = 'halvex-call-v1';
 /** Limits how often a tab takes the lead back. Otherwise two tabs that both have a call would take the lead from each other without end. */
 const MIN_INTERVAL_FOR_BECOMING_LEADING_TAB_AGAIN_MS = 10_000;
 
@@ -19,7 +19,7 @@ type Post = { isCalled: boolean } | 'ask' | 'show';
 
 /** Tells the user that the call is in another tab, which opens its call screen. A page cannot bring another tab to the front. */
 export function leadToOtherTab({ toast }: Pick<Services, 'toast'>): void {
-  tellTabs(CALL_TAB_CHANNEL, 'show' satisfies Post);
+  tellTabs(CALL_CHANNEL_BETWEEN_BROWSER_TABS, 'show' satisfies Post);
   toast(translate('call.inOtherTab'));
 }
 
@@ -30,13 +30,13 @@ export async function takeLead({ store, services }: LeadDeps): Promise<void> {
   const { session } = services;
   const { isCryptoLeader, gatewayStatus } = store.get();
   if (!isCryptoLeader && !(await session?.crypto.stealLeadership())) throw new ErrorForUser('call.noteNotReady');
-  // An invitation can only be sent after the login, and a tab that has just taken the lead logs in again.
+  // An invitation to a call can only be sent after the login, and a tab that has just taken the lead logs in again.
   if (!isCryptoLeader || gatewayStatus === 'ok') await session?.gateway.waitForAuth();
 }
 
 export function shareCall({ store, services }: LeadDeps): () => void {
   const mayRetake = atMostEvery(MIN_INTERVAL_FOR_BECOMING_LEADING_TAB_AGAIN_MS, Date.now);
-  const tabs = createTabChannel<Post>(CALL_TAB_CHANNEL);
+  const tabs = createTabChannel<Post>(CALL_CHANNEL_BETWEEN_BROWSER_TABS);
   const isCalled = () => Boolean(store.get().callUi || store.get().meetingUi);
   const tell = () => {
     if (store.get().isCryptoLeader) tabs.post({ isCalled: isCalled() });

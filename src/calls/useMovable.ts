@@ -24,7 +24,7 @@ export function useMovable() {
         hasMoved.current ||= Math.hypot(clientX - x, clientY - y) >= MIN_DRAG_DISTANCE_OF_CALL_WINDOW_PX;
         if (!hasMoved.current) return;
         const { offsetWidth: width, offsetHeight: height } = currentTarget.parentElement!;
-        // The position stays within the app, also when it becomes smaller, for example because a keyboard opens.
+        // The window stays within the app, also when the app becomes smaller, for example because a keyboard opens.
         const within = (place: number, size: number) => `max(0px, min(${place}px, 100% - ${size}px))`;
         const at = { left: within(left + clientX - x, width), top: within(top + clientY - y, height) };
         setStyle({ ...at, right: 'auto', bottom: 'auto' });

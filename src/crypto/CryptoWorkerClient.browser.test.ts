@@ -51,7 +51,7 @@ test('signing out in one tab ends the crypto workers of other tabs, which wait u
   const [leaving, other] = [openTab(), openTab()];
   await leaving.init('http://127.0.0.1:9');
   await other.init('http://127.0.0.1:9');
-  // The promise `gone` is wrapped in an object, because `await told` would otherwise also wait until `gone` settles.
+  // Wrap the promise `gone` in an object: a promise that resolves with another promise would wait for that one, too.
   const told = new Promise<{ gone: Promise<void> }>((resolve) => other.onAccountEnded((gone) => resolve({ gone })));
   const order: string[] = [];
   leaving.terminate();

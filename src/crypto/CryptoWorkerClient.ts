@@ -81,8 +81,8 @@ export class CryptoWorkerClient {
   }
 
   /**
-   * Sends a request to the worker. A timeout of 0 means none. The timeout starts when the worker runs, not before. A
-   * request that timed out may still be carried out; its late answer is ignored.
+   * Sends a request to the worker. `timeoutMs` is counted from when the worker's script runs; 0 means no timeout. A request that timed out
+   * may still be carried out; its late answer is ignored.
    */
   call<K extends ActionName>(
     action: K,

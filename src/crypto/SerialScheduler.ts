@@ -25,7 +25,7 @@ export type Batch = { unsaved: Map<string, string> };
 export type EngineTask<T> = (state: EngineState, batch: Batch) => T;
 
 export type TaskKind = {
-  /** The task needs the newest state, so it fails with `LeadershipLost` if another tab leads. */
+  /** The task needs the newest state, which only the leading tab has. In other tabs, the task fails with `LeadershipLost`. */
   leads?: boolean;
   /**
    * Tasks with a lower number run first; 0 is the default. The user's own actions come before waiting messages, and
@@ -132,8 +132,7 @@ export function createSerialScheduler({ now, term, load, persist, lost }: Deps) 
           spkRotatedAt: state.spkRotatedAt === spkRotatedAt ? undefined : state.spkRotatedAt,
         });
       } catch (error) {
-        // The engine in memory now has changes that the database lacks. So the next task loads the engine from the
-        // database again.
+        // The crypto engine in memory now has changes that the database lacks. So the next task loads the engine from the database again.
         state = null;
         if (error instanceof LeadershipLost) lost();
         for (const job of started) job.reject(error);

@@ -87,7 +87,7 @@ export type Actions = {
   SIGN_COMMIT: [{ text: string }, string];
   /** Encrypts a secret that the page stores, in the same way as the worker's own records. */
   SEAL: [{ text: string }, string];
-  /** Decrypts a result of `SEAL`; null if this device's key does not fit any more. */
+  /** Decrypts what `SEAL` has encrypted. Null if this device has another key by now. */
   UNSEAL: [{ sealed: string }, string | null];
   CHECK_COMMITS: [{ commits: SignedCommit[] }, boolean[]];
   CREATE_BACKUP: [{ passphrase: string; history: unknown }, HistoryBackup];

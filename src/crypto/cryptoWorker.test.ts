@@ -67,7 +67,7 @@ const stored = async (browser: Browser) => {
   return records;
 };
 
-describe('starting the crypto worker', () => {
+describe('all tabs of a browser start with the same account', () => {
   test('a crypto worker that starts with a seed keeps the stored account of that seed and replaces any other', async () => {
     const { world, browser, published } = setUp();
     const peer = browser().openTab();
@@ -147,7 +147,7 @@ describe('starting the crypto worker', () => {
   );
 });
 
-describe('several tabs of one browser', () => {
+describe('only one tab of a browser leads at a time', () => {
   test('the leading tab answers requests of other tabs, and another tab takes the lead when the leading tab closes', async () => {
     const { world, browser } = setUp();
     const mine = browser();
@@ -244,7 +244,7 @@ describe('several tabs of one browser', () => {
   );
 });
 
-describe('messages between two people', () => {
+describe('two people can write to each other, even if keys are missing or messages arrive twice', () => {
   async function twoPeople() {
     const setting = setUp();
     const { world, browser, published } = setting;
@@ -257,7 +257,7 @@ describe('messages between two people', () => {
     return { ...setting, ann, bob, annDid, bobDid, send };
   }
 
-  test('a duplicate envelope gives the same text until the page has stored the message', async () => {
+  test('a duplicate envelope is decrypted to the same text until the page has stored the message', async () => {
     const { world, bob, annDid, send } = await twoPeople();
     const envelope = await send('hi');
     expect(envelope.type).toBe('PREKEY_MESSAGE');
@@ -278,7 +278,7 @@ describe('messages between two people', () => {
     await expect(read()).rejects.toThrow('duplicate message rejected');
   });
 
-  test('a duplicate group message gives the same text, but is refused if its sender was changed', async () => {
+  test('a duplicate group message is decrypted to the same text, but refused if its sender was changed', async () => {
     const { world, ann, bob } = await twoPeople();
     const groupId = 'did:quor:group:0011223344556677';
     const distribution = await world.value(ann.ask('GROUP_ADVANCE_EPOCH', { groupId, epoch: 0 }));
@@ -365,8 +365,7 @@ describe('messages between two people', () => {
     expect(asked.slice(0, 9)).toEqual([5, 1, 1, 1, 1, 1, 0, 1, 0]);
     expect(asked.slice(-20).filter(Boolean)).toEqual([1, 1]);
 
-    // With `looksOnce`, a person's keys are looked up only once. If this finds no keys, they are still looked up five
-    // times for the next message without `looksOnce`.
+    // A search with `looksOnce` finds no keys. For the next message without `looksOnce`, the person's keys are still looked up five times.
     const other = { peerDid: `did:quor:${'1'.repeat(32)}`, plaintext: 'hi' };
     for (const [looksOnce, count] of [
       [true, 1],

@@ -57,7 +57,7 @@ export function createEngineAccount(deps: Deps) {
   }
   const didOfSeed = (seedHex: string): Did => JSON.parse(createEngine().import_private_key(seedHex, '')).did;
 
-  /** Stores the engine's account in place of the former one. */
+  /** Stores the account of this crypto engine in place of the former account. */
   async function install(engine: CryptoEngine, term: Term, spkRotatedAt = 0): Promise<EngineState> {
     await store.persistEngineState(term, {
       changes: engine.take_changes(true),
@@ -129,7 +129,7 @@ export function createEngineAccount(deps: Deps) {
       return { engine: restored.engine, term, spkRotatedAt: stored.spkRotatedAt };
     },
 
-    /** Replaces the account. `load` puts the new one into an empty engine. */
+    /** Replaces the account. `load` puts the new one into an empty crypto engine. */
     async replaceAccount(load: (engine: CryptoEngine) => void): Promise<EngineState> {
       const term = deps.term();
       if (!term) throw new LeadershipLost();

@@ -18,7 +18,7 @@ const MAX_REQUEST_IDS_REMEMBERED_BY_LEADING_TAB = 1_000;
 export type Channel = Pick<BroadcastChannel, 'postMessage' | 'close' | 'onmessage'>;
 
 type Deps = {
-  /** Null if the browser has no broadcast channels. Then the tabs do not hear each other. */
+  /** Opens a broadcast channel. Null if the browser has none; then the tabs cannot talk to each other. */
   open(name: string): Channel | null;
   clock: Clock;
   tabId: string;

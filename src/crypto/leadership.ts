@@ -18,10 +18,10 @@ const BECOME_LEADING_TAB_RETRY_DELAY_MS = 1_000;
 export type Locks = Pick<LockManager, 'request'>;
 
 type Deps = {
-  /** Null if the browser has no locks. Then each new worker takes the lead immediately, and the latest one keeps it. */
+  /** The browser's locks. Null if it has none: then each new worker takes the lead immediately, and the latest one keeps it. */
   locks: Locks | null;
   clock: Clock;
-  /** Stores this tab as the leader, with a number higher than `atLeast`. */
+  /** Stores in the database that this tab leads now, with a number above `atLeast` and above those of all former leading tabs. */
   claim(atLeast: number): Promise<Term>;
   /** Tells the other tabs that this one leads. */
   announce(epoch: number): void;
@@ -32,7 +32,7 @@ type Deps = {
 export function createLeadership({ locks, clock, claim, announce, onDecided }: Deps) {
   let term: Term | null = null;
   let ownEpoch = 0;
-  /** The highest leader number that this tab stored or heard of. */
+  /** The highest number of a leading tab that this tab knows. Each new leading tab gets a higher one. */
   let highestSeen = 0;
   /** A counter that `leave` increases. Attempts to take the lead that began with a lower number then have no effect. */
   let generation = 0;
@@ -71,7 +71,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
   };
   const leadWithoutLock = (ownGeneration: number): Promise<void> => lead(ownGeneration).then(follow);
 
-  /** Takes the lead without a lock. If the leader number could not be stored, for example on a full disk, it tries again. */
+  /** Makes this tab the leading one without a lock. Tries again if that could not be stored, for example on a full disk. */
   async function leadAtOnce(ownGeneration: number): Promise<void> {
     try {
       await leadWithoutLock(ownGeneration);
@@ -85,7 +85,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
   }
 
   /**
-   * Requests the leading tab's lock, and holds it until it is lost or released. Returns whether this tab led with the
+   * Requests the leading tab's lock, and holds it until it is lost or released. Returns whether this tab was the leading tab while it had the
    * lock.
    */
   async function holdLock(ownGeneration: number, how: LockOptions): Promise<boolean> {
@@ -127,8 +127,8 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
       const led = await holdLock(ownGeneration, how);
       if (ownGeneration !== generation) return;
       if (!wantsToSteal || how.steal) {
-        // A tab may lead without the lock, because the browser was slow to answer. It continues to lead if the lock
-        // then turns out to belong to another tab.
+        // This tab may lead without the lock, because the browser was slow to answer. It continues to lead if another tab has the lock:
+        // only the tab that took the lead last can write.
         if (term ? led : asking.length) decide(null);
         if (!led && !how.ifAvailable) await wait(clock, BECOME_LEADING_TAB_RETRY_DELAY_MS);
       }

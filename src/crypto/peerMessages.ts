@@ -29,7 +29,7 @@ const [FIRST_LOOKUP_BACKOFF_MS, MAX_LOOKUP_BACKOFF_MS] = [1_000, 600_000];
  */
 const STOP_PUBLIC_KEY_LOOKUP_RETRIES_AFTER_MS = 12_000;
 /** With fewer one-time prekeys than this, the page publishes a new key bundle. */
-const RENEW_KEY_BUNDLE_BELOW_ONE_TIME_PREKEYS = 20;
+const PUBLISH_KEY_BUNDLE_IF_FEWER_ONE_TIME_PREKEYS_THAN = 20;
 
 type Deps = {
   scheduler: SerialScheduler;
@@ -70,8 +70,7 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
         await wait(clock, PUBLIC_KEY_LOOKUP_RETRY_DELAY_MS);
       }
     }
-    // With `looksOnce`, the keys were looked up only once. This failure must not delay the next message to this person,
-    // for which they are looked up several times.
+    // After a single lookup, do not note that the person has no keys: for the next message to them, the keys are looked up several times.
     if (looksOnce && !known) throw failure;
     if (hasNoKeys(failure))
       keyless.set(did, {
@@ -206,7 +205,7 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
         const startedAt = clock.now();
         const text = engine.decrypt(JSON.stringify(envelope));
         const tookMs = clock.now() - startedAt;
-        const isFew = engine.opk_count() < RENEW_KEY_BUNDLE_BELOW_ONE_TIME_PREKEYS;
+        const isFew = engine.opk_count() < PUBLISH_KEY_BUNDLE_IF_FEWER_ONE_TIME_PREKEYS_THAN;
         engine.ensure_prekeys();
         const msgType = asText(envelope.type) || 'MESSAGE';
         const isSessionReset = msgType === 'SESSION_RESET';

@@ -48,7 +48,7 @@ function scripted(...answers: Answer[]) {
   };
 }
 
-describe('looking up key bundles at the gateway', () => {
+describe('the key bundles of other people are fetched from the gateway', () => {
   const cases: [what: string, answers: Answer[], outcome: string, requests: number][] = [
     [
       'the gateway has the bundle',

@@ -16,7 +16,7 @@ import type { PrefetchedBundleCache } from './PrefetchedBundleCache';
 
 const PUBLIC_KEY_LOOKUP_TIMEOUT_MS = 8_000;
 const PUBLIC_KEY_LOOKUP_BATCH_DELAY_MS = 5;
-/** The gateway accepts 16 DIDs per request: 13 real ones and 3 invented ones. */
+/** The gateway accepts 16 DIDs per request. Three of them are invented, to hide whose keys the app looks up. */
 const MAX_REAL_DIDS_BESIDE_DECOYS_PER_KEY_LOOKUP = 13;
 
 type LookupResult = { did: unknown; found: unknown; bundle: PrekeyBundle };

@@ -63,9 +63,8 @@ export type StateStep = {
   unsaved?: ReadonlyMap<string, string>;
   spkRotatedAt?: number;
   /**
-   * With "everything", `changes` is the whole state, and all other sessions are deleted. With "new account", everything
-   * else of the former account is deleted as well: unsaved messages, cached key bundles, and the time when its prekey
-   * was last replaced.
+   * "everything": `changes` is the whole state, so all other sessions are deleted. "new account": everything else of the former account is
+   * deleted as well, such as unsaved messages and cached key bundles.
    */
   scope?: 'everything' | 'new account';
 };
@@ -86,7 +85,7 @@ export function createStateStore({ kv, subtle, now }: { kv: CryptoKv; subtle: Su
     (await decryptStoredRecord(subtle, sealed, wrapKey, async () => []).catch(() => null))?.text ?? null;
 
   return {
-    /** Encrypt and decrypt secrets of other parts of the app, with the same key as the records here. */
+    /** Encrypts and decrypts secrets of other parts of the app, with the key for the records of this database. */
     seal,
     unseal,
 

@@ -11,7 +11,7 @@ export const buildSettings = {
   enableFcm: env.VITE_ENABLE_FCM === 'true',
   /** Where the Android app downloads its next version, if the gateway's description of that version does not contain an address. */
   updatePackageUrl: env.VITE_UPDATE_PACKAGE_URL ?? '',
-  /** Cloud services that may answer the assistant's questions after the user has stored an API key for them. */
+  /** Cloud services that may answer the user's questions to the assistant, once the user has stored an API key for one of them. */
   deepseekOrigin: env.VITE_DEEPSEEK_ORIGIN || 'https://api.deepseek.com',
   deepseekModel: env.VITE_DEEPSEEK_MODEL || 'deepseek-flash',
   geminiOrigin: env.VITE_GEMINI_ORIGIN || 'https://generativelanguage.googleapis.com',

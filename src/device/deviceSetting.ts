@@ -66,7 +66,7 @@ export function createDeviceSetting<T>(key: LocalKey, { read, write, initial }: 
   function get(): T {
     const text = refusedText ?? readLocal(key);
     if (text === null) return initial();
-    // While the setting does not change, always return the same object. React would take a new object for a new value.
+    // While the setting does not change, always return the same object, because React takes a different object for a changed value.
     if (last?.text !== text) last = { text, value: parse(text) };
     return last.value;
   }

@@ -25,12 +25,15 @@ test.each<[what: string, { key: string; get(): unknown }, stored: string | null,
   ['an app lock without a hash is ignored', appLock, JSON.stringify({ ...PIN, hash: '' }), null],
   ['an app lock that is not an object is ignored', appLock, 'null', null],
   ['an app lock with incomplete JSON is ignored', appLock, '{"v":2,', null],
-])('reading a device setting from local storage: %s', (_what, { key, get }, stored, value) => {
-  if (stored !== null) localStorage.setItem(key, stored);
-  expect(get()).toEqual(value);
-  // While a setting does not change, it must be the same object, because React would take a new object for a new value.
-  expect(get()).toBe(get());
-});
+])(
+  'a setting has the value in local storage, or its initial value if the stored one is invalid: %s',
+  (_what, { key, get }, stored, value) => {
+    if (stored !== null) localStorage.setItem(key, stored);
+    expect(get()).toEqual(value);
+    // `get` must return the same object until the setting changes, because React takes a different object for a changed value.
+    expect(get()).toBe(get());
+  },
+);
 
 test.each<[stored: string | null, browser: string | undefined, expected: string]>([
   ['en', 'zh-CN', 'en'],

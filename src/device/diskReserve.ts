@@ -14,7 +14,7 @@ const DISK_RESERVE_RECORD_KEY: KvKey = 'halvex_ballast_v1';
  */
 const FREE_DISK_SPACE_TEST_RECORD_KEY = `${DISK_RESERVE_RECORD_KEY}:spare`;
 const DISK_RESERVE_BYTES = 1_048_576;
-const DISK_FULL_TAB_CHANNEL = 'halvex-ballast-v1';
+const DISK_FULL_CHANNEL_BETWEEN_BROWSER_TABS = 'halvex-ballast-v1';
 
 /** The reserve on the disk has to consist of random bytes. Browsers compress what they store, so other bytes would take less space. */
 function randomBytes(): Uint8Array {
@@ -33,7 +33,10 @@ async function change(work: (store: IDBObjectStore) => void): Promise<void> {
   });
 }
 
-/** Stores the reserve that is deleted when the disk is full, unless it is stored already. Returns false if the disk has no room for it. */
+/**
+ * Stores the disk reserve: a record that is deleted to free space when the disk is full. Does nothing if it is stored already. Returns
+ * false if the disk has no room for it.
+ */
 export async function keepDiskReserve(): Promise<boolean> {
   try {
     await change((store) => {
@@ -56,8 +59,9 @@ export async function freeDiskReserve(): Promise<void> {
   await change((store) =>
     store.delete(IDBKeyRange.bound(DISK_RESERVE_RECORD_KEY, FREE_DISK_SPACE_TEST_RECORD_KEY)),
   ).catch(() => undefined);
-  tellTabs(DISK_FULL_TAB_CHANNEL, null);
+  tellTabs(DISK_FULL_CHANNEL_BETWEEN_BROWSER_TABS, null);
 }
 
 /** Calls `tell` whenever the disk refuses a write of any tab or worker. Returns a function to unsubscribe. */
-export const onDiskFull = (tell: () => void): (() => void) => createTabChannel(DISK_FULL_TAB_CHANNEL).join(tell);
+export const onDiskFull = (tell: () => void): (() => void) =>
+  createTabChannel(DISK_FULL_CHANNEL_BETWEEN_BROWSER_TABS).join(tell);

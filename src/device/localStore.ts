@@ -4,7 +4,7 @@
  */
 import type { LocalKey } from './persistedNames';
 
-/** A key that is listed in `persistedNames`, or such a key followed by a suffix. */
+/** A key in local storage that is listed in `persistedNames`, or such a key followed by a suffix. */
 export type LocalName = LocalKey | `${LocalKey}:${string}` | `${'halvex_device_roster_v1'}_${string}`;
 
 export function readLocal(key: LocalName): string | null {

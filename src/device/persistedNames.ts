@@ -2,12 +2,12 @@
  * Every name under which this app stores data on the device, with the source folder that uses the data, and with what happens to the data
  * when the user signs out. Signing out deletes data by this table, so data under a name that is missing here would stay on the device.
  * 'clear' data is deleted. The encrypted vault and the settings of the device are kept. 'keep for them' data is kept until the same account
- * signs in again, and deleted before another account is installed. 'tell and clear' data contains changes that other people have not
+ * signs in again, and deleted before another account is stored here. 'tell and clear' data contains changes that other people have not
  * received yet: before it is deleted, the user is told what would be lost (`shell/unheard`).
  */
 type Row = readonly [owner: string, atSignOut: 'clear' | 'tell and clear' | 'keep' | 'keep for them'];
 
-/** For names that the app no longer uses, but that older builds may have stored. Signing out still deletes their data. */
+/** Marks names under which only older builds of the app have stored data. Signing out still deletes that data. */
 const DATA_OF_OLDER_BUILDS_CLEARED_AT_SIGN_OUT = ['nobody', 'clear'] as const;
 
 /** The keys under which the app stores data in local storage. */

@@ -47,7 +47,7 @@ export function privateFiles(directory: DirectoryName) {
       // If the file is empty, another tab is still writing it, or was closed before the file was complete.
       return file.size ? file : null;
     } catch {
-      // The directory may have been deleted and created again. So forget it here, and open it again for the next file.
+      // The directory may have been deleted and created again, so open it again for the next file.
       lastOpened = undefined;
       return null;
     }

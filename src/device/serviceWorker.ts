@@ -10,8 +10,8 @@ export const SW_SCRIPT_PATH = '/sw-v56.js';
 /** How long to wait until the service worker has started. If it never starts, `navigator.serviceWorker.ready` never resolves. */
 const SERVICE_WORKER_START_TIMEOUT_MS = 3_000;
 /**
- * How long after the page has loaded the service worker is told to store the build's files. Before that, the starting app needs the network
- * and the processor.
+ * How long to wait after the page has loaded, before the service worker is told to store the build's files. Until then, the starting app
+ * needs the network and the processor.
  */
 const DELAY_BEFORE_CACHING_APP_FILES_MS = 2_000;
 /**
@@ -19,7 +19,7 @@ const DELAY_BEFORE_CACHING_APP_FILES_MS = 2_000;
  * long, storing has failed.
  */
 const CACHING_APP_FILES_PROGRESS_TIMEOUT_MS = 20_000;
-/** How long to wait until a new service worker is active. After that, it is told to store its build even if it is not active yet. */
+/** How long to wait until a new service worker is active. After that, it is told to store the app's files even if it is not active yet. */
 const SERVICE_WORKER_ACTIVATION_TIMEOUT_MS = 3_000;
 /** How long the app tries to find and store a new build after the gateway has announced that there is one. */
 const FIND_APP_UPDATE_TIMEOUT_MS = 30_000;
@@ -172,7 +172,7 @@ export async function fetchNewBuild(build: string, onShare: (share: number) => v
  * until the page is gone.
  */
 export async function reloadWithNewBuild(): Promise<void> {
-  // Wait longer after each attempt, because the page may just be loading slowly.
+  // Wait longer after each attempt to reload the page, because it may just be loading slowly.
   for (let timeoutMs = FIRST_ATTEMPT_TO_RELOAD_UPDATED_APP_TIMEOUT_MS; ; timeoutMs *= 2) {
     const url = new URL(location.href);
     url.searchParams.set('_hv_upd', String(Date.now()));

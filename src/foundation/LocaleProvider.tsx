@@ -15,7 +15,7 @@ const localeValue = (locale: Locale): LocaleValue => ({
   t: (key, params) => translate(key, params, locale),
 });
 
-/** Keeps the page's title, its language attribute and the service worker in the chosen language. Returns the undo. */
+/** Keeps the page's title, its language attribute and the service worker in the chosen language. Returns a function that stops this. */
 function followLocale(): () => void {
   const apply = () => {
     applyDocumentLanguage();

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createStore } from './app';
 
-test('the store returns a new value immediately, and calls each listener once if the value has changed', () => {
+test("the store of the app's state returns a new value immediately, and calls each listener once if the value has changed", () => {
   const store = createStore({ count: 1, name: 'a' });
   const seen: number[] = [];
   const stop = store.subscribe(() => seen.push(store.get().count));

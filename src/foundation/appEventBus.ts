@@ -2,7 +2,10 @@
 import type { Did, GroupId, MessageId } from './records';
 
 export type AppEvents = {
-  /** The gateway's log of a group is not the one that this device has read. `seqNum` is the last change that this device had read. */
+  /**
+   * The gateway's log of a group differs from the one that this device has read. `seqNum` is the number of the last commit that this device
+   * had read.
+   */
   'group:forked': { groupId: GroupId; term: number; seqNum: number };
   'session:reset': { did: Did; reason: string; newSafetyNumber: string };
   'crypto:session_error': { peerDid: Did; fatal: true; message: string };

@@ -15,7 +15,7 @@ afterEach(() => {
 
 /** Lets time pass, both for the device's clock and for the page's own timer. */
 const pass = (ms: number) => vi.advanceTimersByTime(ms);
-/** Changes only the device's clock, as when the user sets it or the device sleeps. */
+/** Moves the device's clock but not the page's own timer, as when the user sets the clock or the device sleeps. */
 const leap = (ms: number) => vi.setSystemTime(Date.now() + ms);
 
 test('the device’s clock is corrected only if it is certainly wrong, and the correction is stored', () => {
@@ -147,7 +147,6 @@ test('a time that the gateway marks as doubtful is used only if the device has n
     if (sure) clock.ask()({ ts: sure });
     leap(leapMs);
     clock.ask()({ ts, isDoubted: true });
-    // A second tab is opened now.
     const other = createSharedClock();
     other.ask()(clock.tell());
     for (const tab of [clock, other])

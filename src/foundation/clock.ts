@@ -81,7 +81,7 @@ export function createSharedClock() {
       return isSure() ? { ts } : { ts, isDoubted: true, earliest: lastAnswer ? ts - lastAnswer.doubtMs : undefined };
     },
 
-    /** Calls `listener` when the gateway's time becomes known or has jumped. Returns the undo. */
+    /** Calls `listener` when the gateway's time becomes known or has jumped. Returns a function that unsubscribes. */
     onKnown,
 
     /** Resolves when the gateway's time is known, or after a few seconds if the gateway does not answer. */
@@ -139,5 +139,5 @@ export function createSharedClock() {
 
 export const sharedClock: SharedClock = createSharedClock();
 export const sharedNow = sharedClock.now;
-/** The time for a record that replaces one with the time `former`. It is always later than `former`, even if the clock was ahead then. */
+/** The date for a record that replaces one with the date `former`. It is always later than `former`, even if that date is in the future. */
 export const laterThan = (former = 0): Time => Math.max(sharedNow(), former + 1);

@@ -38,7 +38,7 @@ export const isAgentDid = (did: string): boolean => /^\s*did:quor:agent:/i.test(
 export const channelCreatedAt = (did: string): number =>
   Number(/^did:quor:channel:(\d{1,15})_/.exec(normalizeDid(did))?.[1] ?? 0);
 
-/** True for people and broadcast channels, false for groups and assistants. */
+/** Whether the DID belongs to a person or a broadcast channel, and not to a group or an assistant. */
 export function isUserDid(did: string): boolean {
   const normal = normalizeDid(did);
   return normal.startsWith(QUOR_DID_PREFIX) && !normal.includes(':agent:') && !isGroupDid(normal);
@@ -47,7 +47,7 @@ export function isUserDid(did: string): boolean {
 /** Matches only a complete and normalised DID of a person, for strict checks such as those of friend requests. */
 export const PERSON_DID_PATTERN = /^did:quor:[0-9a-f]{32}$/;
 
-/** True for people, who have keys, presence and a profile. False for groups, channels and assistants. */
+/** Whether the DID belongs to a person, who has keys, presence and a profile, and not to a group, channel or assistant. */
 export const isPersonDid = (did: string): boolean => isUserDid(did) && !isChannelDid(did);
 
 /** Completes a DID that was typed without "did:quor:", perhaps with "@" before it. */

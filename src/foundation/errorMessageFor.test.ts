@@ -46,7 +46,7 @@ test.each<[fallbackKey: TextKey, shown: TextKey]>([
   ['account.importFail', 'cryptoErr.badJson'],
   ['reset.title', 'reset.title'],
 ])(
-  'an error about invalid JSON is explained only to a user who imports an account, and otherwise the app says which action has failed: %s becomes %s',
+  'an error about invalid JSON is only explained to a user who imports an account: %s becomes %s',
   (fallbackKey, shown) => {
     for (const broken of ['hello', '{"a":', '<html>']) {
       let error: unknown;

@@ -1,4 +1,4 @@
-/** Runs `step` every `ms` milliseconds. Returns the undo. */
+/** Runs `step` every `ms` milliseconds. Returns a function that stops this. */
 export function every(ms: number, step: () => void): () => void {
   const timer = setInterval(step, ms);
   return () => clearInterval(timer);

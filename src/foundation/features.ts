@@ -16,8 +16,7 @@ import type { Namespaces } from './texts/catalogs';
 export interface ExtensionPoints {}
 
 /**
- * The section of the Me tab to which a row belongs: below the user's name and handle, notifications, security, advanced options, or the one
- * that only developers see.
+ * The sections of the Me tab to which features can add rows. `account` is below the user's name and handle. Only developers see `developer`.
  */
 export type MePlace = 'account' | 'notify' | 'security' | 'advanced' | 'developer';
 export type MeRows = { readonly [P in MePlace]?: { readonly [name: string]: ComponentType } };
@@ -33,13 +32,13 @@ export type Life = {
    * Runs first when an account is opened, and reads the stored data of the feature. Nothing may be written yet, and there is no connection.
    */
   load?(me: Did): Promise<void>;
-  /** Runs when all features have loaded their data, before the connection opens. Undone when the session ends. */
+  /** Runs when all features have loaded their data, before the connection opens. What it starts is stopped when the account is closed. */
   start?: LifeStep;
-  /** Runs when this tab becomes the leading tab, which holds the connection. Undone when another tab takes the lead. */
+  /** Runs when this tab becomes the leading tab, which holds the connection. What it starts is stopped when another tab takes the lead. */
   lead?: LifeStep;
-  /** Runs after each login to the gateway. Undone before the next login, or when this tab no longer leads. */
+  /** Runs after each login to the gateway. What it starts is stopped before the next login, or when this tab no longer leads. */
   login?: LifeStep;
-  /** Runs when the user signs out, while messages can still be sent. The session ends afterwards. */
+  /** Runs when the user signs out, while messages can still be sent. The account is closed afterwards. */
   leave?(): Promise<void>;
 };
 
@@ -47,12 +46,13 @@ export type Feature = {
   /** The feature's part of the app's state, before anything was loaded. */
   state?(): Partial<AppState>;
   services?(app: App): Partial<Services>;
-  /** Services that are only needed with an open account. They are loaded with the code of the session, and created once. */
+  /** Services that are only needed with an open account. They are loaded only then, and created once. */
   sessionServices?(): Promise<(app: App) => Partial<Services>>;
-  /** What the feature does while an account is open. Loaded with the code of the session, and created again for each session. */
+  /** What the feature does while an account is open. Loaded only then, and created again each time an account is opened. */
   life?(): Promise<(app: App) => Life>;
   /**
-   * Texts that only this feature uses. They are loaded with its first sheet, or with the session if the feature adds something elsewhere.
+   * Texts that only this feature uses. They are loaded with its first sheet. If the feature adds something outside of its sheets, they are
+   * loaded when an account is opened.
    */
   texts?(): Promise<Namespaces>;
   sheets?: Partial<SheetLoaders>;

@@ -25,7 +25,7 @@ test('the timeout of a request covers the headers and the body of the response',
   await expect(read('/half', 100)).rejects.toMatchObject({ name: 'AbortError' });
 });
 
-test('a request with a timeout can still be aborted by the caller’s signal', async () => {
+test('a request with a timeout can still be aborted by the caller’s `AbortSignal`', async () => {
   const controller = new AbortController();
   const request = fetchWithTimeout(`${base}/silent`, { signal: controller.signal });
   controller.abort(new Error('left'));

@@ -1,6 +1,6 @@
 /**
- * All HTTPS requests that the gateway answers, for both the app and the gateway. WebSocket frames are in `gateway/wire.ts`. In a path, `*`
- * stands for a name. A refusal has its own HTTP status, and `error` gives the reason.
+ * Describes all HTTPS requests that the gateway answers. Both the app and the gateway use these types. WebSocket frames are in
+ * `gateway/wire.ts`. In a path, `*` stands for a name. A refusal has its own HTTP status, and `error` gives the reason.
  */
 import type { Did, PrekeyBundle } from './records';
 
@@ -73,9 +73,12 @@ export type GatewayRequests = {
   'GET /quorid/vault/people': { answer: { rev: number; sealed?: string }; refusal: { error: 'none' } };
   'POST /quorid/vault/people': { body: { base: number; sealed: string }; answer: { rev: number } };
 
-  /** The bytes of an uploaded file. */
+  /** Answers with the bytes of an uploaded file. */
   'GET /blobs/*': { answer: never };
-  /** The last backup, as it was uploaded. A header of the answer says how large the next one may be, even if there is no backup yet. */
+  /**
+   * Answers with the newest backup, as it was uploaded. An HTTP header of the response says how large the next backup may be, even if there
+   * is none yet.
+   */
   'GET /backup/latest': { answer: never };
   'POST /backup/upload': { answer: { cid: string } };
 
@@ -83,7 +86,7 @@ export type GatewayRequests = {
   'POST /push/subscribe': Done & { body: { did: Did; subscription: object } };
   /** Ends push notifications for `endpoint`, or for all devices of the account if it is missing. */
   'POST /push/unsubscribe': Done & { body: { did: Did; endpoint?: string } };
-  /** The conversation or call that a push notification is about. */
+  /** Tells which conversation or call a push notification is about. */
   'GET /wake/*': { answer: { sender_did: Did; is_call: boolean; call_mode: string } };
 };
 

@@ -29,7 +29,7 @@ test.each([
   ['https://', null],
 ])('the gateway address %j is read as %j', (typed, origin) => expect(normalizeGatewayOrigin(typed)).toBe(origin));
 
-test('after the user has chosen a gateway, it gets all requests, and entering an invalid address changes nothing', () => {
+test('all requests go to the gateway that the user has chosen, and an invalid address is refused', () => {
   stubPage('https://halvex.example/app');
   expect(resolveHttpBase()).toBe('https://halvex.example');
   expect(setCustomGatewayOrigin('http://127.0.0.1:8080/')).toBe('http://127.0.0.1:8080');
@@ -50,7 +50,7 @@ test('a page that came over plain HTTP from another machine does not connect to 
   expect(resolveWsUrl()).toBe('wss://localhost:9000/ws');
 });
 
-test('if the app is connected to a sibling that the first gateway has named, HTTPS requests go to that sibling', () => {
+test('HTTPS requests go to the gateway to which the app is connected, but only if it is known to serve the same people', () => {
   stubPage('https://halvex.example/app');
   const [second, third] = ['https://second.example', 'https://third.example'];
   setCurrentGateway(second);
@@ -58,7 +58,8 @@ test('if the app is connected to a sibling that the first gateway has named, HTT
   setSiblingGateways([second, third]);
   setCurrentGateway(second);
   expect([resolveHttpBase(), resolveBlobHttpBase(resolveHttpBase())]).toEqual([second, second]);
-  // Invite links still contain the first gateway, and the app connects to it first at the next start.
+  // Although the app is connected to the second gateway now, invite links still begin with the first one, and the app connects to the first
+  // one at its next start.
   expect([resolvePublicOrigin(), resolveWsUrl()]).toEqual(['https://halvex.example', 'wss://halvex.example/ws']);
 
   setCustomGatewayOrigin('https://mine.example');

@@ -43,7 +43,7 @@ export function setCustomGatewayOrigin(text: string): string {
 
 export const clearCustomGatewayOrigin = (): void => removeLocal(CUSTOM_ORIGIN_KEY);
 
-/** Calls `tell` when the user chooses another gateway in another tab. Returns the undo. */
+/** Calls `tell` when the user chooses another gateway in another tab. Returns a function that unsubscribes. */
 export function onGatewayChosenElsewhere(tell: () => void): () => void {
   const here = getCustomGatewayOrigin();
   const look = () => void (getCustomGatewayOrigin() !== here && tell());
@@ -52,15 +52,21 @@ export function onGatewayChosenElsewhere(tell: () => void): () => void {
   return () => globalThis.removeEventListener?.('storage', look);
 }
 
-/** The address of the first gateway. Invite links begin with it, because the people who get them know none of its siblings. */
+/**
+ * The address of the first gateway: the one that the user has chosen, or else the one that the app was built for or loaded from. Invite
+ * links begin with it, because the people who get them do not know the other gateways.
+ */
 export function resolvePublicOrigin(): string {
   const built = isNativeShell() ? buildSettings.prodGatewayOrigin : '';
   return getCustomGatewayOrigin() ?? (built || location.origin);
 }
 
-const MAX_SIBLING_GATEWAYS = 100;
+const MAX_GATEWAYS_WITH_SAME_USERS = 100;
 
-/** The sibling gateways that the gateway `first` has named, and `current`, the gateway to which the app is connected. */
+/**
+ * `siblings`: other gateways that serve the same people, as the gateway `first` has named them. `current`: the gateway to which the app is
+ * connected.
+ */
 type KnownGateways = { first: string; siblings: readonly string[]; current: string };
 const noKnownGateways: KnownGateways = { first: '', siblings: [], current: '' };
 
@@ -69,7 +75,7 @@ const readOrigin = (value: unknown) => normalizeGatewayOrigin(readText(value) ??
 const knownGateways = createDeviceSetting<KnownGateways>('halvex_sibling_gateways_v1', {
   read(text) {
     const fields = readFields(JSON.parse(text));
-    const siblings = readList(fields?.siblings, MAX_SIBLING_GATEWAYS, readOrigin) ?? [];
+    const siblings = readList(fields?.siblings, MAX_GATEWAYS_WITH_SAME_USERS, readOrigin) ?? [];
     return { first: readOrigin(fields?.first) ?? '', siblings, current: readOrigin(fields?.current) ?? '' };
   },
   write: JSON.stringify,
@@ -77,8 +83,8 @@ const knownGateways = createDeviceSetting<KnownGateways>('halvex_sibling_gateway
 });
 
 /**
- * The sibling gateways that can be used now. Empty if the user has chosen a gateway, or if the siblings were named by a gateway that is not
- * the first one any more.
+ * The known gateways, if the app may use them. Empty if the user has chosen a gateway, or if they were named by a gateway to which this app
+ * no longer belongs.
  */
 function currentGateways(): KnownGateways {
   const known = knownGateways.get();
@@ -88,8 +94,8 @@ function currentGateways(): KnownGateways {
 export const getSiblingGateways = (): readonly string[] => currentGateways().siblings;
 
 /**
- * Replaces the list of sibling gateways by the one that the first gateway sends. Ignored if the user has chosen another gateway since the
- * list was requested.
+ * Stores the addresses of other gateways that serve the same people. The gateway `first` has named them. Does nothing if the user has
+ * chosen another gateway since the app asked for them.
  */
 export function setSiblingGateways(siblings: readonly string[], first = resolvePublicOrigin()): void {
   const { siblings: old, current } = currentGateways();
@@ -97,7 +103,10 @@ export function setSiblingGateways(siblings: readonly string[], first = resolveP
   knownGateways.set({ first, siblings, current });
 }
 
-/** Stores to which gateway the app is connected. Ignored if the first gateway has named no siblings. */
+/**
+ * Stores the address of the gateway to which the app is connected. Does nothing if the app knows no other gateways that serve the same
+ * people.
+ */
 export function setCurrentGateway(origin: string): void {
   const known = currentGateways();
   if (known !== noKnownGateways && known.current !== origin) knownGateways.set({ ...known, current: origin });
@@ -109,7 +118,7 @@ export function resolveHttpBase(): string {
   return siblings.includes(current) ? current : resolvePublicOrigin();
 }
 
-/** Calls `tell` when the app has connected to another gateway, in this tab or another one. Returns the undo. */
+/** Calls `tell` when the app has connected to another gateway, in this tab or another one. Returns a function that unsubscribes. */
 export const onHttpBaseChange = (tell: (base: string) => void): (() => void) =>
   knownGateways.subscribe(() => tell(resolveHttpBase()));
 
@@ -119,7 +128,7 @@ export function resolveBlobHttpBase(base?: string): string {
   return withoutSlash(base ?? resolveHttpBase()) || buildSettings.prodGatewayOrigin || location.origin;
 }
 
-/** The WebSocket address of the first gateway, where every connection begins. */
+/** The WebSocket address to which the app connects first. */
 export function resolveWsUrl(): string {
   const url = new URL('/ws', resolvePublicOrigin());
   if (url.protocol !== 'https:' && !(url.protocol === 'http:' && isLoopback(url)))

@@ -192,7 +192,7 @@ export function createQuorTelemetry({ page, now }: { page: Page; now(): number }
     getMetrics: (): MetricRecord[] => [...metrics.values()],
     /** The latest events of the diagnostic log, with the newest first. */
     getLogs: (): DiagnosticEvent[] => [...logs],
-    /** Calls `listener` after each new event in the log and each new metric. Returns the undo. */
+    /** Calls `listener` after each new event in the log and each new metric. Returns a function that unsubscribes. */
     subscribe(listener: () => void): () => void {
       listeners.add(listener);
       return () => void listeners.delete(listener);

@@ -75,7 +75,7 @@ export function readTime(value: unknown): Time | undefined {
  */
 const isInheritedName = (name: string) => name.trim() in {} || name.trim().toLowerCase() in {};
 
-/** Reads a DID as it is, without checking its form. */
+/** Reads a DID without checking its form or changing it. */
 export function readDid(value: unknown, limit = 200): Did | undefined {
   const did: string | undefined = readFilledText(value, limit);
   return did === undefined || isInheritedName(did) ? undefined : did;

@@ -67,19 +67,20 @@ export type Contact = {
   blocked?: boolean;
   updatedAt?: Time;
   isDeleted?: boolean;
-  /** Only for a group that was deleted from the contacts: the user had asked to join it, and has withdrawn that request. */
+  /** The user had asked to join this group, and has withdrawn the request. Only set if the group was deleted from the contacts. */
   isWithdrawn?: boolean;
   /** When the contact was added to the list of contacts, or deleted from it. Missing if that is the same as `updatedAt`. */
   since?: Time;
   /**
-   * When the user chose the values of certain fields of the contact, by field name. Only has fields whose values were chosen after `since`.
+   * When the user chose the values of certain fields of the contact, by field name. Only has fields that the user has changed since adding the
+   * contact.
    */
   decidedAt?: Readonly<Partial<Record<string, Time>>>;
   /** When the contact's safety number changed after the user had verified it. */
   unverifiedAt?: Time;
   /** This device could not decrypt messages of the contact, whose app sends them again as soon as it is open. */
   owesTexts?: boolean;
-  /** The person has written to the user, but is not a friend yet. If this is missing, the person is a friend. */
+  /** The person has written to the user, but is not a friend yet. Missing for friends. */
   unconfirmed?: boolean;
   /** The user has written to this person first and got no answer yet. Until then, the person's device does not know the user. */
   unanswered?: boolean;
@@ -108,8 +109,8 @@ export type ChatMessage = {
   /** When the gateway first accepted the message. */
   takenAt?: Time;
   /**
-   * When an own message was first sent, if that was minutes before `takenAt`. The gateway may have accepted the message at that time
-   * already and forgotten it since, so its recipients may have this earlier time.
+   * When the user's message was first sent, if that was minutes before `takenAt`. The gateway may have accepted the message then and lost it
+   * since, so its recipients may have this earlier time.
    */
   leftAt?: Time;
   sender: string;
@@ -120,13 +121,13 @@ export type ChatMessage = {
   isSelf: boolean;
   isSystem?: boolean;
   status?: MessageStatus;
-  /** What the recipient's receipt for an own message says, if the receipt has arrived before the gateway's answer to that message. */
+  /** What the recipient's receipt says, if it has arrived before the gateway confirmed this message of the user. */
   reported?: 'delivered' | 'read';
   expireAt?: Time;
   recalled?: boolean;
   reactions?: MessageReaction[];
   /**
-   * When each person chose their last reaction, by that person's clock. Reactions that they chose earlier are ignored. They can arrive
+   * When each person chose their latest reaction, by that person's clock. Reactions that they chose earlier are ignored. These can arrive
    * later if they could not be decrypted at first.
    */
   reactedAt?: Readonly<Record<Did, Time>>;
@@ -148,7 +149,7 @@ export type ChatMessage = {
   canSyncGroup?: boolean;
   groupId?: GroupId;
   causalEntry?: CausalEntry;
-  /** The former text of an unsent message. It is not stored. */
+  /** The text that a message had before its sender unsent it. It is not stored. */
   recalledText?: string;
   /** The steps by which the assistant found this answer. */
   thinkingTrace?: readonly string[];
@@ -181,9 +182,9 @@ export type GroupNotice = { text: string; updatedAt: Time; updatedBy: Did; updat
 export type InviteLink = { token: string; createdAt: Time; expiresAt: Time; createdBy: Did; revoked?: boolean };
 
 /**
- * How the gateway's log of a group differed from the log that this device had read up to the change `seq`. The other numbers count changes:
- * `missing` were not in the gateway's log, and `strange` were only there. Of the missing changes, `held` still count on this device only,
- * and `lost` could not be restored.
+ * The gateway's log of a group differs from the one that this device has read up to the change `seq`. The other fields are numbers of
+ * changes. `missing` changes are only in this device's log, and `strange` ones only in the gateway's. Of the missing ones, `held` are still
+ * valid on this device, and `lost` could not be restored.
  */
 export type GroupSplit = { at: Time; seq: number; missing: number; strange: number; lost: number; held?: number };
 export type GroupTimer = { seconds: number; setAt: Time };
@@ -286,7 +287,7 @@ export type MovingAccount = {
   quorId?: string;
   avatarEmoji?: string;
   avatarRef?: MediaDescriptor;
-  /** The following fields are not checked yet, because they come from another device. The code that imports them checks them. */
+  /** The following fields come from another device, and were not checked yet. The code that imports them checks them. */
   blocked?: unknown;
   requests?: unknown;
   self?: unknown;
@@ -332,8 +333,8 @@ export type CipherEnvelope = {
   id: string;
   notify?: boolean;
   /**
-   * The envelope contains no message, but other messages cannot be read without it. The gateway keeps it longer than other signals, and
-   * does not tell its sender that it waits.
+   * The envelope contains an important signal, such as a key or an unsending. The gateway stores it even if the mailbox is full for messages,
+   * and does not tell its sender if the recipient is away.
    */
   service?: true;
   /** The envelope is useless after ten seconds, so gateways do not keep it for people who are offline. */

@@ -28,7 +28,7 @@ export async function writeLocalePref(db: IDBDatabase, locale: string): Promise<
 async function writeOtherPrefs(db: IDBDatabase): Promise<void> {
   const transaction = db.transaction('prefs', 'readwrite');
   const prefs = transaction.objectStore('prefs');
-  // The sibling gateways that the service worker asks about a push if the first gateway is unreachable.
+  // Other gateways that serve the same people. The service worker asks them about a push if its own gateway is unreachable.
   prefs.put(getSiblingGateways(), 'gateways');
   prefs.put(deviceSettings.notificationPrivacy.get(), 'privacy');
   await finished(transaction);

@@ -79,7 +79,7 @@ export type OpenSheet = {
   readonly about: object;
   /** The conversation, or the tab of the app's tab bar, in which the sheet was opened. Missing for sheets of the whole app. */
   readonly place?: string;
-  /** The user has begun to fill in the sheet, so it stays open when they go to another conversation or tab. */
+  /** The user has begun to fill in the sheet, so it stays open when they go elsewhere in the app. */
   readonly isBegun?: boolean;
 };
 
@@ -121,14 +121,14 @@ export const closeSheet = (store: Store, { id }: OpenSheet): void =>
   store.set('openSheets', (open) => open.filter((other) => other.id !== id));
 
 /**
- * Sheets that stay open when the user goes to another conversation or tab, even if nothing was typed into them. They show files that the
- * user has chosen, and closing them would lose that choice.
+ * Sheets that stay open when the user goes elsewhere in the app, even if nothing was typed into them. They show files that the user has
+ * chosen, and closing them would lose that choice.
  */
 const SHEETS_KEPT_WHEN_LEAVING: readonly SheetName[] = ['offerFiles'];
 
 /**
- * Called when the user leaves a conversation or tab. Closes the sheets that belong to it, except for those that the user has begun to fill
- * in.
+ * Called when the user leaves a conversation, or a tab of the app's tab bar. Closes the sheets that belong to it, except for those that the
+ * user has begun to fill in.
  */
 export const leaveSheets = (store: Store): void =>
   store.set('openSheets', (open) =>
@@ -137,11 +137,14 @@ export const leaveSheets = (store: Store): void =>
     ),
   );
 
-/** Closes all sheets that belong to a conversation or tab, because the next user of this device must not see what was typed into them. */
+/**
+ * Closes all sheets that belong to a conversation, or to a tab of the app's tab bar, because the next user of this device must not see what
+ * was typed into them.
+ */
 export const closeAccountSheets = (store: Store): void =>
   store.set('openSheets', (open) => open.filter(({ place }) => place === undefined));
 
-/** Notes that the user has begun to fill in a sheet, so that it stays open when they go to another conversation or tab. */
+/** Notes that the user has begun to fill in a sheet, so that it stays open when they go elsewhere in the app. */
 export const markSheetBegun = (store: Store, { id }: OpenSheet): void =>
   store.set('openSheets', (open) =>
     open.some((sheet) => sheet.id === id && !sheet.isBegun)

@@ -1,6 +1,6 @@
 import type { AppState, Store } from './app';
 
-/** Runs `effect` now, and again whenever the selected part of the state changes. Returns the undo. */
+/** Runs `effect` now, and again whenever the selected part of the state changes. Returns a function that unsubscribes. */
 export function watch<T>(
   store: Store,
   select: (state: Readonly<AppState>) => T,

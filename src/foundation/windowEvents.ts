@@ -43,7 +43,7 @@ export function dispatchWindowEvent<N extends Name>(
   globalThis.dispatchEvent?.(new CustomEvent(name, { detail }));
 }
 
-/** Listens to an event on the window. Returns the undo. */
+/** Listens to an event on the window. Returns a function that unsubscribes. */
 export function onWindowEvent<N extends Name>(name: N, handler: (detail: WindowEvents[N]) => void): () => void {
   const listener = (event: Event) => handler((event as CustomEvent<WindowEvents[N]>).detail);
   globalThis.addEventListener?.(name, listener);

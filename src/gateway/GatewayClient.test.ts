@@ -92,7 +92,7 @@ describe('sending envelopes', () => {
   });
 });
 
-describe('confirmations by the gateway', () => {
+describe('confirmations that the gateway has received an envelope', () => {
   test('if the connection fails after half of 50 messages, each arrives once, and none counts as sent before the gateway has it', async () => {
     const [alice, bob] = [createPerson(), createPerson()];
     const texts = reader(connected(tabs.open(bob, url)));

@@ -7,7 +7,7 @@
  * `deliverEnvelope` or `deliverFanout`. These wait for the gateway, if necessary until the client has reconnected. Then they return the
  * time at which the gateway accepted the envelope, or true if that time is unknown, and the caller can delete the stored copy. If they
  * return false, send the same envelope again later. This does no harm, because the gateway and the receivers drop duplicates. Envelopes are
- * sent in the order of the calls, so there is no need to wait for one before sending the next.
+ * sent in the order in which these functions are called, so there is no need to wait for one before sending the next.
  *
  * Receiving: the gateway keeps each delivery until `confirmSaved` is called with its `delivery_id`, and sends all others again after the
  * next login. Confirm a delivery when it is stored, or when it is dropped for good, for example because it is a duplicate.
@@ -39,7 +39,7 @@ export type { AuthSigner } from './GatewayEventParser';
 export type { GatewayRole } from './GatewayProxyCoordinator';
 export type { GatewayCallbacks, MailboxFullNotice, OfflineQueuedNotice } from './gatewayCallbacks';
 
-const DEFAULT_MAX_WAIT_FOR_LOGIN_MS = 4_000;
+const MAX_WAIT_FOR_GATEWAY_LOGIN_MS = 4_000;
 
 const METHOD_NAME_BY_REQUEST: Record<ConnectionRequest['kind'], string> = {
   relay: 'sendEnvelope',
@@ -74,7 +74,7 @@ export class GatewayClient {
       () => this.proxy.announceLogin(),
       (signal) => {
         this.hearMeet(signal);
-        // Pass the signal on to the other tabs, because it may be meant for one of them.
+        // Data from another device may be meant for any tab, so pass it on to the other tabs.
         this.proxy.shareMeet(signal);
       },
     );
@@ -194,7 +194,7 @@ export class GatewayClient {
     return this.isFollowerProxy ? this.hasJoined && this.proxy.isLeaderReady() : this.connection.isReady();
   }
 
-  waitForAuth(timeoutMs = DEFAULT_MAX_WAIT_FOR_LOGIN_MS): Promise<boolean> {
+  waitForAuth(timeoutMs = MAX_WAIT_FOR_GATEWAY_LOGIN_MS): Promise<boolean> {
     return this.isFollowerProxy ? Promise.resolve(this.isReady()) : this.connection.waitForAuth(timeoutMs);
   }
 

@@ -59,7 +59,7 @@ describe('the list of known gateways', () => {
     ['https://home.example/anything', false],
     ['http://public.example', false],
     ['', false],
-  ])('whether the address %j is added to the known gateways: %s', (text, added) => {
+  ])('only new and encrypted gateway addresses are added to the known gateways (%j: %s)', (text, added) => {
     expect(setUp().pool.addCandidate(text)).toBe(added);
   });
 
@@ -98,13 +98,16 @@ describe('switching to another gateway', () => {
     ['a gateway with two failures, if the other has three and counts as down', 3, 2, b],
     ['the gateway with five failures, if the other has six', 5, 6, a],
     ['no other gateway, if all others have failed six times', 6, 6, null],
-  ])('if the current gateway fails, the client switches to %s', (_what, failsOfA, failsOfB, target) => {
-    const { pool, fail } = setUp({ siblings });
-    fail(a, failsOfA);
-    fail(b, failsOfB);
-    expect(pool.selectRoamingTarget()).toBe(target);
-    expect(pool.getActiveWsUrl()).toBe(target ?? FIRST_GATEWAY_URL);
-  });
+  ])(
+    'if the current gateway fails, the client switches to the one with the fewest failures: %s',
+    (_what, failsOfA, failsOfB, target) => {
+      const { pool, fail } = setUp({ siblings });
+      fail(a, failsOfA);
+      fail(b, failsOfB);
+      expect(pool.selectRoamingTarget()).toBe(target);
+      expect(pool.getActiveWsUrl()).toBe(target ?? FIRST_GATEWAY_URL);
+    },
+  );
 
   test('the client never switches to a gateway that the first one does not name', async () => {
     const { pool } = setUp({

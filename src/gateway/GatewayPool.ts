@@ -59,7 +59,7 @@ export function createGatewayPool(homeWsUrl: string, ports: PoolPorts) {
   const nodes = new Map<string, GatewayNode>();
   let activeWsUrl = homeWsUrl;
 
-  /** WebSocket addresses of the gateways that serve the same people as the first gateway. */
+  /** WebSocket addresses of the gateways that serve the same people as the one with which the client was created. */
   let siblings = new Set<string>();
 
   /** Adds a gateway to the known ones. Returns false if it was already there. */

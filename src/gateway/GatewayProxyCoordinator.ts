@@ -36,7 +36,7 @@ export type GatewayProxyMessage =
   | { type: 'gw_leader' }
   /** The leading tab has logged in. */
   | { type: 'gw_ready' }
-  /** A signal that arrived at the leading tab and may be meant for any tab. */
+  /** Data from another device that knows the same secret id. It has arrived at the leading tab, and may be meant for any tab. */
   | ({ type: 'gw_meet' } & MeetSignal);
 
 type Pending = {
@@ -44,7 +44,9 @@ type Pending = {
   resolve(answer: GatewayAnswer): void;
   reject(error: Error): void;
   stopTimer: Undo;
-  /** The sender has taken the envelope back, so it is not sent through another leading tab. */
+  /**
+   * The envelope is no longer wanted, for example because the user has deleted its message. So it is not sent through another leading tab.
+   */
   isWithdrawn?: true;
 };
 const ANSWER_TO_WITHDRAWN_REQUEST = { ok: false, error: 'withdrawn' };
@@ -92,7 +94,8 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
     };
     pending.stopTimer();
     if (!channel) return giveUp(new ErrorForUser('gatewayErr.noProxyChannel'));
-    // Uploads have no timeout, because a slow connection takes long, and a sleeping leading tab answers when it wakes up.
+    // Do not limit how long an upload waits for the leading tab's answer, because a slow connection takes long, and a sleeping leading tab
+    // answers when it wakes up.
     if (pending.request.kind !== 'put_blob')
       pending.stopTimer = ports.setTimer(
         () => giveUp(new ErrorForUser('gatewayErr.proxyTimeout')),
@@ -136,15 +139,15 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
       void handleProxyOutbound(id, request as ConnectionRequest);
     }
     // A former leading tab that was frozen may still answer a request, and say that it is not logged in. So tell the other tabs again that
-    // this tab is.
+    // this tab is logged in.
     if (message.type === 'gw_result' && message.error === NOT_LOGGED_IN_ERROR && isReady()) announceLogin();
   }
 
   function hearAsFollower(message: GatewayProxyMessage) {
     if (message.type === 'gw_result') handleProxyResult(message.id, message);
     if (message.type === 'gw_leader')
-      // A group commit must not be sent a second time through the next leading tab. All other requests can be sent
-      // twice without harm.
+      // Another tab leads now, so send it the requests that were not answered. A group commit is not sent again, because it must not reach
+      // the gateway twice.
       for (const [id, pending] of proxyPending)
         if (pending.isWithdrawn) handleProxyResult(id, ANSWER_TO_WITHDRAWN_REQUEST);
         else if (pending.request.kind !== 'group_commit') ask(id, pending);

@@ -94,7 +94,7 @@ describe('reconnecting to the gateway', () => {
 });
 
 describe('detecting a dead connection', () => {
-  test('the client replaces a connection 15 seconds after the last answer of the gateway', async () => {
+  test('the client replaces a connection on which the gateway has been silent for 15 seconds', async () => {
     const { clock, logIn, take } = setUp();
     logIn();
     await clock.advance(14_999);

@@ -15,7 +15,8 @@ test.each<[what: string, lines: string[], fingerprint: string | null]>([
   ['another certificate for one of the media', [FINGERPRINT_LINE, 'm=audio', OTHER_FINGERPRINT_LINE], null],
   ['two certificates for one of the media', ['m=audio', OTHER_FINGERPRINT_LINE, FINGERPRINT_LINE], null],
   ['a second fingerprint of another hash type', [FINGERPRINT_LINE, 'a=fingerprint:sha-1 AB:CD'], null],
-  // Firefox also accepts fingerprint lines with these two spelling mistakes. So it finds two certificates in these session descriptions.
+  // Firefox accepts a fingerprint line even with an extra blank or without its colon. So it finds two certificates in each of the next two
+  // session descriptions.
   [
     'a second certificate in a line with an extra blank',
     [FINGERPRINT_LINE, OTHER_FINGERPRINT_LINE.replace('=', '= ')],

@@ -18,11 +18,13 @@ export type GatewayCallbacks = {
   onPeerOnline?(did: Did): void;
   onPeerOffline?(did: Did): void;
   /**
-   * The client has logged in. A tab without its own connection also gets this after each `connect`, and when the leading tab has logged in
-   * again.
+   * Called when the client has logged in. In a tab without its own connection, this is also called after each `connect`, and when the
+   * leading tab has logged in again.
    */
   onAuthOk?(): void;
-  /** The connection to the gateway was lost, could not be opened, or was closed by `setPaused`. Not called after `disconnect`. */
+  /**
+   * Called when the connection to the gateway was lost, could not be opened, or was closed by `setPaused`. Not called after `disconnect`.
+   */
   onDisconnected?(): void;
   onGroupCommit?(commit: GroupCommit): void;
   onGroupSync?(result: GroupSyncResult): void;

@@ -116,8 +116,8 @@ export function createGatewayConnection(
   }
 
   /**
-   * Returns true if the request was sent now. Otherwise the request waits for the next login. If it is `recorded`, it fails instead,
-   * because the calling code has stored the envelope and sends it again later.
+   * Returns true if the request was sent now. If not, it waits for the next login. Only a request with `recorded` fails instead: the
+   * calling code has stored its envelope and sends it again later.
    */
   function sendOrQueue({ request, settle }: PendingRequest): boolean {
     if (request.kind === 'fanout') {

@@ -58,7 +58,7 @@ export type GatewayPorts = {
   fetch(url: string, options: RequestInit, limitMs: number): Promise<Response>;
   /** The gateway that the user has chosen, or null. The client never switches away from a chosen gateway. */
   customOrigin(): string | null;
-  /** The stored list of gateways that serve the same people as the first one. */
+  /** The stored list of gateways that serve the same people as the gateway with which the client was created. */
   loadSiblings(): readonly string[];
   saveSiblings(origins: readonly string[], first: string): void;
   /** Called after each login. From then on, all tabs send their https requests to this gateway. */

@@ -16,11 +16,11 @@ const hasAcceptanceTime = (request: ReliableRequest) =>
 
 export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'now' | 'setTimer'>, beat: () => void) {
   /**
-   * Requests that the gateway has not confirmed, in the order of sending. `after`: the time of the last heartbeat that was sent before the
-   * request.
+   * Requests that the gateway has not confirmed, in the order of sending. `after` is the time of the last heartbeat before the request: the
+   * answer to any later heartbeat confirms the request.
    */
   let unconfirmed: { pending: PendingRequest; after: number }[] = [];
-  /** Ids of unconfirmed envelopes that their sender has taken back. */
+  /** Ids of unconfirmed envelopes that must not be sent again, for example because the user has deleted their message. */
   let withdrawn: readonly string[] = [];
   /**
    * Ids of deliveries that this device has stored, each with the time of the heartbeat that reported this to the gateway. Null if it was
@@ -78,8 +78,8 @@ export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'n
       const answeredAt = (gatewayTime?.isDoubted || gatewayTime?.ts) ?? true;
       for (const { pending } of arrived) {
         const id = envelopeIdOf(pending.request);
-        // If the answer has no time for a message, the gateway did not trust its own clock when it accepted the message, perhaps hours ago.
-        // Then the time stays unknown.
+        // If the gateway's answer names no time for a message, the gateway did not trust its own clock when it accepted that message. Then
+        // the time of the message stays unknown.
         const takenAt = taken.get(id) ?? (hasAcceptanceTime(pending.request) || answeredAt);
         pending.settle?.(!refused.includes(id) && takenAt);
       }
@@ -100,8 +100,8 @@ export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'n
     },
 
     /**
-     * The sender has taken these envelopes back, so they are not sent again. If they were already sent, they may still
-     * arrive.
+     * Does not send these envelopes again, for example because the user has deleted their message. If they were already sent, they may
+     * still arrive.
      */
     withdraw(envelopeIds: readonly string[]) {
       const written = unconfirmed.map(({ pending }) => envelopeIdOf(pending.request));

@@ -37,7 +37,10 @@ function readServers(answer: UncheckedAnswer<'GET /ice'>, base: string): RTCIceS
   return [...own, ...(readList(answer.iceServers, MAX_ICE_SERVERS, readServer) ?? [])];
 }
 
-/** Returns the list of servers; an empty one if the gateway does not answer. Never throws. `base` is the gateway's https address. */
+/**
+ * Returns the list of STUN and TURN servers; an empty one if the gateway does not answer. Never throws. `base` is the gateway's https
+ * address.
+ */
 export async function getIceServers(base = resolveHttpBase()): Promise<readonly RTCIceServer[]> {
   const origin = base.replace(/\/$/, '');
   const cached = iceServersCache;

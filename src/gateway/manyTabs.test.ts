@@ -19,7 +19,7 @@ function createDevice(seed: number) {
   const lines = new Set<{ cut(): void; close(): void }>();
   const gateway = { isUp: true, received: new Set<string>() };
 
-  /** Delivers everything in the order of sending, as broadcast channels and sockets do. */
+  /** Runs callbacks after random delays, but in the order in which they were passed, as sockets and broadcast channels do. */
   const inOrder = (soon: (run: () => void, ms: number) => void, spreadMs: number) => {
     let lastAt = 0;
     return (run: () => void) => {
@@ -31,7 +31,7 @@ function createDevice(seed: number) {
   function openTab() {
     let state: 'running' | 'frozen' | 'closed' = 'running';
     const frozen: (() => void)[] = [];
-    /** All events reach the tab through this function. They wait while the tab is frozen, and are dropped once it is closed. */
+    /** All events reach the simulated tab through this function. They wait while the tab is frozen, and are dropped once it is closed. */
     const enter = (run: () => void) => {
       if (state === 'running') run();
       else if (state === 'frozen') frozen.push(run);

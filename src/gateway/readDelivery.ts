@@ -4,8 +4,8 @@ import type { Time } from '../foundation/records';
 import type { InboundDelivery, RelayEnvelope } from './wire';
 
 /**
- * Null if the value is no delivery at all. If the envelope has no type or no sender, these fields are empty, and the code that sorts
- * deliveries drops it and tells the gateway. Other fields are checked where they are used.
+ * Reads a delivery. Null if the value is not a delivery. If the envelope has no type or no sender, these fields are empty; the code that
+ * sorts deliveries then drops the delivery and tells the gateway. Other fields are checked where they are used.
  */
 export function readDelivery(value: unknown, now: Time = 0): InboundDelivery | null {
   const delivery = readFields(value);

@@ -16,7 +16,9 @@ import { createMessageActions } from '../thread/row/messageActions';
 import { eventually, groupOf, peopleInGroups, viewOf } from './testing/people';
 
 const people = peopleInGroups();
-/** The people in a conversation spend most of the time waiting for each other, so several conversations can run at the same time. */
+/**
+ * The simulated people in a conversation spend most of the time waiting for each other, so several conversations can run at the same time.
+ */
 const TEST_CONVERSATIONS_RUN_IN_PARALLEL = 8;
 
 /** Gives each simulated person a separate local storage. */
@@ -127,7 +129,7 @@ async function startFriend(name: string, fails: Fails) {
   });
 }
 
-/** Plays the whole conversation, and returns how many times each database was written to. */
+/** Lets Ann and Bob write to each other and change a group. Returns how many times each database was written to. */
 async function play(fails: Fails) {
   const [ann, bob, cal] = await Promise.all(['Ann', 'Bob', 'Cal'].map((name) => startFriend(name, fails)));
   const all = [ann!, bob!, cal!] as const;

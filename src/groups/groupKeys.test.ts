@@ -215,7 +215,8 @@ test('a reaction that arrives before its message is shown as soon as the message
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob, cal]);
   for (const one of [ann, cal]) await write(one, lab, `from ${one.name}`);
   await eventually(() => expect(texts(bob, lab)).toHaveLength(2));
-  // Wait, because right after a login the app retries everything that waits. The reaction below must be shown without that.
+  // Right after a login, the app retries everything that waits. Wait until these retries are over, because the reaction must be shown
+  // without them, too.
   await pause(2_000);
   // Bob's app fails to handle the message, for example because of a full disk, so the gateway delivers it again later.
   const held: InboundDelivery[] = [];
@@ -235,7 +236,7 @@ test('a reaction that arrives before its message is shown as soon as the message
   await eventually(() => expect(bob.thread(lab).at(-1)?.reactions).toEqual([{ emoji: '👍', dids: [cal.did] }]));
 });
 
-test('the gateway does not keep a reaction to a message that the reader has deleted', async () => {
+test('a reaction to a message that the reader has deleted is delivered only once', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob, cal]);
   for (const body of ['one', 'two', 'three']) {

@@ -78,7 +78,7 @@ test("notices about a user's own group changes disappear if the changes had no e
   const lost = () => bob.toasts.filter((text) => text === translate('group.changeLost', { name: 'Lab' }));
   expect(lost()).toEqual([]);
 
-  // Bob removes Cal while offline, but Ann removes Bob first, so he no longer has the right to do so.
+  // Bob removes Cal while offline, but Ann removes Bob first. So Bob no longer has the right to remove anybody.
   goOffline(bob);
   await bob.services.groupActions.handleKickMember(lab, cal.did, 'Cal');
   await ann.services.groupActions.handleKickMember(lab, bob.did, 'Bob');
@@ -110,7 +110,7 @@ test('an admin who lost their rights while removing a member is told that the re
   await seesGroup(bob, lab, { members: didsOf(ann, bob, cal) });
 });
 
-test('a removal that was made offline restores no revoked invite link, and replaces a link that the removed member knows', async () => {
+test('if an admin removes a member while offline, an invite link that was revoked meanwhile stays revoked, and one that the member knows is replaced', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
   const lab = await createGroup(ann, 'Lab', [bob, cal, dan]);
   const { groupActions } = ann.services;

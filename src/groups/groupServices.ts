@@ -30,7 +30,9 @@ export type GroupLogs = {
   load(me: Did): Promise<void>;
   /** Begins to receive changes of the groups' logs on this connection. Returns a function that ends this. */
   start(): () => void;
-  /** Requests the new commits of every group, and the whole log of groups that are only in the contact list. */
+  /**
+   * Requests the new commits of every group. If a group is in the contact list but not stored on this device yet, requests its whole log.
+   */
   afterLogin(): void;
   /** Creates a group with the user as its owner. It is shown at once. */
   create(name: string, members: readonly Did[]): Promise<Group>;
@@ -46,7 +48,7 @@ export type GroupLogs = {
   begin(groupId: GroupId, known?: Partial<GroupRecord>): void;
   /** Reads the log of a group that another person mentioned. The group stays hidden until `reveal` is called. */
   lookUp(groupId: GroupId, known: Partial<GroupRecord>): Promise<void>;
-  /** Shows a hidden group, unless a stranger has added the user to too many groups that they never answered. */
+  /** Shows a hidden group, unless a stranger has added the user to it, and to too many other groups in which the user has not written. */
   reveal(groupId: GroupId): Promise<void>;
   /**
    * Stores groups when the account was moved here from another device, before the account is opened here for the first time. This brings
@@ -75,8 +77,8 @@ export type GroupLogs = {
    */
   readUpTo(groupId: GroupId, seq: number): Promise<void>;
   /**
-   * The group as its log defines it, without the user's changes that still wait. Commits that this device has read still count if the
-   * gateway has lost them.
+   * The group as its log defines it, without changes of the user that the gateway has not accepted yet. Commits that the gateway has lost
+   * still count if this device has read them.
    */
   logged(groupId: GroupId): Group | undefined;
   /** The number of the last commit in the group's log that this device has read. */
@@ -136,7 +138,10 @@ export type GroupKeys = GroupSending & {
   takePayload: NonNullable<InboundPorts['groupPayload']>;
   /** Begins to react to changes of the groups' logs, for example by inviting new members. Returns a function that ends this. */
   start(): () => void;
-  /** Called after a login. From then on, members who could not be reached are tried again, and missing keys are requested again. */
+  /**
+   * Called after a login. From then on, the app tries again to send keys to members who could not be reached, and requests missing keys
+   * again.
+   */
   afterLogin(): void;
   handleResendSenderKeys(groupId: GroupId, isQuiet?: boolean): Promise<void>;
   handleSyncGroupKey(groupId: GroupId): Promise<void>;

@@ -132,7 +132,7 @@ test('a person can join a group by its invite link and write to all members, unl
   await seesGroup(eve, lab, { members: didsOf(ann, bob, cal, dan, eve) });
 });
 
-test('a person joins by an invite link while the owner is offline, and can ask again after deleting the chat', async () => {
+test('a person who asks to join by an invite link, deletes the chat and asks again is let in while the owner is offline', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob, cal]);
   const link = ann.services.groupActions.inviteUrl(groupOf(ann, lab)!)!;
@@ -210,7 +210,7 @@ test('a withdrawn request to join a group lets nobody in, but a new request or a
   for (const member of [ann, bob, cal, dan]) await seesGroup(member, lab, { members: didsOf(ann, bob, cal, dan) });
 });
 
-test("a deleted group chat comes back with the user's rights, and a new device of the user finds the group", async () => {
+test("after deleting a group's chat, the user is still the group's owner, gets new messages, and finds the group on a new phone", async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob, cal, dan]);
   await ann.services.conversationActions.purgePeerLocal(lab, true);

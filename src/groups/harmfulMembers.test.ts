@@ -25,7 +25,7 @@ async function sendTime(writer: TestUser, readers: readonly TestUser[], lab: str
   return performance.now() - startedAt;
 }
 
-test('invented group members delay no message, and are removed together with the member who added them', async () => {
+test('group members that do not exist delay no message, and are removed together with the member who added them', async () => {
   const [ann, bob, cal, eve] = await people.friends('Ann', 'Bob', 'Cal', 'Eve');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob, eve]);
   // First measure how long a normal message takes, because on a busy machine every message takes longer.
@@ -34,8 +34,8 @@ test('invented group members delay no message, and are removed together with the
   await eve.services.groupLogs.change(lab, { kind: 'add', dids: nobody, names: [] });
   await eve.services.groupLogs.change(lab, { kind: 'add', dids: [cal.did], names: ['Cal'] });
   await eventually(() => expect(groupOf(ann, lab)?.members).toHaveLength(194));
-  // The app waits only briefly until new members have the key. If it waited as long as for other members, each message would take five
-  // seconds.
+  // The accounts that Eve has added do not exist, so they never get a key. If the app waited for them every time, each message would take
+  // five seconds.
   expect(await sendTime(ann, [bob], lab, 'one')).toBeLessThan(4_000 + 2 * usual);
 
   expect(ann.services.groupLogs.addedBy(lab, bob.did)).toEqual([]);

@@ -67,8 +67,8 @@ export async function takeJoinRequest(
 }
 
 /**
- * Called when this person has begun a new session, for example on a new phone. Sends the user's requests to join again, because the
- * person's new phone could not read the earlier ones.
+ * Called when this person has begun a new encryption session, for example on a new phone. If the user has asked them to be let into a
+ * group, asks again, because the new phone could not read the earlier request.
  */
 export async function repeatJoinRequests({ store, services }: App, did: Did): Promise<void> {
   const { groups, myIdentity: me } = store.get();

@@ -22,7 +22,7 @@ test("the gateway is asked for the names of unknown group members until it answe
   const stop = nameStrangers({ store, services: { quorIdService } as never as Services });
   store.set('activeContactDid', GROUP_DID);
   store.set('inThread', true);
-  // Names from earlier lookups are shown without a connection, too.
+  // Names that were looked up before are shown even while the app is offline.
   expect([store.get().nicknames, handleOf.mock.calls]).toEqual([{ [DAN]: 'Daniel' }, []]);
   store.set('gatewayStatus', 'ok');
   await vi.advanceTimersByTimeAsync(50_000);

@@ -51,8 +51,8 @@ async function loses(user: TestUser, { withChats = false } = {}) {
 }
 
 /**
- * From now on, collects the answers that this user receives to requests for messages. The returned function lists them. Keys are left out,
- * because they may arrive at any time.
+ * From now on, records the answers to this user's requests for missing messages. The returned function lists them. Answers with keys are
+ * left out, because they may arrive at any time.
  */
 function hearAnswers({ services }: TestUser): () => string[] {
   const heard = vi.spyOn(services.groupKeys, 'takePayload');
@@ -242,7 +242,7 @@ test('group messages wait at the gateway while a phone is too full to store the 
   await looksUntil(phone, () => expect(texts(phone, lab)).toEqual(['hello']));
 });
 
-test('a reader gets the key of a message from a new phone even if the gateway lost the key and the new phone cannot read the first request for it', async () => {
+test('a group message written on a new phone can be read even if its key was lost and the phone cannot read the first request for it', async () => {
   const [ann, bob, dan] = await people.friends('Ann', 'Bob', 'Dan');
   const lab = await createGroupSeenByAll(ann, 'Family', [bob, dan]);
   await write(ann, lab, 'hello');

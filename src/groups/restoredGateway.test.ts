@@ -49,7 +49,7 @@ test('group changes that a restored gateway lost come back even if their authors
     await eventually(() => expect(groupOf(user, lab)?.members).toHaveLength(TEST_GROUP_MEMBER_COUNT));
   const copy = asIfKilled(dataDir);
 
-  // Half of the other members are offline and miss these changes.
+  // Half of the other members are offline while the group is changed.
   for (const user of late) goOffline(user);
   const actions = ann.services.groupActions;
   await actions.handleSetGroupAdmins(lab, [bob.did]);
@@ -112,7 +112,7 @@ test('an admin who was removed cannot use their old rights after the gateway was
   }
   await eventually(() => expect(filed).toBe(2));
 
-  // Bob and Cal know that Eve was removed. Their apps can restore the removal while Ann is offline.
+  // The gateway has lost the commit that removed Eve. Bob's and Cal's apps have read it, so they can hand it in again while Ann is offline.
   for (const user of [bob, cal]) goOnline(user);
   const isRight = { members: didsOf(ann, bob, cal), banned: [eve.did] };
   for (const user of [bob, cal]) await eventually(() => expect(viewOf(user, lab), user.name).toMatchObject(isRight));
@@ -124,7 +124,7 @@ test('an admin who was removed cannot use their old rights after the gateway was
   expect(groupOf(bob, lab)?.split).toMatchObject({ held: 0, missing: 1 });
 });
 
-test('a removal without a list of members, made by a modified app and lost by the gateway, is restored and blocks no other change', async () => {
+test('if the gateway loses a removal that was made by a modified app, other members send it again, and it blocks no other change', async () => {
   const dataDir = temporaryFolder();
   const { users, restart } = await meet(dataDir, ['Ann', 'Bob', 'Cal']);
   const [ann, bob, cal] = users as [TestUser, TestUser, TestUser];
@@ -158,7 +158,7 @@ test.each([
   'the invitation is sent again by the member who added them',
   'the next message of another member mentions the group',
 ])(
-  'a new member finds the group even if the gateway lost their addition and a message arrived too early, because %s',
+  'a new member finds the group even if the gateway lost the change that added them and a message arrived too early, because %s',
   async (how) => {
     const dataDir = temporaryFolder();
     const { users, restart } = await meet(dataDir, ['Ann', 'Bob', 'Eve']);
@@ -174,7 +174,7 @@ test.each([
     await eventually(() => expect(groupOf(bob, lab)?.members).toHaveLength(3));
     goOffline(ann);
 
-    // Bob's app has not noticed yet that the gateway has an older log.
+    // Keep Bob's app from noticing that the gateway is restored with an older log.
     const { gateway } = bob.services.session!;
     const whenRead = vi.spyOn(bob.services.groupLogs, 'whenRead').mockResolvedValue();
     const sync = vi.spyOn(gateway, 'syncGroupCommits').mockReturnValue(true);

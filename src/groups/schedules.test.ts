@@ -184,7 +184,7 @@ const STEPS: readonly [weight: number, name: string, Step][] = [
     'restarts',
     async (world, at, chance) => {
       const { disk, services } = world.users[at]!;
-      // Usually the page has enough time to save before it is closed.
+      // In three of four restarts, the page has time to save before it is closed.
       if (chance.below(4)) await services.stateSaver.save();
       await startAgain(world, at, { disk });
     },
@@ -317,7 +317,8 @@ async function run(host: FragileHost, chance: Chance, log: string[]): Promise<vo
 
   let truth: NonNullable<ReturnType<typeof viewOf>> | undefined;
   function compare({ isEverybodyTold }: { isEverybodyTold: boolean }) {
-    // The person who has read the most commits knows the present group. People who were removed see no members any more.
+    // The group must look the same to all members. The member who has read the most commits has its newest state, so compare the others
+    // with that one. Removed people see a group without members.
     const isIn = users.filter((user) => groupOf(user, lab)?.members.length);
     const seqs = isIn.map((user) => user.services.groupLogs.seqOf(lab));
     truth = viewOf(isIn[seqs.indexOf(Math.max(...seqs))]!, lab)!;
@@ -365,8 +366,8 @@ async function run(host: FragileHost, chance: Chance, log: string[]): Promise<vo
       if (to.includes(reader.did) && !world.gone.has(reader.did) && !world.forgetful.has(reader.did))
         await eventually(() => expect(texts(reader, lab), `${reader.name} reads`).toContain(body));
   }
-  // People who left the group must not be able to decrypt any later message. This is only checked for those who left once and have
-  // neither come back nor asked to join again: new members could, because a key also decrypts some earlier messages.
+  // People who left the group must not be able to decrypt any later message. This is not checked for those who have come back since, or
+  // have asked to: new members get keys that also decrypt some earlier messages.
   const isOut = (user: TestUser) => !isInside(user, lab) && groupOf(user, lab)?.standing !== 'asked';
   for (const { sk, outside, body } of world.sent)
     for (const user of users)

@@ -200,8 +200,8 @@ test('a user who withdrew a request to join on one device, but asked again on an
 });
 
 /**
- * Where or when the user withdraws the request to join. Each function returns the device that the user has when a member accepts the
- * request.
+ * The situations in which the user withdraws a request to join. Each function returns the device that the user has when a member accepts
+ * the request.
  */
 const places: [string, (asked: Awaited<ReturnType<typeof askToBeLetIn>>) => Promise<TestUser>][] = [
   [

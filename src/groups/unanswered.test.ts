@@ -20,7 +20,7 @@ import {
 
 const people = peopleInGroups();
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
-/** The kinds of frames that this user has sent to the gateway and that other people can notice. */
+/** Lists the frames by which this user has sent messages, signals or changes of groups, because other people can notice these. */
 const noticeable = (user: TestUser) =>
   people
     .gateway()
@@ -76,7 +76,7 @@ test('neither a forged invite link nor the false owner named in it can keep a us
   await eventually(() => expect(contact()).toMatchObject({ removedFromGroup: true }));
 
   await ann.services.groupActions.joinGroupFromUrlOrInput(link);
-  // Mal refuses Ann's earlier request to join once more, after Ann has asked again by the right link.
+  // Meanwhile, Ann has asked to join by the true invite link. Mal, whom only the forged link names as the owner, refuses her once more.
   await mal.services.groupKeys.tell(ann.did, kickPayload(lab, ann.did, 'Ann', mal.did, 'Mal'));
   for (const one of [ann, bob]) await seesGroup(one, lab, { members: didsOf(ann, bob) });
   await write(bob, lab, 'Welcome');
@@ -99,7 +99,7 @@ test("a friend's invitation is shown even after 25 invitations to groups that do
   await eventually(() => expect(ann.store.get().groups.map(({ id }) => id)).toEqual([lab]));
 });
 
-test('a member whose removal turns out to be void does not get the messages that were written during their absence', async () => {
+test('a member whose removal is undone does not get the messages that were written during their absence', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob, cal, dan]);
   await ann.services.groupActions.handleSetGroupAdmins(lab, [bob.did]);

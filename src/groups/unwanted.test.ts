@@ -41,7 +41,7 @@ async function flood(from: TestUser, to: TestUser, groupOf: (i: number) => Group
   await Promise.all(Array.from({ length: ENVELOPES_PER_SIMULATED_FLOOD_ATTACK }, (_, i) => send(i)));
 }
 
-test("a friend's messages do not wait for a flood of messages to groups that the user left, never joined, or shares with the attacker", async () => {
+test("a friend's messages do not wait for a flood of messages to groups that the user left or does not know, or from which the sender was removed", async () => {
   const [ann, bob, eve, dan] = await people.friends('Ann', 'Bob', 'Eve', 'Dan');
   const left = await createGroup(bob, 'Left', [ann, eve]);
   const kept = await createGroup(bob, 'Kept', [ann, eve]);
@@ -213,7 +213,7 @@ test("a blocked person's message to a group that a friend created is shown even 
   release();
 });
 
-test('a user can be added to a group although a member had sent many messages about it before', async () => {
+test('a user who was sent many messages of a group before belonging to it can still be added to it', async () => {
   const [ann, bob, eve] = await people.friends('Ann', 'Bob', 'Eve');
   const lab = await createGroupSeenByAll(bob, 'Lab', [eve]);
   await flood(eve, ann, () => lab);

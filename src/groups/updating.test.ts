@@ -23,7 +23,7 @@ import {
 
 const people = peopleInGroups();
 
-test('a group log that was read by the rules of another app version is read again, and the group is shown as before until then', async () => {
+test('after an update of the app, the log of a group is read again, and the group is shown as before until then', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   await ann.services.groupActions.handleUpdateGroupNotice(lab, 'Bring tea');
@@ -60,7 +60,7 @@ test("an app that is too old for a group's latest change says so, and continues 
   goOffline(bob);
   await write(cal, lab, 'still here');
   await eventually(() => expect(texts(ann, lab)).toEqual(['still here']));
-  // A newer gateway with the same database has accepted this change.
+  // Another gateway, which has a newer version and uses the same database, has accepted a change that Bob's app cannot read.
   await query('INSERT INTO commits VALUES (?, 2, ?, ?, ?)', lab, ann.did, Date.now(), newer);
   goOnline(bob);
 
@@ -144,7 +144,7 @@ test("a member cannot block the others' apps by a change that falsely claims to 
   expect([bob.services.groupLogs.seqOf(lab), groupOf(bob, lab)?.needsUpdate]).toEqual([2, undefined]);
 });
 
-test("a change of a new kind is dropped by its author's app if the author is no longer an admin, and does not block other members", async () => {
+test('an unsent group change that older apps cannot read is dropped if its author is no longer an admin', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   await ann.services.groupActions.handleSetGroupAdmins(lab, [bob.did]);
@@ -166,7 +166,7 @@ test("a change of a new kind is dropped by its author's app if the author is no 
   expect(ann.services.groupLogs.seqOf(lab)).toBe(3);
 });
 
-test("if a change of a new kind reaches the gateway twice, the author's next change is still sent", async () => {
+test("if a group change that older apps cannot read reaches the gateway twice, its author's next change is still sent", async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   const versions = VERSION_NEEDED as Record<string, number>;

@@ -43,7 +43,10 @@ export function createApkUpdater(native: NativeBridge, openInBrowser = openPage)
     installDownloadedApk: (): Promise<void> =>
       native.call('ApkUpdater', 'installDownloadedApk').catch(warn('installDownloadedApk')),
 
-    /** Downloads and installs a package. Refuses packages without a valid hash. Returns a function that stops the callbacks. */
+    /**
+     * Downloads and installs a package. Refuses packages without a valid hash. Returns a function after which none of the callbacks is
+     * called any more.
+     */
     startDownloadAndInstall(
       url: string,
       sha256: string,

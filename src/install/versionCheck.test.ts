@@ -25,7 +25,7 @@ test.each<[remote: VersionRecord, isNewer: boolean, why?: string]>([
   [build('2.1.49-Patch3', TEST_APP_BUILD_TIMESTAMP - MINUTE_MS), true],
   [build('2.1.48-r9', TEST_APP_BUILD_TIMESTAMP + MINUTE_MS), false],
   [build('10.0'), true],
-])('version %o is newer than 2.1.49-vell: %s', (remote, isNewer) => {
+])('whether version %o is newer than 2.1.49-vell: %s', (remote, isNewer) => {
   expect(isNewerVersion(remote, own)).toBe(isNewer);
 });
 
@@ -75,8 +75,8 @@ test('the app checks for updates at most once a minute, and offers an update unt
   expect(asked).toHaveLength(1);
   expect(asked[0]).toMatch(/^https:\/\/halvex\.example\/version\.json\?t=\d+$/);
 
-  // If a check fails, the app still offers the update. If a later check finds the same update, it offers the same object again. Otherwise
-  // the app would no longer find the progress of the download, which belongs to this object.
+  // The app still offers the update after failed checks. When a later check finds the same update, the app goes on offering the same
+  // object, because the progress of the download belongs to it.
   const offered = getUpdate();
   const troubles: [error: string, answer: () => Response][] = [
     ['HTTP 503', () => new Response('', { status: 503 })],

@@ -128,6 +128,6 @@ export const versionCheck = createVersionCheck({
   build: BUILD_VERSION_INFO,
   fetch: fetchWithTimeout,
   now: () => performance.now(),
-  // On a phone, nothing is downloaded before the user has agreed.
+  // On a phone, no update is downloaded before the user has agreed.
   fetchBuild: async (record) => isNativeShell() || updateSteps.fetchBuild(record),
 });

@@ -82,10 +82,10 @@ export function findTarget(
 }
 
 /**
- * When an edit is sent again, it names the time at which it was made. By the writer's clock, that may be this much later than the time at
- * which the gateway accepted the edit for the first time.
+ * An edit says when its writer made it. If a lost edit is sent again, that time may be at most this much later than the time at which the
+ * gateway accepted the lost one, because the two clocks may differ.
  */
-const MAX_EDIT_TIME_AHEAD_OF_GATEWAY_CLOCK_MS = 1_000;
+const MAX_EDIT_TIMESTAMP_AHEAD_OF_GATEWAY_CLOCK_MS = 1_000;
 /**
  * How old a message may be to be edited while the gateway doubts its own time. Late edits are accepted then, so without this limit people
  * could wait for a restart of the gateway and change what they wrote months ago. The limit is a week, because the gateway's clock may be
@@ -114,7 +114,7 @@ const isChangeInTime = (control: Of<'recall' | 'edit'>, arrival: Arrival, state:
   return (
     !isGroupDid(arrival.threadDid) &&
     lostChangesFrom(arrival.senderDid, arrival.relayedAt).some((at) =>
-      at ? isOpen(sentAt, at) && madeAt <= at + MAX_EDIT_TIME_AHEAD_OF_GATEWAY_CLOCK_MS : isRecent,
+      at ? isOpen(sentAt, at) && madeAt <= at + MAX_EDIT_TIMESTAMP_AHEAD_OF_GATEWAY_CLOCK_MS : isRecent,
     )
   );
 };

@@ -61,7 +61,7 @@ test('new messages are sorted into a conversation without duplicates, and only t
   const notices = Array.from({ length: 1500 }, (_, i) => notice(T + 1000 + i));
   const kept = appendMessages(full, BEA, notices)[BEA]!;
   expect([kept.length, kept[0]!.id, kept[999]!.id, kept[1000]!.id]).toEqual([2000, T, T + 999, T + 1500]);
-  // Messages that wait for their decryption key do not displace read messages.
+  // Messages that wait for their decryption key do not push read messages out of a full conversation.
   const waiting = notices.map(({ id }) => message(id, '', { canSyncGroup: true }));
   expect(appendMessages(full, BEA, waiting)[BEA]).toHaveLength(2500);
 });
@@ -213,7 +213,7 @@ test('other people can neither change nor fake notices of the app', () => {
   expect(messageContent(edited!).control).toBeUndefined();
 });
 
-describe('finding a message when several have the same id', () => {
+describe('if several messages have the same id, each action finds the right one', () => {
   const agent = 'did:quor:agent:helper';
   const moved = message(T + 500, 'gave way', { claimedId: T });
   const mine = message(T, 'in its place', { isSelf: true });
@@ -239,7 +239,9 @@ describe('finding a message when several have the same id', () => {
     ['an answer of the assistant is found by the person who asked', { msgId: T + 2_000, author: ME }, answer],
     ['a question is found by the assistant that answered it', { msgId: T, author: agent }, mine],
     ['notices are never found', { msgId: T + 3_000 }, undefined],
-  ])('%s', (_what, name, expected) => expect(findMessage(thread, name)).toBe(expected));
+  ])('the right message is found by its id and author: %s', (_what, name, expected) =>
+    expect(findMessage(thread, name)).toBe(expected),
+  );
 
   test('a message can be unsent only by its author, and an answer of the assistant only by the person who asked', () => {
     expect(applyRecall(thread, T, BEA)).toEqual(thread.with(1, expect.objectContaining({ recalled: true })));

@@ -23,7 +23,7 @@ export const MAX_MESSAGES_PER_CONVERSATION =
  */
 const MAX_STORED_CHARACTERS_PER_CONVERSATION = 4_000_000;
 
-/** The key under which a conversation is stored in the map. If the conversation does not exist yet, this is its normalised DID. */
+/** The key of a conversation in `conversations`. If the conversation does not exist yet, this is its normalised DID. */
 export function resolveConversationKey(conversations: Conversations, did: Did): Did {
   if (Object.hasOwn(conversations, did)) return did;
   const normal = normalizeDid(did);
@@ -63,7 +63,7 @@ export const withinLength = (messages: readonly ChatMessage[]): readonly ChatMes
   });
 
 type Countable = Pick<ChatMessage, 'isSystem' | 'isUnread' | 'canSyncGroup'>;
-/** A message that waits for its decryption key counts as unread, so that it displaces no read ones. */
+/** A message that waits for its decryption key counts as unread, so that no read message is removed to make room for it. */
 const kindOf = ({ isSystem, isUnread, canSyncGroup }: Countable) =>
   isSystem ? 'notices' : isUnread || canSyncGroup ? 'unread' : 'read';
 

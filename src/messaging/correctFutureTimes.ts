@@ -29,8 +29,8 @@ export function correctFutureTimes(
     const moved = notices.map((notice, i) => ({ ...notice, id: now + i }));
     store.set('conversations', (all) => placeMessages(all, did, moved));
   }
-  // These disappearing messages arrived while the clock was ahead. Let them stay as long as their writer chose, counted from now. Their
-  // `expireAt` is then lower than their id, so `isTooLong` does not find them again.
+  // These disappearing messages arrived while the clock was ahead, so they would stay for too long. Let them expire after the time that
+  // their writer chose, counted from now.
   const isTooLong = ({ id, expireAt = 0 }: ChatMessage) =>
     id > now + MAX_MESSAGE_TIME_DIFFERENCE_FROM_GATEWAY_MS && expireAt >= id;
   for (const [did, messages] of Object.entries(store.get().conversations))

@@ -29,7 +29,9 @@ afterEach(() => void vi.useRealTimers());
 
 const settle = () => vi.advanceTimersByTimeAsync(20);
 
-/** A disk for a page that closes after a given number of `writes`. While the disk is full, writes fail and are not counted. */
+/**
+ * Simulates a page that closes after it has written to the disk `writes` times. While the disk is full, writes fail and are not counted.
+ */
 function untilEnd(disk: Kv) {
   const page = { writes: Number.POSITIVE_INFINITY, isFull: false };
   const guard =

@@ -135,7 +135,7 @@ test("messages sent while their conversation could not be stored reach the reade
   cleanUpRemovedMessages({ ...ann, services: { ...ann.services, fileTransfers: { forget: () => {} } } } as never);
   await ann.services.stateSaver.saveOrFail();
   phone.isFullForThreads = true;
-  // This test needs messages that were not delivered, so the former phone must not store them.
+  // The former phone must not store the messages, because they would then count as delivered.
   formerPhone.isFullForThreads = true;
   for (const body of ['one', 'two', 'three']) await ann.services.messageSender.send(old.did, { body });
   await eventually(() => expect(texts(old, ann)).toEqual(['one', 'two', 'three']));
@@ -161,7 +161,7 @@ test("messages sent while their conversation could not be stored reach the reade
   expect(texts(again, bob)).toEqual(['one', 'two']);
 });
 
-test('a note in a channel is still there after a restart, although a full phone could not store the conversation with it', async () => {
+test('a text in the user’s own notes is still there after a restart, although the full disk had no room for that conversation', async () => {
   const phone = diskWithLimit();
   const ann = await open('Ann', phone);
   const notes = { did: 'did:quor:channel:notes' } as TestUser;

@@ -10,8 +10,8 @@ import { MAX_MESSAGE_TIME_DIFFERENCE_FROM_GATEWAY_MS } from '../protocol/message
  */
 export const MAX_MESSAGE_ID_TIME_AHEAD_OF_CLOCK_MS = 1_000;
 /**
- * How many tabs have message ids of their own. Each tab has half as many ids as the one before it. If more tabs are open, they share the
- * ids of the last one.
+ * The number of open tabs that have message ids of their own, so that no two of them use the same id. Further tabs share the ids of the
+ * last one.
  */
 const MAX_BROWSER_TABS_WITH_SEPARATE_MESSAGE_IDS = 8;
 
@@ -37,7 +37,7 @@ export function createMessageClock(now: () => number, tab?: () => number): () =>
   };
 }
 
-/** Adding this number to an id gives another id of the same tab, because it is a multiple of the steps between the ids of each tab. */
+/** If a tab adds this number to one of its message ids, the result also belongs to this tab. */
 const MESSAGE_ID_INCREMENT_WITHIN_SAME_BROWSER_TAB = 4_096;
 
 /**

@@ -34,8 +34,8 @@ const REMEMBERED_SENT_MESSAGE_IDS_PER_CONVERSATION = 30;
 /** How many periods in which the user had blocked a writer are remembered, as ranges of message ids. */
 const MAX_REMEMBERED_PERIODS_WHEN_WRITER_WAS_BLOCKED = 20;
 /**
- * Limits how many records about missing messages are in local storage. If there are more than the first number, those with the oldest
- * message ids are deleted until the second number is left.
+ * Limits how many records about missing messages are in local storage. If there are more than `MAX_GAP_RECORDS`, those with the oldest
+ * message ids are deleted until `GAP_RECORDS_LEFT_AFTER_CLEANUP` are left.
  */
 const [MAX_GAP_RECORDS, GAP_RECORDS_LEFT_AFTER_CLEANUP] = [400, 300];
 
@@ -137,12 +137,12 @@ export function previousMessageId(did: Did, id: MessageId, own: readonly ChatMes
   return before.findLast((one) => there.some((row) => sharedIdOf(row) === one));
 }
 
-/** Whether any tab has already encrypted this message in the present session. */
+/** Whether any tab has already encrypted this message in the present encryption session. */
 export const hasLeft = (did: Did, id: MessageId): boolean => readSentIds(did).includes(id);
 
 /**
- * When a new session begins, forgets which messages were sent. Otherwise messages from before the session would count as missing for the
- * reader.
+ * When a new encryption session with somebody begins, forgets which messages were sent to them. Otherwise those of the former session would
+ * count as missing.
  */
 export const forgetSentIds = (did: Did): void => writeRecord('left', normalizeDid(did), []);
 
@@ -207,11 +207,14 @@ function without([after, last]: Gap, id: MessageId, former: MessageId): readonly
   return rest.filter(([start, end]) => end > start);
 }
 
-/** Notes that a received message is stored, so that it cannot be lost with the page any more. Returns true if it was missing. */
+/**
+ * To be called when a received message is stored on the disk, so that closing the page can no longer lose it. Returns true if it was one of
+ * the missing messages.
+ */
 export function noteStored(from: string, id: MessageId, former: MessageId | undefined): boolean {
   const came = readReceived(from);
-  // If a missing message arrives without the id of the one before it, the writer's app sent it before it knew that messages are missing.
-  // The app will send it again with that id, so the gap stays open until then.
+  // When a missing message arrives, its gap is closed only if the message names the one before it. If it does not, the writer's app did not
+  // know yet that messages are missing, and will send this one again.
   const isNews = former !== undefined && former < id && isInGap(came.gaps, id);
   const gaps = isNews ? came.gaps.flatMap((gap) => (isInGap([gap], id) ? without(gap, id, former) : [gap])) : came.gaps;
   const maybeLost = came.maybeLost.filter((one) => one !== id);
@@ -247,7 +250,7 @@ export function membersWithGaps(since: Time, until: Time): (readonly [GroupId, D
   });
 }
 
-/** The gaps of missing messages that this device has noted for a writer and that lie within the given `gaps`. */
+/** Of the gaps that this device has stored for a writer's missing messages, returns those that lie within one of the given `gaps`. */
 export const gapsWithin = (from: string, gaps: readonly Gap[]): readonly Gap[] =>
   readReceived(from).gaps.filter(([after, last]) => gaps.some(([start, end]) => after >= start && last <= end));
 
@@ -258,7 +261,10 @@ export function closeGaps(from: string, gaps: readonly Gap[]): void {
   if (closed.size) writeRecord('came', from, { ...came, gaps: came.gaps.filter((gap) => !closed.has(String(gap))) });
 }
 
-/** Messages that arrived late, after the user had read newer ones. They are unread, although receipts cover them. */
+/**
+ * Messages that arrived late, after the user had read newer ones. They are unread, although the read receipt for a newer message usually
+ * covers all earlier ones.
+ */
 export const unseenFrom = (from: string): readonly Gap[] =>
   readList(readLocalJson(nameOf('unseen', from)), MAX_RANGES_OF_MISSING_MESSAGES_PER_WRITER, readGap) ?? [];
 export function noteUnseen(from: string, id: MessageId, former: MessageId | undefined): void {
@@ -277,7 +283,7 @@ function readRefused(from: string): BlockedMessages {
 
 /**
  * Messages that arrived while their writer was blocked: the latest ones by id, and older ones as ranges of ids. The ranges end before the
- * first of these ids. Otherwise they could contain an accepted message, which can have a low id if its writer's clock was set back.
+ * first of the latest ids, because accepted messages can lie between these.
  */
 export function refusedFrom(from: string): BlockedMessages {
   const { ids, stretches } = readRefused(from);
@@ -296,7 +302,7 @@ export function noteRefused(from: string, id: MessageId): void {
   if (wasRefused(from, id)) return;
   const { ids, stretches } = readRefused(from);
   const last = stretches.at(-1);
-  // If no message of this person was accepted since the last blocked one, the block has lasted since then. So extend its range.
+  // If this person's last message was blocked, too, the block has not ended in between, so extend the range of blocked ids.
   const goesOn = last && id > last[1] && readReceived(from).known.at(-1) === ids.at(-1);
   const next: readonly Gap[] = goesOn ? stretches.with(-1, [last[0], id]) : [...stretches, [id - 1, id]];
   writeRecord('refused', from, {
@@ -344,7 +350,10 @@ export function noteLostChange(from: string, at: Time, isDoubted = false): void 
       takenAt: [...known, takenAt].slice(-REMEMBERED_SENT_MESSAGE_IDS_PER_CONVERSATION),
     });
 }
-/** Called when the writer's app knows the new session. From then on it has a day to send lost edits and unsendings again. */
+/**
+ * Called when the writer's app knows the new encryption session. That app then has a day to send again the edits and unsendings that were
+ * lost with the former session.
+ */
 export function noteWriterKnowsSession(from: string, at: Time): void {
   const lost = readLostChanges(from);
   if (!lost.takenAt.length || lost.until) return;

@@ -29,7 +29,10 @@ type Placed = Pick<ChatMessage, 'id' | 'claimedId' | 'causalEntry'>;
 /** The time at which a message was written, as far as this device knows. */
 export const shownAt = ({ id, claimedId = id, causalEntry }: Placed): number => causalEntry?.wallTime ?? claimedId;
 
-/** The position, time and edit of a message that is sent again. Its readers need them to show it like the original. */
+/**
+ * The place of a message that is sent again, when the gateway accepted it, and when it was last edited. Readers need this to show it like
+ * the original.
+ */
 export const sendingDetailsOf = (row: ChatMessage): SendingDetails => ({
   place: shownAt(row) === (row.claimedId ?? row.id) ? undefined : shownAt(row),
   takenAt: row.takenAt,
@@ -48,7 +51,7 @@ function wallTime(message: ChatMessage): number {
 
 const senderOf = ({ causalEntry, senderDid = '' }: ChatMessage): Did => causalEntry?.senderDid ?? senderDid;
 
-/** The sorting data for a message that is shown at another place than the time in its id says. */
+/** The sorting data that puts a message at the time `place` instead of the time in its id. */
 export const standingAt = (place: Time, senderDid: Did): CausalEntry => ({
   wallTime: place,
   logicalCounter: 0,

@@ -54,7 +54,7 @@ export function findMessage(messages: Messages, { msgId, author }: MessageName):
   return fitting.find(({ id }) => id === msgId) ?? fitting[0];
 }
 
-/** Changes a message unless it was unsent. Returns the new list. */
+/** Changes a message unless it was unsent. Returns the new list of messages. */
 function changeMessage(
   messages: Messages,
   message: ChatMessage | undefined,
@@ -118,7 +118,7 @@ const MAX_EARLIER_VERSIONS_OF_EDITED_MESSAGE = 5;
 
 /**
  * Edits a message, if `editorDid` wrote it and it was not unsent. Quotes and other parts stay. `takenAt`: when the gateway accepted the
- * edit. The former version counts as visible until then, whatever the sender claims.
+ * edit. The former version counts as shown until then, even if the edit's writer claims an earlier time.
  */
 export const applyMessageEdit = (
   messages: Messages,
@@ -187,7 +187,7 @@ export const applyRecall = (messages: Messages, msgId: MessageId, recallerDid: D
 const isNameless = ({ isSystem, text }: ChatMessage) => isSystem || decodeEnvelope(text).id === undefined;
 const isChanged = ({ recalled, isEdited, editedAt }: ChatMessage) => recalled || isEdited || editedAt !== undefined;
 
-/** Whether two copies are the same message. The author and id of a message never change. */
+/** Whether `a` and `b` are copies of the same message. All copies of a message have the same author and id. */
 export const isSameMessage = (a: ChatMessage, b: ChatMessage): boolean =>
   sameDid(a.senderDid, b.senderDid) &&
   sharedIdOf(a) === sharedIdOf(b) &&

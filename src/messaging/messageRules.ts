@@ -1,4 +1,7 @@
-/** What may be done with a message. The menu uses these rules, and the actions check the time again. */
+/**
+ * What may be done with a message. The menu uses these rules. When the user then unsends or edits a message, the app checks again whether
+ * there is still time for it.
+ */
 import { isAgentDid } from '../foundation/did';
 import type { ChatMessage, Contact } from '../foundation/records';
 import { MAX_EDIT_LENGTH } from '../protocol/controlMessage';

@@ -25,8 +25,8 @@ export function messagesToResend(thread: Thread, gaps: readonly Gap[], memberDid
 }
 
 /**
- * The signal that tells a reader which of their gaps cannot be filled any more; undefined if all can. Their conversation then says that
- * messages are lost, unless messages disappear there.
+ * The signal that tells a reader which missing messages this app cannot send them any more. Undefined if it can send all of them. The
+ * reader's conversation then says that messages are lost, unless messages disappear there.
  */
 export function answerToGaps(
   thread: Thread,

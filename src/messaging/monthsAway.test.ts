@@ -156,7 +156,7 @@ test('a new member gets no messages from before they joined, even if they and th
     await sleep(10_000);
     await writeSome(world, ann, 3);
     await sleep(5_000);
-    // The gateway lies in favour of the new member: it says that they joined an hour earlier.
+    // The gateway claims that the new member joined an hour earlier, so that they would get the messages of that hour.
     const [{ connect }, since] = [friends.gateway, Date.now()];
     const early = (_: string, at: string) => `"taken_at":${Number(at) - (Number(at) > since ? 3_600_000 : 0)}`;
     friends.gateway.connect = (tell) =>

@@ -48,7 +48,7 @@ async function openNewPhone(ann: TestUser, seedHex: string) {
   return bob;
 }
 
-/** When the writer closes the app for an hour. `hasCome` says whether this moment has come. */
+/** When the writer closes the app, which stays closed for an hour. `hasCome` returns true once that moment has come. */
 const moments: [when: string, hasCome: (ann: TestUser, bob: TestUser) => boolean][] = [
   ['immediately after opening it', () => true],
   ['as soon as the messages are in the outbox again', (ann, bob) => texts(ann, bob, 'sending').length > 0],
@@ -159,7 +159,7 @@ test("an unsending that was encrypted for a lost session is applied, although th
   await eventually(() => expect([isUnsent(ann, bob), isUnsent(bob, ann)]).toEqual([true, true]));
 });
 
-test("edits and reactions made before a receipt arrived show once on the reader's new phone", async () => {
+test("on a reader's new phone, messages appear once and in their latest form, even if they were edited or liked before the old phone had confirmed them", async () => {
   const { ann, old, seedHex } = await befriend();
   const again = await openWith(ann, 'Bob', { disk: old.disk });
   await again.connect();

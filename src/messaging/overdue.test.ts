@@ -141,7 +141,7 @@ test.each(devices)(
       inbound.flush();
       known.set(body, { writtenAt, endsAt });
     }
-    /** Checks that each message is shown until it expires, and in its place: that of the time at which it was written. */
+    /** Checks that each message is shown until it expires, at the place that fits the time at which it was written. */
     function look(phase: string) {
       sweepExpired(store, clock.now(), clock.isSure());
       const rows = messagesOf(store.get().conversations, BEA);

@@ -22,7 +22,8 @@ export function sweepExpired(store: Store, now: number, isSure: boolean): void {
     const kept = new Set(left[did]);
     return [did, messages.filter((message) => !kept.has(message))];
   });
-  // Change `conversations` and `overdue` together, so that no message is missing from both in between.
+  // Move expired messages from `conversations` to `overdue` in one change of the state, so that none of them is missing from both in
+  // between.
   store.together(() => {
     if (isSure) store.set('overdue', (old) => (Object.keys(old).length ? {} : old));
     else if (over.length) store.set('overdue', (old) => withOverdue(old, Object.fromEntries(over)));
@@ -44,7 +45,7 @@ export function deleteOverdue(store: Store, isOver: (end: number) => boolean): v
       store.set('overdue', (all) => updateMessages(all, did, (rows) => rows.filter((row) => !isGone(row))));
 }
 
-/** Leaves out hidden expired messages that another tab has deleted. */
+/** Returns the hidden expired messages without those that another tab has deleted. */
 export function stillStored(overdue: Conversations, stored: Conversations): Conversations {
   let result = overdue;
   for (const did of Object.keys(overdue)) {

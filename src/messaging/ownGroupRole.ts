@@ -15,7 +15,7 @@ export function groupStatusOf(contact: Contact, group: GroupRecord | undefined):
   return group.needsUpdate ? 'outdated' : 'open';
 }
 
-/** The user's role in a group. Null if they are no member or can do nothing there. */
+/** The user's role in a group. Null if they do not belong to it yet, or no longer, or if the group was dissolved. */
 export function ownGroupRole(
   { groups, myIdentity }: Pick<AppState, 'groups' | 'myIdentity'>,
   contact: Contact,

@@ -34,8 +34,8 @@ export const placeMessages = (conversations: Conversations, did: Did, rows: read
   appendMessages(conversations, did, newMessages(messagesOf(conversations, did), rows));
 
 /**
- * Marks a received message that is shown above newer messages of the user. Its writer can influence its time, and could otherwise insert a
- * question above an answer that the user gave to another question.
+ * Marks a received message as "came later" if it is shown above messages that the user has already sent. Its writer can influence its time,
+ * and could otherwise insert a question above an answer that the user gave to another question.
  */
 function markIfLate(thread: readonly ChatMessage[], row: ChatMessage): ChatMessage {
   if (row.isSelf || row.isSystem) return row;

@@ -79,13 +79,13 @@ export interface MessagingState {
   wantedThread: Did | null;
   /** True while the privacy shield covers the app because another window is in front. */
   isShielded: boolean;
-  /** True while a call, a picture or the feed takes the whole window. */
+  /** True while a full-screen layer, such as a picture or a call, hides the conversation. */
   isCovered: boolean;
   /** The text in the composer, with its conversation, so that it never shows in another one. */
   composer: Composer;
   /** True while the user records a voice note. */
   isRecording: boolean;
-  /** The number of files that the user has sent and that are not stored yet. They would be lost if the page closes. */
+  /** How many files the user has chosen to send, but this device has not stored yet. They would be lost if the page closes. */
   unstoredFiles: number;
   /** The message to which the conversation scrolls. */
   focusMsgId: MessageId | null;

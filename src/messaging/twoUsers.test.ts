@@ -196,7 +196,7 @@ test('messages reach the device that the user touched last, even if another devi
   const [laptop, ben, cal] = [await start('Ann'), await start('Ben'), await start('Cal')];
   await befriend(laptop, ben);
   const seedHex = await laptop.services.session!.crypto.exportPrivateKey();
-  // Wait until the laptop has stored its messages, because the phone would otherwise get them, too.
+  // Wait until the laptop has confirmed its messages to the gateway, because the phone would otherwise get them, too.
   await eventually(() => {
     const sent = gateway().frames.map(({ data }) => data.envelope as { recipient_did?: string } | undefined);
     const stored = gateway().frames.flatMap(({ did, data }) => (did === laptop.did && (data.saved as string[])) || []);

@@ -9,7 +9,8 @@ export function whenLoaded(store: Store): Promise<void> {
       const { storedStateLoaded, myIdentity } = store.get();
       if (!storedStateLoaded && myIdentity?.did === me?.did) return;
       stop();
-      // `services.session` changes just after `storedStateLoaded`. So wait until the code that runs now has finished.
+      // The services of the account are ready a moment after `storedStateLoaded` has changed. So wait until the code that runs now has
+      // finished.
       setTimeout(done);
     });
   });

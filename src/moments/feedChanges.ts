@@ -94,7 +94,7 @@ const changeNotices =
 
 const idsOf = (notices: readonly MomentNotice[]) => new Set(notices.map(({ id }) => id));
 
-/** Marks notices as read, but only those that the user has seen, not those that arrived meanwhile. */
+/** Marks the feed's notices about likes and comments as read, but only those that the user has seen, not those that arrived meanwhile. */
 export const readNotices = (seen: readonly MomentNotice[]): FeedChange =>
   changeNotices(idsOf(seen), (notice) => [notice.read ? notice : { ...notice, read: true }]);
 

@@ -78,7 +78,10 @@ export function newestPosts(posts: readonly MomentPost[], me: Did): readonly Mom
   return newestFirst(posts).filter((post) => (isOwn(post) ? left-- > 0 : !gone.has(post)));
 }
 
-/** Notices are also limited by their length, because they contain descriptions of friends' photos, which can be long. */
+/**
+ * The feed's notices are limited by their total length as well as by their number, because they contain descriptions of friends' photos,
+ * which can be long.
+ */
 export function newestNotices(notices: readonly MomentNotice[]): readonly MomentNotice[] {
   const tooMany = entriesToDrop(notices, notices.length - MAX_STORED_FEED_NOTICES, MAX_STORED_FEED_NOTICES, byActor);
   const kept = newestFirst(notices).filter((notice) => !tooMany.has(notice));

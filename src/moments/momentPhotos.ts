@@ -58,7 +58,7 @@ export function createMomentPhotos({ store, services, now, prepare }: Deps) {
       const media = await upload(photo);
       const { mediaCache } = services;
       await mediaCache.put(media, photo.content);
-      // A photo that was not uploaded exists only in the cache, which does not store it if the disk is full.
+      // If the photo could not be uploaded, the app keeps it only in its media cache. If the disk is full, it is not there either.
       if (isOnlyHere(media) && !(await mediaCache.get(media))) throw new ErrorForUser('moments.noRoom');
       return media;
     },

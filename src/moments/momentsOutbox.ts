@@ -1,6 +1,6 @@
 /**
- * Stores posts, comments, likes and deletions until they have reached the mailboxes of all their recipients. Each event is one stored job
- * with its remaining recipients. A friend gets the events in their order, because a comment is useless before its post.
+ * Stores posts, comments, likes and deletions until they have reached the mailboxes of all their recipients. Each one is an outbox entry
+ * with its remaining recipients. A friend gets them in their order, because a comment is useless before its post.
  */
 
 import type { KvChanges } from '../device/kv';
@@ -37,16 +37,17 @@ export type OutboxEvent = {
   /** True if the recipients get the whole post, and not only a comment, a like or a deletion. */
   isWhole?: boolean;
   /**
-   * True for a deletion. What was deleted is not sent any more if it still waits, and the deletion is also sent to people who are not
-   * friends any more.
+   * True if this deletes a post, comment or like. The outbox then no longer sends what is deleted, and the deletion also goes to former
+   * friends.
    */
   isLast?: boolean;
 };
 type Job = QueueJob & OutboxEvent;
 
 /**
- * If an envelope with a push notification goes to one person who is offline, the gateway tells the sender, and the chat would show that.
- * For an envelope to several people (a fan-out), it does not. So these envelopes are sent as a fan-out to a single recipient.
+ * If an envelope with a push notification goes to a single person who is offline, the gateway reports this to the sender, and the chat
+ * would show it. For an envelope to several people (a fan-out), it reports nothing. So these envelopes are sent as a fan-out to a single
+ * recipient.
  */
 const handOver =
   ({ alerts }: OutboxEvent): GiveToGateway =>
@@ -82,7 +83,7 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, sen
     return isLast ? to : to.filter((did) => friends.has(normalizeDid(did)));
   }
 
-  /** Sends a stored job to its recipients, and stores who has not received it yet. Resolves to these people. */
+  /** Sends an outbox entry to its recipients, and stores who has not received it yet. Resolves to these people. */
   async function send(job: Job, heldUp: ReadonlySet<Did>): Promise<Did[]> {
     const meant = remainingRecipients(job);
     const to = meant.filter((did) => !heldUp.has(did));
@@ -112,8 +113,8 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, sen
   const flush = queue.createFlush(sendAll);
 
   /**
-   * Removes the stored jobs about the posts, likes and comments in `names` for which `isOver` is true. `names` contains ids made by
-   * `deletedName`. The id of a post also matches jobs about its likes and comments.
+   * Removes the outbox entries about `names` for which `isOver` is true. `names` are ids of posts, likes and comments, made by
+   * `deletedName`. The id of a post also stands for its likes and comments.
    */
   const drop = (names: readonly string[], isOver: (job: Job) => boolean) =>
     queue.update((jobs) => {
@@ -136,7 +137,7 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, sen
      */
     async tell(event: OutboxEvent, beside: KvChanges = []): Promise<{ wokeNobody: boolean }> {
       const [conversationId] = event.to;
-      // Two tabs may store a job in the same millisecond, so the job's id must not depend on the time alone.
+      // Two tabs may add entries to the outbox in the same millisecond, so an entry's id must not depend on the time alone.
       const id = signalIdAfter(nextMessageId());
       if (conversationId) await queue.enqueue({ id, conversationId, ...event }, beside);
       else await queue.update(() => {}, beside);

@@ -27,7 +27,7 @@ export type MomentsProfile = {
   signature: string;
 };
 
-/** Posts and notices are sorted, the newest first. */
+/** The feed's posts and notices are sorted, the newest first. */
 export type MomentsState = {
   posts: readonly MomentPost[];
   notices: readonly MomentNotice[];

@@ -188,7 +188,7 @@ test('a friend can change only their own posts, comments and likes, and only com
   const own = moments.createPost(draft('for Bea', { visibility: 'include', visibleDids: [BEA] }))!;
   const find = (id: string, author = BEA) => feed().posts.find((one) => one.id === id && one.authorDid === author);
 
-  // Cal has used the same post id before Bea.
+  // Bea's post will have the same id as this earlier post by Cal.
   await receive({ action: 'post', post: post('p', { text: 'false', authorDid: CAL }) }, CAL);
   await receive({ action: 'post', post: post('p', { createdAt: T * 2, reminderDids: [ME.toUpperCase()] }) });
   await receive({ action: 'post', post: post('p') });
@@ -270,7 +270,7 @@ test('a deleted post, comment or like does not come back if it arrives again lat
   expect(feed().posts[0]!.likes).not.toEqual([former]);
 });
 
-test('many likes and comments on the user’s posts do not push out new posts of friends, and likes are deleted before comments', async () => {
+test('many likes and comments on the user’s posts do not displace new posts of friends from the full storage, and likes are deleted before comments', async () => {
   const tab = openTab(createSharedRecords(100_000));
   const by = (i: number) => ({ authorDid: `did:quor:${i}`, authorName: 'Friend', createdAt: T });
   for (let i = 0; i < 20; i++) {
@@ -305,7 +305,8 @@ test('two comments with the same id by different authors are kept apart', async 
   await receive({ action: 'del_comment', postId: own.id, commentId: 'c', at: T }, CAL);
   expect(texts()).toEqual(['hers']);
 
-  // The author of a post can delete any comment under it. Their device also sends who wrote the comment.
+  // The author of a post can delete any comment under it. The deletion names the comment's writer, because two comments can have the same
+  // id.
   const hers = post('p', {
     comments: [ME, CAL].map((by) => ({ id: 'c', text: by, authorDid: by, authorName: '', createdAt: T })),
   });

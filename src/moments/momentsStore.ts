@@ -254,7 +254,10 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
       return posts.filter((post) => names.has(deletedName(me(), post)));
     },
 
-    /** Returns null if the post does not exist any more. `isFirst` is true if the user has not liked the post before. */
+    /**
+     * Adds the user's like to the post, or removes it. Returns null if the post does not exist any more. `isFirst` is true if the user has
+     * not liked the post before.
+     */
     toggleLike(ref: PostRef, did: Did, name: string): { liked: boolean; like: MomentLike; isFirst?: boolean } | null {
       const post = findPost(getState().posts, ref);
       if (!post) return null;
@@ -269,7 +272,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
       return { liked: true, like: one, isFirst: endedAt === undefined };
     },
 
-    /** Returns null if the text is blank or the post does not exist any more. */
+    /** Returns the new comment, or null if its text is blank or the post does not exist any more. */
     addComment(ref: PostRef, comment: NewComment): MomentComment | null {
       const text = comment.text.trim().slice(0, MAX_POST_COMMENT_CHARS);
       if (!text || !findPost(getState().posts, ref)) return null;

@@ -14,7 +14,7 @@ import { findPost, isComment, isPost } from './feedChanges';
 import { isShareable } from './momentPhotos';
 import type { MomentsOutbox } from './momentsOutbox';
 
-/** After likes and comments were passed on, new ones are collected for this long and then passed on together. */
+/** After likes and comments were passed on to the other friends, new ones are collected for this long and then passed on together. */
 const MIN_INTERVAL_TO_PASS_COMMENTS_TO_OTHER_FRIENDS_MS = 5_000;
 const MIN_DELAY_TO_PASS_COMMENT_TO_OTHER_FRIENDS_MS = 500;
 
@@ -33,7 +33,9 @@ type Deps = App & {
 const hasLike = ({ likes }: MomentPost, did: Did) => likes.some((one) => sameDid(one.did, did));
 
 export function createPassOn({ store, services, outbox, friends, now }: Deps) {
-  /** Posts with new likes or comments that wait to be passed on. In this list, each post still lacks them. */
+  /**
+   * The user's posts with new likes or comments, as they were before these arrived. The new ones have yet to be sent to the other friends.
+   */
   let before: readonly MomentPost[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
   let lastAt = Number.NEGATIVE_INFINITY;
@@ -99,7 +101,7 @@ export function createPassOn({ store, services, outbox, friends, now }: Deps) {
       services.deliveryQueue.charge(by, to.length * ESTIMATED_TIME_TO_SEND_DELETION_PER_RECIPIENT_MS);
     },
 
-    /** Collects a friend's new like or comment, to pass it on later. `posts` are the posts without it. */
+    /** Collects a friend's new like or comment, to send it to the other friends later. `posts` is the feed without it. */
     said(event: MomentsEvent, posts: readonly MomentPost[]): void {
       if (event.action !== 'comment' && !(event.action === 'like' && event.liked)) return;
       const post = findPost(posts, { id: event.postId, authorDid: me() });

@@ -14,7 +14,7 @@ import type { MomentPost } from '../protocol/moments';
 import { addMoments, createMomentsDisk, draft, type MomentsDisk } from './testing/withMoments';
 
 const people = peopleInGroups();
-const NAMES = ['Ann', 'Bob', 'Cal'] as const;
+const NAMES_OF_TEST_USERS = ['Ann', 'Bob', 'Cal'] as const;
 
 type Person = {
   user: TestUser;
@@ -41,7 +41,7 @@ const isOf = (did: Did) => (one: { authorDid: Did }) => one.authorDid === did;
  * deletion.
  */
 function syncAccount(person: Person): void {
-  // First let all tabs read the latest changes: the open page may have just deleted something.
+  // First let all tabs read the latest changes, because the open page may have just deleted something.
   person.disk.records.settle();
   const place = createDeletedMoments(person.disk.records.openTab());
   place.add(person.copy);
@@ -60,7 +60,7 @@ async function restart(person: Person, disk = person.user.disk): Promise<void> {
   await person.user.touch();
 }
 
-/** Moves to a new phone after everything from the old one was sent. */
+/** Waits until the person's old phone has sent everything, and then moves the person to a new phone. */
 async function moveToNewPhone(person: Person, chance: Chance): Promise<void> {
   await finishSending(person);
   syncAccount(person);
@@ -148,7 +148,7 @@ async function everythingOn({ user, disk }: Person): Promise<string> {
 }
 
 async function run(chance: Chance, log: string[]): Promise<void> {
-  const users = await people.friends(...NAMES);
+  const users = await people.friends(...NAMES_OF_TEST_USERS);
   const persons = await Promise.all(
     users.map(async (user): Promise<Person> => {
       const disk = createMomentsDisk();

@@ -2,7 +2,7 @@
 import { type LocalName, readLocal, writeLocal } from '../device/localStore';
 import { readBoolean, readDid, readFields, readList, readOneOf, readText, readTime } from '../foundation/readers';
 import type { Did } from '../foundation/records';
-import { DELETED_MOMENTS_KEY, readDeletedMoments } from '../messaging/stored/deletedMoments';
+import { DELETIONS_IN_MOMENTS_STORAGE_KEY, readDeletedMoments } from '../messaging/stored/deletedMoments';
 import { readMediaDescriptor } from '../protocol/media';
 import { parseStoredMoment } from '../protocol/moments';
 import type { Feed } from './feedChanges';
@@ -40,7 +40,7 @@ export const localRecords: LocalRecords = {
           MOMENTS_POSTS_STORAGE_KEY,
           MOMENTS_NOTICES_STORAGE_KEY,
           MOMENTS_PROFILE_STORAGE_KEY,
-          DELETED_MOMENTS_KEY,
+          DELETIONS_IN_MOMENTS_STORAGE_KEY,
         ].includes(key)
       )
         tell();
@@ -96,7 +96,10 @@ export function createStoredFeed({ read, write }: Pick<LocalRecords, 'read' | 'w
     [MOMENTS_POSTS_STORAGE_KEY]: null,
     [MOMENTS_NOTICES_STORAGE_KEY]: null,
   };
-  /** The ids of the latest changes that are contained in the stored posts, and of those in the stored notices. */
+  /**
+   * The ids of the latest changes that the stored posts contain, and of those that the stored notices contain. They show whether another
+   * tab has overwritten one of this tab's changes.
+   */
   const known: Record<keyof typeof texts, readonly string[]> = {
     [MOMENTS_POSTS_STORAGE_KEY]: [],
     [MOMENTS_NOTICES_STORAGE_KEY]: [],

@@ -14,7 +14,7 @@ export type NotificationRequest = {
   id?: number;
   title: string;
   body: string;
-  /** The phone's channel for the notification. On all devices, "quor_incoming_calls" marks a call. */
+  /** The notification channel in the phone's settings. Browsers only use it to recognise calls, by "quor_incoming_calls". */
   channelId?: string;
   /** The DID of the person or group whose conversation opens when the notification is tapped. */
   threadId?: Did;

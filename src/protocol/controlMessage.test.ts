@@ -126,7 +126,7 @@ test('invalid optional fields of a signal are dropped', () => {
   expect(read({ k: 'p2p_direct', act: 'ping', sid: 'x'.repeat(100) })).toMatchObject({ sessionId: 'x'.repeat(100) });
 });
 
-test('a meeting signal can have long field names', () => {
+test('a meeting signal with long field names is read like one with short names', () => {
   const long = { k: 'group_meeting', action: 'start', meetingId: 7, groupId: group, pts: [1, {}, 'b'], gn: { a: 1 } };
   expect(read(long)).toMatchObject({ action: 'start', meetingId: '7', mode: 'audio', participants: ['1', 'b'] });
   expect(read(long)).toHaveProperty('groupName', undefined);

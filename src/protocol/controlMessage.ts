@@ -82,7 +82,7 @@ const LOCAL_CHAT_NOTICE_PARSERS = {
 } satisfies Record<LocalTag, (fields: Fields) => object | null>;
 
 type Parsed<T extends Record<string, (fields: never) => unknown>> = NonNullable<ReturnType<T[keyof T]>>;
-/** A signal that a peer may send. */
+/** A signal that other people's apps may send to this one. */
 export type PeerControl = Parsed<typeof PEER_SIGNAL_PARSERS>;
 export type LocalNotice = Parsed<typeof LOCAL_CHAT_NOTICE_PARSERS>;
 export type ControlMessage = PeerControl | LocalNotice;

@@ -124,7 +124,7 @@ const PAYLOAD_READERS: { [K in Kind]: (fields: Fields) => Packets[K] | null } = 
 };
 
 /**
- * Reads a packet. Null if the text is a chat message; "unknown" for a packet that this app does not understand, which
+ * Reads a packet of a file transfer. Null if the text is a chat message; "unknown" for a packet that this app does not understand, which
  * must not be shown as a message.
  */
 export function parseWirePacket(json: string): WirePacket | 'unknown' | null {

@@ -62,7 +62,8 @@ export function encodeRichMessage({ body, id, reply, mentions = [], forward, exp
 export type SendingDetails = { former?: MessageId; place?: Time; takenAt?: Time; editedAt?: Time };
 
 /**
- * Adds the `SendingDetails` to an encoded message. The reader's app removes them again, so that two copies of a message have the same text.
+ * Adds the `SendingDetails`, such as the message's place, to an encoded message. The reader's app removes them again, so that a message
+ * that is sent twice has the same text both times.
  */
 export function withSendingDetails(text: string, { former, place, takenAt, editedAt }: SendingDetails): string {
   if (!text.startsWith(ENVELOPE_PREFIX)) return text;
@@ -130,8 +131,8 @@ export function limitText(text: string): string {
 }
 
 /**
- * The time at which a message disappears; undefined if it stays. Messages without such a time are not parsed, because this function is
- * called for all messages of a conversation.
+ * The time at which a message disappears; undefined if it stays. This function is called for all messages of a conversation, so it only
+ * parses those that have such a time.
  */
 export const envelopeExpiry = (text: string): number | undefined =>
   text.includes('"x":') ? decodeEnvelope(text).expireAt : undefined;

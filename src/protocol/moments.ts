@@ -88,7 +88,10 @@ export function parseMomentComment(value: unknown): MomentComment | null {
 export const parseMomentComments = (value: unknown, most = MAX_LIKES_OR_COMMENTS_PER_POST): MomentComment[] =>
   readList(value, most, parseMomentComment) ?? [];
 
-/** Reads a post from a friend. Likes and comments are only accepted in answers of the post's author, not with a new post. */
+/**
+ * Reads a post from a friend's app. `withInteractions` also reads its likes and comments. A new post has none, so they are only read when
+ * the author's app was asked for its posts.
+ */
 export function parseMomentPost(value: unknown, withInteractions: boolean): MomentPost | null {
   const post = readFields(value);
   const [id, authorDid] = [readFilledText(post?.id, MAX_POST_FIELD_LENGTHS.id), readDid(post?.authorDid)];

@@ -9,7 +9,7 @@ test('locations and contact cards are written and read back', () => {
   expect(parseStructuredBody(card)).toEqual({ type: 'card_v1', did: 'did:quor:a', nickname: '' });
 });
 
-test('missing fields of a file offer or a trading strategy get default values', () => {
+test('missing fields of a card get default values, for example of a file offer', () => {
   expect(parseStructuredBody('{"type":"alpha_strategy_v1","symbol":"btc","score":"9"}')).toMatchObject({
     symbol: 'BTC',
     action: 'LONG',

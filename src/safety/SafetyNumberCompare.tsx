@@ -72,7 +72,7 @@ export function SafetyNumberCompare({ digits, name, isVerified, onConfirm }: Pro
           {t('safety.faceAck')}
         </Checkbox>
       )}
-      {/* After the confirmation the button is not `disabled`, because a disabled button loses the keyboard focus. */}
+      {/* After the safety number is confirmed, the button is not `disabled`, because it would lose the keyboard focus. */}
       <Button
         variant={isVerified ? 'plain' : 'primary'}
         wide

@@ -29,6 +29,6 @@ test('an unrelated QR code is not mistaken for a wrong safety number', () => {
   for (const code of ['https://example.com/?code=1234567890', '1234567']) expect(isSafetyCode(code), code).toBe(false);
 });
 
-test("a typed safety number is not compared before the user's own one is known", () => {
+test('a typed safety number counts as neither right nor wrong while this device does not know the right one', () => {
   expect(safetyCompareStatus(SAFETY_NUMBER_WITHOUT_SPACES, '')).toBe('idle');
 });

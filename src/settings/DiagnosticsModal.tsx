@@ -17,7 +17,9 @@ const readDiagnostics = () => ({
   summary: getSystemSummary(),
 });
 
-/** Reads the diagnostics again after each new event, but at most once per frame, because many errors can occur together. */
+/**
+ * Reads the diagnostics again after each new event, but only once each time the screen is drawn, because many errors can occur together.
+ */
 function useDiagnostics() {
   const [now, setNow] = useState(readDiagnostics);
   const refresh = useCallback(() => setNow(readDiagnostics()), []);

@@ -66,7 +66,7 @@ function ChooseGateway() {
   function reload(message: string) {
     showMessage(message);
     setBusy('leaving');
-    // Reloading the page connects everything to the new gateway.
+    // Reload the page, so that the whole app uses the new gateway.
     setTimeout(() => location.reload(), RELOAD_DELAY_AFTER_GATEWAY_CHANGE_MS);
   }
 

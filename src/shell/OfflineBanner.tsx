@@ -26,7 +26,7 @@ const isReachable = () =>
     () => false,
   );
 
-/** Says that the device is offline, and for a moment that the network is back. */
+/** A banner that says that the device is offline, and for a moment that the network is back. */
 export function OfflineBanner() {
   const t = useT();
   const services = useServices();

@@ -1,4 +1,4 @@
-/** All features. Their order is the order of their menu entries, and the order in which they start with a session. */
+/** All features. Their order is the order of their menu entries, and the order in which they start when an account is opened. */
 
 import { account } from '../accounts';
 import { backup } from '../accounts/backup';
@@ -118,7 +118,7 @@ export async function addSessionServices(app: App): Promise<void> {
   for (const make of makers) Object.assign(app.services, make?.(app));
 }
 
-/** Collects what features do during a session. Call this after the features' services were created. */
+/** Collects what features do while an account is open. Call this after the features' services were created. */
 export async function addLives(app: App): Promise<readonly Life[]> {
   const makers = await Promise.all(features.map((feature) => feature.life?.()));
   return makers.flatMap((make) => make?.(app) ?? []);

@@ -39,7 +39,7 @@ function receivedKinds(user: TestUser, from: Did) {
   return notes;
 }
 
-test('if a user hides that they are online, strangers and blocked people cannot find out by sending signals', async () => {
+test('if a user hides that they are online, strangers and blocked people cannot find out by sending messages of any kind', async () => {
   vi.stubGlobal('RTCPeerConnection', class {});
   Object.assign(document, { querySelectorAll: () => [] });
   const [ann, bob, mal] = await people.friends('Ann', 'Bob', 'Mal');
@@ -74,8 +74,8 @@ test('if a user hides that they are online, strangers and blocked people cannot 
   for (const writer of [sam, mal, ann]) await sendAll(writer);
   bob.store.set('activeContactDid', ann.did);
   bob.services.peerSignals.notifyTypingActivity();
-  // Ann, Bob's friend, was the last to send anything. So once Bob's answer to her has arrived, any answers to the other two would have
-  // arrived, too.
+  // Ann, a friend of Bob, was the last of the three to send anything. So once Bob's app has answered her, any answers to the stranger and
+  // the blocked member would have arrived, too.
   await eventually(() => expect(notes.get(ann)).toContain('new session'));
   goOffline(bob);
   for (const writer of [sam, mal, ann]) await writer.services.messageSender.send(bob.did, { body: 'there?' });

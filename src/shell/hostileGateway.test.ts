@@ -29,7 +29,7 @@ import { createFriendActions } from './actions/friendActions';
 import { searchFriend } from './friends/friendSearch';
 
 const MINUTE_MS = 60_000;
-const FRIENDS = ['Ann', 'Ben', 'Cal'] as const;
+const FRIEND_NAMES = ['Ann', 'Ben', 'Cal'] as const;
 
 const { gateway, start } = testPeople({ lookupsPerMinute: 100_000 });
 
@@ -52,7 +52,7 @@ test('a gateway that lies for an hour cannot make a message reach anybody but th
     user.services.friendActions = createFriendActions(user);
     return user;
   };
-  const people = await Promise.all([...FRIENDS, 'Mallory'].map((name) => enter(name)));
+  const people = await Promise.all([...FRIEND_NAMES, 'Mallory'].map((name) => enter(name)));
   const mallory = people[3]!;
   /**
    * The phones of all people, including phones that were replaced by new ones, because messages that arrived there are not on the new
@@ -67,7 +67,7 @@ test('a gateway that lies for an hour cannot make a message reach anybody but th
     );
 
   /** Picks the name of one of the friends, or a fake name that looks like one. */
-  const aName = () => chance.pick([...FRIENDS, 'Веn', 'ann ']);
+  const aName = () => chance.pick([...FRIEND_NAMES, 'Веn', 'ann ']);
   const aPerson = () => chance.pick(people);
   const honest = globalThis.fetch;
   /** All copies of accounts that were stored at the gateway, including that of the gateway's own account, Mallory. */
@@ -119,7 +119,7 @@ test('a gateway that lies for an hour cannot make a message reach anybody but th
     },
     async search(user: TestUser) {
       let found: Awaited<ReturnType<ReturnType<typeof searchFriend>['next']>>['value'] | undefined;
-      const text = `@${chance.pick(FRIENDS).toLowerCase()}`;
+      const text = `@${chance.pick(FRIEND_NAMES).toLowerCase()}`;
       for await (found of searchFriend(user.services.quorIdService, text, { did: user.did, quorId: user.name }));
       if (found?.status === 'found')
         await user.services.friendActions.sendFriendRequest(found.peer.did, found.peer.nickname);

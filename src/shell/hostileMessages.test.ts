@@ -26,7 +26,10 @@ import { startLyingGateway } from './testing/lyingGateway';
 
 const { CASES, SEED = '1' } = process.env;
 const cases = Number(CASES ?? 60);
-/** Where the random change is made: in the text before encryption, in the encrypted envelope, or in a request that is never encrypted. */
+/**
+ * Which part of a message these tests change at random: its text before encryption, the encrypted envelope, or a friend request, which is
+ * never encrypted.
+ */
 const RANDOMLY_CORRUPTED_MESSAGE_PARTS = [...Array<'text'>(8).fill('text'), 'sealed', 'open'] as const;
 type ChangedPart = (typeof RANDOMLY_CORRUPTED_MESSAGE_PARTS)[number];
 const MESSAGES_SENT_IN_PARALLEL = 20;
@@ -36,7 +39,7 @@ const TEST_TIMEOUT_MS = CASES ? 36_000_000 : 240_000;
 const people = peopleInGroups();
 
 /**
- * Collects programming errors that the apps log. Log entries that match `own` are left out: these errors occur in the sender's own app, and
+ * Collects programming errors that the apps log. Log entries that match `own` are ignored, because they are about the sender's own app, and
  * harm only the sender.
  */
 function watchFaults(own?: RegExp) {
@@ -112,7 +115,7 @@ async function longestHalt(work: () => Promise<void>): Promise<number> {
   return Math.round(longest);
 }
 
-/** Everything in this user's app that `writers` must not be able to change. */
+/** The data in this user's app that the people in `writers` must not be able to change. */
 function protectedData({ store }: TestUser, writers: readonly Did[]) {
   const { conversations, contacts, groups, myIdentity, blockedPeers, moments } = store.get();
   const isOthers = ({ did, isGroup }: Contact) => !isGroup && !includesDid(writers, did);
@@ -166,7 +169,10 @@ function report(faults: readonly string[], where: string, said: readonly string[
 async function writeAll(user: TestUser, dids: readonly Did[], body: string) {
   for (const did of dids) await user.services.messageSender.send(did, { body });
 }
-/** Shortens long conversations in advance. Otherwise the app may delete old messages itself, which would look like a fault. */
+/**
+ * Shortens long conversations before each round of the test. Otherwise the app might delete old messages itself, which the test would take
+ * for a fault.
+ */
 const shorten = ({ store }: TestUser) =>
   store.set('conversations', (all) =>
     Object.fromEntries(
@@ -211,7 +217,7 @@ test(
 
     /** Sends Bob one example message that was changed at random. Returns what was sent. */
     const sendOne = (writer: TestUser, way: ChangedPart): Promise<string> =>
-      // Stop waiting after 5 seconds. It does not matter here whether the gateway answers the sender.
+      // Wait at most 5 seconds for the gateway to confirm the envelope, because this test does not need the confirmation.
       Promise.race([
         writeOne(writer, way).catch((error) => `not sent: ${error}`),
         new Promise<string>((late) => setTimeout(late, 5_000, 'no answer')),
@@ -254,7 +260,8 @@ test(
 
     const writersSoFar: Did[] = [];
     for (const writer of [friend, member, stranger, blocked]) {
-      // Messages of the earlier writers may still arrive, and may change what belongs to these writers.
+      // The four people write one after the other. Messages of an earlier writer may still arrive and change that writer's own data in
+      // Bob's app, so this data is not compared.
       writersSoFar.push(writer.did);
       for (let sent = 0; sent < cases; sent += MESSAGES_SENT_IN_PARALLEL) {
         shorten(bob);

@@ -51,7 +51,7 @@ function begin() {
     void services.finishSignOut().finally(() => store.set('leaving', null));
   }
   listenToServiceWorker({ store, services });
-  // Start the session while the first screen is being drawn. Ignore errors here: that screen starts the session again, and shows them.
+  // Open the account while the first screen is being drawn. Ignore errors here: that screen tries again, and shows them.
   if (store.get().vaultUnlocked)
     try {
       services.sessionRunner.start();

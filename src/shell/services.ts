@@ -25,7 +25,7 @@ export function createServices(store: Store): Services {
     unheard: createUnheard(app),
     shownMedia: createShownMedia({ load: (media, isWanted) => services.mediaFiles.load(media, isWanted) }),
 
-    // The account, and its session, which is null until the account is opened.
+    // The user's account. `session` has the services that exist only while the account is open.
     ...createKnownPeople({ kv, fetch: fetchWithTimeout }),
     ...createAccountServices(createAccountHost(app)),
     sessionRunner: createSessionRunner(app),

@@ -66,7 +66,7 @@ test.each([
   const storing = cache.storeBuild();
   await vi.advanceTimersByTimeAsync(600_000);
   expect(await storing).toBe(isKept);
-  // The page is stored only together with all files of its build.
+  // The page is only stored if all files of its build are stored.
   expect(kept.get('/index.html')).toBe(isKept ? PAGE_HTML : undefined);
   expect(kept.has('/apple-touch-icon.png')).toBe(isKept);
 });

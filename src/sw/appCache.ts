@@ -76,7 +76,10 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
     const former = await keptBuild();
     if (former?.id === build.id) return true;
     const cache = await caches.open(CACHE_NAME);
-    /** The new versions of files whose names are the same in every build. They are written together at the end. */
+    /**
+     * New versions of the files that have the same name in every build, such as the icons. They replace the stored ones when all files are
+     * downloaded.
+     */
     const replacing = new Map<string, Response>();
     let isFull = false;
     async function take(path: string) {
@@ -230,7 +233,7 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
     /** The share of the new build's files that are already stored, from 0 to 1. */
     storedShare: () => storedFileCount / build.files.length,
 
-    /** Stops storing the build, because a newer worker cannot start before that has ended. */
+    /** Stops storing the build, because a newer service worker cannot start before that has ended. */
     stopStoring: () => storingController.abort(),
 
     /** Deletes the caches of other versions of this worker, and of other apps that were served from this address. */

@@ -210,7 +210,7 @@ test('the notification of a ringing call can decline the call, but the notificat
   expect(told).toEqual([{ type: 'DECLINE_CALL', chatWith: '' }]);
 });
 
-test('a tap on the notification of a call opens the page that has the call', async () => {
+test('a tap on the notification of a call opens the page in which the call rings', async () => {
   const brought: string[] = [];
   const page = (name: string, answers: boolean) => ({
     ...appWindow([], { answers }),

@@ -52,8 +52,8 @@ export type NotificationsDeps = {
   contacts: Contacts;
   inbox: Pick<Inbox, 'add'>;
   /**
-   * Makes the texts of a notification. The function comes from a separate script, which the host can replace. Missing if that script could
-   * not be loaded.
+   * Makes the texts of a notification. The function comes from a separate script, which people who host a gateway can replace. Missing if
+   * that script could not be loaded.
    */
   buildCopy?(input: CopyInput): Partial<NotificationCopy> | undefined;
 };

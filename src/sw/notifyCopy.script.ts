@@ -1,6 +1,6 @@
 /**
- * A script with the texts of notifications, which the service worker loads when it starts. Hosts can replace it by one with their own
- * texts.
+ * A script with the texts of notifications, which the service worker loads when it starts. People who host a gateway can replace it by one
+ * with their own texts.
  */
 import { buildNotificationCopy, shortDid } from './buildNotificationCopy';
 

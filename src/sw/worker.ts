@@ -32,7 +32,7 @@ const notifications = createNotifications({
   ...{ contacts, inbox, buildCopy: self.buildNotificationCopy },
 });
 
-// A new worker takes over immediately, without waiting until all pages of the app are closed.
+// A new service worker takes over immediately, without waiting until all pages of the app are closed.
 self.addEventListener('install', () => void self.skipWaiting());
 registration.addEventListener('updatefound', appCache.stopStoring);
 self.addEventListener('activate', (event) => {

@@ -21,7 +21,7 @@ export type ThreadPorts = {
   Banners?: InThread;
   /** A text for an empty chat, which explains that its older messages are on another device or in a backup. */
   FormerChats?: ComponentType;
-  /** A panel that floats over the messages of every conversation. */
+  /** A panel that floats over the messages of every conversation, such as the one for a live audio room. */
   Panel?: ComponentType;
 };
 

@@ -2,7 +2,7 @@ import { type ReactNode, useLayoutEffect } from 'react';
 import { createPortal } from 'react-dom';
 import { useOverlayContext } from './useOverlayContext';
 
-/** The element that had the focus before the user pressed F6 to reach the content above the layers. */
+/** The element that had the focus before the user pressed F6 to reach the controls above open sheets, such as those of a call. */
 let before: Element | null = null;
 
 /**
@@ -25,7 +25,10 @@ function returnFocus() {
   if (before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true });
 }
 
-/** Moves the focus to the next section above the layers, and after the last one back to the page. False if there is no section. */
+/**
+ * Called for the key F6. Moves the focus to the next section that stays usable above open sheets, such as the controls of a call, and after
+ * the last one back to the page. Returns false if there is no such section.
+ */
 export function goAboveLayers(above: Element): boolean {
   const sections = [...above.querySelectorAll('section')];
   const at = sections.findIndex((section) => section.contains(document.activeElement));

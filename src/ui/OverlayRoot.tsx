@@ -59,8 +59,8 @@ export function OverlayRoot({ overlays, lock, above, children }: OverlayRootProp
   }, [layers, aboveLayers, locked]);
 
   useEffect(() => waitForBack(layers), [layers]);
-  // These three functions have to run before the browser draws the page for the first time: the first sets the height of the app, and the
-  // others must not miss a press.
+  // Run these functions before the browser first draws the page, because the app needs its right height from the beginning, and no press
+  // may be missed.
   useLayoutEffect(() => followViewport(), []);
   useLayoutEffect(() => followPresses(), []);
   useLayoutEffect(() => followLastPress(), []);

@@ -7,7 +7,7 @@ export type PillTabsProps<T extends string> = {
   tabs: readonly { id: T; label: string; icon?: ReactNode; count?: number }[];
   active: T;
   onSelect(id: T): void;
-  /** A text for screen readers that says what the tabs filter. */
+  /** A text for screen readers that says what the user filters by these tabs. */
   label: string;
 };
 

@@ -1,7 +1,7 @@
 import styles from './ProgressBar.module.css';
 
 export type ProgressBarProps = {
-  /** How much is done, from 0 to 1, or undefined if that is not known. */
+  /** The progress, from 0 to 1. Undefined if it is not known. */
   value?: number;
   /** A text for screen readers that says what is in progress. */
   label: string;

@@ -6,7 +6,7 @@ import styles from './SettingsSection.module.css';
 
 export type SettingsSectionProps = Pick<SettingsRowProps, 'icon' | 'title' | 'value'> & {
   id: NonNullable<AppState['settingsSection']>;
-  /** An explanation at the top of the section. */
+  /** A text at the top of the opened section that explains what it is for. */
   intro?: ReactNode;
   children?: ReactNode;
 };

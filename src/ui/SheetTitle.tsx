@@ -3,7 +3,7 @@ import styles from './SheetTitle.module.css';
 
 export type SheetTitleProps = {
   icon?: ReactNode;
-  /** Whether the title is good news. Its icon is then green. */
+  /** Whether the title reports a success. Its icon is then green. */
   isGood?: boolean;
   /** The text of the title, with an optional `Tag` after it. */
   children: ReactNode;

@@ -3,7 +3,7 @@ import { CountBadge } from './CountBadge';
 import styles from './TabBar.module.css';
 
 export type TabBarProps<T extends string> = {
-  /** `countLabel` is a text for screen readers that says what the number on the tab counts. */
+  /** `countLabel` is a text for screen readers that says what `count` counts, such as unread messages. */
   tabs: readonly { id: T; label: string; icon: ReactNode; count?: number; countLabel?: string }[];
   active: T;
   /** Called when the user presses a tab. If that tab is already open, the caller should scroll it up, or return to its first screen. */

@@ -7,7 +7,7 @@ export type TextFieldProps = FieldProps &
   Omit<ComponentProps<'input'>, keyof FieldProps | 'value' | 'onChange' | 'children'> & {
     value: string;
     onChange(value: string): void;
-    /** Whether the app has checked the typed text and found it correct. */
+    /** Whether the app has checked what the user typed and found it correct. The field then gets a green border. */
     valid?: boolean;
     /** Shows the text in a monospaced font. Use this for codes and DIDs. */
     mono?: boolean;

@@ -21,7 +21,7 @@ export function waitForBack(
       return;
     }
     watcher = new Watcher();
-    // A CloseWatcher can only be used once. So if something is still open, create a new one.
+    // A CloseWatcher can only be used once. If another layer is still open, `follow` creates a new one.
     watcher.onclose = () => {
       watcher = null;
       layers.closeTop();

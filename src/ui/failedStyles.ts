@@ -4,8 +4,8 @@
  */
 export function markFailedStyles(): () => void {
   const mark = ({ target }: Event) => {
-    // Only mark style sheets. Scripts are also preloaded by `link` elements, and Firefox reports an error for each of them that the page
-    // did not need after all.
+    // Ignore scripts that could not be loaded. They are also preloaded by `link` elements, and Firefox reports an error for each of them
+    // that the page did not need after all.
     if (target instanceof HTMLLinkElement && target.rel === 'stylesheet') target.dataset.lost = '';
   };
   addEventListener('error', mark, true);

@@ -26,9 +26,8 @@ type Press = {
 const controlOf = (element: Element) => element.closest(PRESSABLE_ELEMENTS_SELECTOR) ?? element;
 
 /**
- * A text that says what a button does. If this text changes, the button counts as another one. It consists of the button's title or label,
- * and of whether the button has opened something. A title is preferred, because a label may contain a number that changes. For other
- * elements the text is empty, so they never count as changed.
+ * A text that changes when a button begins to do something else: its title or label, and whether it has opened something. A title is
+ * preferred, because a label may contain a number that changes. For elements that are no buttons or links, the text is empty.
  */
 function nameOf(control: Element): string {
   if (!control.matches('a, button')) return '';
@@ -54,10 +53,7 @@ const contains = ({ left, right, top, bottom }: DOMRect, { clientX: x, clientY: 
 type Point = Pick<MouseEvent, 'clientX' | 'clientY'>;
 const distance = (a: Point, b: Point) => Math.hypot(a.clientX - b.clientX, a.clientY - b.clientY);
 
-/**
- * The event at which a press had its effect: usually the click. If the click was prevented, it was the end of a long press, which had its
- * effect earlier.
- */
+/** The event at which a press has its effect: the click, except after a long press, which has its effect before the finger is lifted. */
 const effectiveEvent = ({ click, event }: Press) => (click && !click.defaultPrevented ? click : event);
 
 const isSoon = (next: Event, former: Event) => next.timeStamp - former.timeStamp < MAX_DOUBLE_CLICK_INTERVAL_MS;
@@ -84,8 +80,8 @@ export function followPresses(): () => void {
   /** The latest presses that were not ignored. Each of them can be the first press of a double click. */
   let recent: Press[] = [];
   /**
-   * The last press, if it is ignored. A press causes several events, and `ignoredEvents` contains the types of those that are still to
-   * come.
+   * The event of the last press, if that press is ignored. A press causes several events, and `ignoredEvents` contains the types of those
+   * that are still to come.
    */
   let ignored: PointerEvent | undefined;
   const ignoredEvents = new Set<string>();
@@ -130,9 +126,9 @@ export function followPresses(): () => void {
   function beginMouse(event: MouseEvent) {
     const last = recent.at(-1);
     if (!last) return;
-    // This press seemed to be the second of a double click, but the system reports it as a single click (`detail` 1). If the mouse came
-    // here in a single step, a screen reader or voice control has moved it, and the press counts after all. Otherwise the user's hand
-    // trembled or was slow, and the press stays ignored.
+    // A screen reader or voice control may have made the press that was ignored as the second of a double click. This is recognised by the
+    // mouse, which has jumped here in a single step, and by the system, which reports a single click (`detail` 1). Then accept the press
+    // after all.
     if (ignored && hasJumped && event.detail === 1) {
       ignoredEvents.clear();
       take(ignored, control!);
@@ -176,7 +172,7 @@ export function followPresses(): () => void {
     }
     if (!KEYS_THAT_PRESS_BUTTONS.test(event.key) || event.isComposing) return;
     event.stopImmediatePropagation();
-    // If a key is held down in a text field or list, it may continue to write or scroll there.
+    // If the user holds a key down in a text field or list, it may continue to write in the field or scroll the list.
     const goesOn = event.target === heldKey?.target && !heldKey?.defaultPrevented;
     if (!goesOn || (event.key === 'Enter' && !(event.target instanceof HTMLTextAreaElement))) event.preventDefault();
   }

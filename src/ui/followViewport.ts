@@ -71,7 +71,7 @@ export function followViewport(page: Page = window): () => void {
     const isMagnified = seen.scale > 1.01;
     root.toggleAttribute('data-magnified', isMagnified);
     const covered = (pageHeight ?? page.innerHeight) - seen.height;
-    // If the user has enlarged the page with two fingers, less of it is visible, too, but not because of a keyboard.
+    // If the user has enlarged the page with two fingers, a part of it is out of view, but not because of a keyboard.
     const isCovered = covered >= MIN_ON_SCREEN_KEYBOARD_HEIGHT_PX && !isMagnified;
     set('--seen-top', isCovered ? seen.offsetTop : null);
     set('--seen-bottom', isCovered ? covered - seen.offsetTop : null);

@@ -31,8 +31,8 @@ export function lazyScreen<P extends object>(load: () => Promise<ComponentType<P
   async function preload() {
     const loaded = await load();
     await reloadFailedStyles();
-    // If the file is loaded a second time, keep the component from the first time. React would take the new one for a different screen, and
-    // the user would lose what they have typed.
+    // If the file of this screen is loaded a second time, keep the component from the first time. React would take the new one for a
+    // different screen, and the user would lose what they have typed.
     Screen ??= loaded;
   }
 

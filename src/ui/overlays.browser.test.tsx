@@ -345,7 +345,7 @@ test('when a hidden screen is shown again, its sheets and dialogs come back in t
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
   draw(false, true);
   await expect.element(page.getByRole('dialog', { name: 'Call' })).toBeVisible();
-  // A call has opened while the screen was hidden. When the screen is shown again, its layers lie above the call.
+  // A call has opened while the screen with the dialog was hidden. When that screen is shown again, the dialog lies above the call.
   draw(true, true);
   await expect.element(field).toHaveValue('Trip');
   await userEvent.keyboard('{Escape}');

@@ -12,8 +12,8 @@ export type ConfirmOptions = {
   /** Whether the action that the user is asked about cannot be undone. */
   danger?: boolean;
   /**
-   * Buttons for things that the user may want to do first, such as making a backup before they sign out. Each of them also answers the
-   * question with no.
+   * Buttons for things that the user may want to do first, such as making a backup before they sign out. A press on one of them also closes
+   * the dialog, as if the user had cancelled.
    */
   first?: readonly { label: string; onPress(): void }[];
 };

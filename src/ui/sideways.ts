@@ -12,7 +12,7 @@ function scrollByWheel(row: HTMLElement | null): (() => void) | undefined {
     if (deltaX || ctrlKey || shiftKey) return;
     const before = row!.scrollLeft;
     row!.scrollLeft += deltaMode === WheelEvent.DOM_DELTA_PIXEL ? deltaY : deltaY * PX_SCROLLED_PER_MOUSE_WHEEL_LINE;
-    // If the row is already at its end, let the wheel scroll the page.
+    // If the element cannot be scrolled any farther to the side, let the mouse wheel scroll the page.
     if (row!.scrollLeft !== before) event.preventDefault();
   }
   const tell = () => void row.toggleAttribute('data-moved', row.scrollLeft > 0);

@@ -47,8 +47,8 @@ export function useLongPress(onLongPress: (() => void) | undefined) {
         onPointerLeave: cancel,
         onPointerCancel: cancel,
         onTouchEnd(event: TouchEvent) {
-          // After a long press, the menu is open under the finger. Without this, some browsers would click the menu when the finger is
-          // lifted.
+          // After a long press, the menu is open under the finger. Prevent the click that some browsers send when the finger is lifted,
+          // because it would press an action of the menu.
           if (held) event.preventDefault();
         },
         onContextMenu(event: MouseEvent) {

@@ -34,7 +34,7 @@ export function useSlices<E extends HTMLElement>(
     });
     observer.observe(end.current);
     return () => observer.disconnect();
-    // After each step, observe the end of the list again, because a tall screen may need several steps until it is full.
+    // Observe the end of the list again each time more entries were drawn, because a tall screen may still have room for more.
   }, [hasMore, drawn, more, ahead]);
 
   return { drawn, hasMore, end };

@@ -165,7 +165,7 @@ export function createAccountVault({
   /** If the former password had six digits, `adoptPin` has made it a PIN, too. Deletes that PIN. */
   function endFormerPins(): void {
     removeLocal('halvex_vault_pin_bridge_v1');
-    // If there is an app lock, keep the payment PIN: it is the same as the app lock's PIN, which the user chose themselves.
+    // Delete the payment PIN only if there is no app lock. Otherwise it is the same as the app lock's PIN, which the user has chosen.
     if (!appLockPin.load()) paymentPin.remove();
   }
 
@@ -196,7 +196,10 @@ export function createAccountVault({
     return makePhraseCopy(data, password, { passwordSetAt: setAt, contacts });
   }
 
-  /** Makes a new copy of the recovery phrase for the gateway, because the name, handle or contacts in it may have changed. */
+  /**
+   * Encrypts the recovery phrase for the gateway again, because the name, handle or contacts that are encrypted together with it may have
+   * changed.
+   */
   async function renewCopy({ data, password }: Session, contacts?: readonly Contact[]): Promise<boolean> {
     const copy = await copyOf(data, password, { contacts });
     // If another account was opened in the meantime, do not store this copy of the recovery phrase in that account's
@@ -256,7 +259,7 @@ export function createAccountVault({
     hasVault,
     isSignedOut: isSealed,
     isErased,
-    /** True if the page closed during a sign-in or sign-out. The data that is left must be deleted first. */
+    /** True if the page closed during a sign-in or sign-out, and has left data that must be deleted. */
     hasRemnants: (): boolean => isSealed() || isErased(),
     getVaultHints,
     accountInVault,
@@ -277,8 +280,8 @@ export function createAccountVault({
     getSessionData: getUnlockedData,
 
     /**
-     * Replaces the account on this device and opens the new one. `secret` is the recovery phrase, or the private key of an account without
-     * one. Only `installAccount` calls this. If the page closes after the vault was written, the next start continues the sign-in.
+     * Replaces the account on this device and opens the new one. `secret` is the new account's recovery phrase, or its private key if it has no
+     * phrase. Only `installAccount` calls this. If the page closes after the vault was written, the next start continues the sign-in.
      */
     async createAndLockVault(
       secret: string,
@@ -351,7 +354,7 @@ export function createAccountVault({
       dispatchWindowEvent('halvex:handle:arrived', { quorId });
     },
 
-    /** Changes the display name, which is also in the copy of the recovery phrase at the gateway. */
+    /** Changes the display name, which is also encrypted for the gateway together with the recovery phrase. */
     rename(nickname: string): void {
       changeVault({ nicknameHint: nickname });
       const opened = current();
@@ -435,8 +438,8 @@ export function createAccountVault({
     },
 
     /**
-     * Makes a new copy of the recovery phrase for the gateway, with as many of these contacts as fit. False while the vault is locked. The
-     * caller uploads the copy.
+     * Makes a new encrypted copy of the recovery phrase for the gateway. It also contains as many of `contacts` as fit, for gateways that do
+     * not store contact lists. False while the vault is locked. The caller uploads the copy.
      */
     makePhraseCopy: async (contacts?: readonly Contact[]): Promise<boolean> => {
       const opened = current();

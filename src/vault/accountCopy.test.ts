@@ -70,7 +70,7 @@ test.each([
     }));
     await page.setFriends(() => [trip, bob!, ...others]);
     expect(await page.online()).toBe(true);
-    // This login takes place while the vault is locked. Unlocking it makes another copy of the recovery phrase.
+    // Log in while the vault is locked. When the user then unlocks it, the app makes a new copy of the recovery phrase for the gateway.
     page = await laptop.start(undefined, host);
     expect(await page.online()).toBe(true);
     await page.unlock('first one');
@@ -262,8 +262,8 @@ test('an older version of the app keeps the fields that a newer version has adde
   };
   expect(await (await laptop.start(undefined, host)).online()).toBe(true);
   isNewer = false;
-  // In the first round, this device has just got the additional fields from the gateway. In the second round, it reads them from its own
-  // storage.
+  // In the first round, this device has just received the fields that a newer version of the app has added. In the second round, it reads them
+  // from its own storage.
   for (const muted of [true, false]) {
     const page = await laptop.start(undefined, host);
     await page.online();

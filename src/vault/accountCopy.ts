@@ -32,7 +32,7 @@ export function createAccountCopy(deps: AccountCopyDeps) {
   /** Uploads the copy of the recovery phrase that the gateway lacks. False if another device has set a newer password. */
   async function sendWaiting({ origin, ...gateway }: LoggedInto, did: Did): Promise<boolean> {
     const copy = waitingCopy();
-    // There may be no copy to upload, or it belongs to another account that was opened in the meantime.
+    // There is nothing to upload: no copy of the recovery phrase is waiting, or another account was opened in the meantime.
     if (copy?.did !== did) return true;
     const setAt = settleDates();
     const answer = await uploadPhraseCopy(gateway, { ...copy, password_set_at: setAt });
@@ -86,11 +86,11 @@ export function createAccountCopy(deps: AccountCopyDeps) {
     if (!account) return false;
     const headers = authHeadersForDid(account.did);
     const login = headers.Authorization;
-    // The gateway accepts copies only from a device that has logged in. The next login starts another sync.
+    // Without a login, the gateway accepts no uploads. The next login starts another sync.
     if (!login) return false;
     const gateway = { httpBase: resolveHttpBase(), fetch, headers, origin: resolvePublicOrigin(), login };
     settleDates();
-    // Sync the contacts first: if the gateway cannot store them, they are put into the copy of the recovery phrase.
+    // Sync the contact list first: if the gateway does not store contact lists, the contacts are encrypted together with the recovery phrase.
     const people = await syncPeople(gateway, account);
     if (people === 'failed') return false;
     hasPeople = people !== 'closed';
@@ -111,7 +111,7 @@ export function createAccountCopy(deps: AccountCopyDeps) {
 
   return {
     sync,
-    /** The result of the latest sync, no matter which code started it. */
+    /** The result of the latest sync with the gateway, no matter which code has started it. */
     latest: (): Promise<boolean> => last,
 
     /** Syncs the account. True if this device now knows what the user decided about contacts and groups on other devices. */

@@ -14,8 +14,8 @@ export type AccountPort = {
    */
   restorePeople(people: People): Promise<unknown>;
   /**
-   * Merges the gateway's copy of the contact list with this device's own list. `seen` says which of the two lists has the newer names of
-   * the contacts. By default, it is this device's list.
+   * Merges the gateway's copy of the contact list with this device's own list. `seen`: which of the two has the newer names and photos of
+   * the contacts.
    */
   joinPeople(copy: People, own: People, seen?: 'copy' | 'own'): People;
   /** Whether two contact lists contain the same decisions of the user, for example who is a friend and who is blocked. */

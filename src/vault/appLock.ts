@@ -28,7 +28,7 @@ export function isAppUnlocked(): boolean {
   // So ignore it.
   const isOpen = (until: unknown) => numberInRange(until, now + 1, now + APP_STAYS_UNLOCKED_AFTER_PIN_MS) !== null;
   const here = readSession(APP_UNLOCKED_KEY) ?? '';
-  // "1" means that the app is unlocked without a time limit. This app accepts that value, but never stores it.
+  // The stored value "1" unlocks the app without a time limit. This app accepts it, but never stores it.
   if (here === '1' || isOpen(parseFields(here)?.expiresAt) || isOpen(Number(readLocal(APP_UNLOCKED_UNTIL_KEY))))
     return true;
   // The time is over for which the right PIN had opened the app. Delete this time, so that setting the clock back does not open the app

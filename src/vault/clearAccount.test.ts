@@ -36,8 +36,8 @@ test('signing out unsubscribes the device from pushes at the gateway before it d
       return answer;
     },
   });
-  // Signing out waits only a moment for answers of the phone and the gateway. Remove this limit here, because a busy machine may need
-  // longer. Another test checks it.
+  // Signing out waits only a moment for the phone and the gateway. Switch this limit off here, because a busy machine may need longer.
+  // Another test checks the limit.
   const timer = vi.spyOn(globalThis, 'setTimeout').mockReturnValueOnce(0 as never);
   await clearAccount();
   expect(timer).toHaveBeenNthCalledWith(1, expect.anything(), 1_200);

@@ -23,7 +23,7 @@ import { fetchWithTimeout } from '../foundation/fetchWithTimeout';
 import { BiometricKeystoreBridge } from './BiometricKeystoreBridge';
 import { forgetPushEndpoint } from './forgetPushEndpoint';
 
-const SIGN_OUT_PHONE_AND_SERVER_CLEANUP_TIMEOUT_MS = 1_200;
+const PHONE_AND_SERVER_ANSWER_TIMEOUT_AT_SIGN_OUT_MS = 1_200;
 const CLEAR_ACCOUNT_FROM_MEMORY_TIMEOUT_MS = 1_500;
 
 /** Returns the promise's result, or undefined if it fails or takes longer than `ms`. The work itself is not aborted. */
@@ -87,7 +87,7 @@ async function clearEverythingElse(fetch: typeof fetchWithTimeout): Promise<void
   const isThere = await fetch(
     `${location.origin}/health`,
     { cache: 'no-store' },
-    SIGN_OUT_PHONE_AND_SERVER_CLEANUP_TIMEOUT_MS,
+    PHONE_AND_SERVER_ANSWER_TIMEOUT_AT_SIGN_OUT_MS,
   ).then(
     ({ status }) => status < 500,
     () => false,
@@ -123,7 +123,7 @@ export function createClearAccount({
       closeNotifications(),
       nativeBridge.call('LocalNotifications', 'removeAllDeliveredNotifications'),
     ];
-    await raceWithTimeout(Promise.allSettled(outside), SIGN_OUT_PHONE_AND_SERVER_CLEANUP_TIMEOUT_MS);
+    await raceWithTimeout(Promise.allSettled(outside), PHONE_AND_SERVER_ANSWER_TIMEOUT_AT_SIGN_OUT_MS);
     await raceWithTimeout(resetStores(), CLEAR_ACCOUNT_FROM_MEMORY_TIMEOUT_MS);
     clearLocalStorage();
     closeIdbConnections();

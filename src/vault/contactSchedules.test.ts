@@ -92,7 +92,8 @@ async function run(chance: Chance, log: string[]) {
         next === 'friend' ? [...all, contactOf(did)] : all.filter((contact) => contact.did !== did),
       );
     if (!page.isDead()) return void say(did, next);
-    // The page was closed while it was storing the user's decision. So find out whether the person is now a friend, blocked or neither.
+    // The page was closed while it was storing what the user had decided about this person. So find out whether the person is now a friend,
+    // blocked or neither.
     page = await start(current);
     const after = await stateOf(did);
     if (after !== now) say(did, after ?? (now === 'blocked' ? 'unblocked' : 'deleted'));
@@ -163,7 +164,7 @@ async function run(chance: Chance, log: string[]) {
     'person person person person mute mute name online online online signOut unlock unlock words cloud lose'.split(' ');
 
   for (let i = 0; i < 18; i++) {
-    // Let some time pass, so that no two decisions have the same time.
+    // Wait a moment, so that each decision of the user has a date of its own.
     const decidedAt = Date.now();
     await vi.waitUntil(() => Date.now() > decidedAt + 1, { interval: 1 });
     const device = chance.pick([0, 0, 0, 1, 1, 2]);

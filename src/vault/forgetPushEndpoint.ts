@@ -6,8 +6,8 @@ import type { BodyOf } from '../foundation/gatewayRequests';
 
 const PHONE_PUSH_TOKEN_STORAGE_KEY = 'halvex_native_push_token_v1';
 /**
- * How long to wait until the gateways confirm that they send no more pushes. Signing out waits longer for the whole function, so there is
- * time left to cancel the push subscription if a gateway has not answered.
+ * How long to wait until the gateways confirm that they send no more pushes. Signing out allows more time than this for ending pushes, so the
+ * push subscription can still be cancelled if a gateway does not answer.
  */
 const PUSH_UNSUBSCRIBE_TIMEOUT_MS = 600;
 

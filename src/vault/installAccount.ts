@@ -79,7 +79,7 @@ export type InstallAccountDeps = {
   mayReplace(here: AccountHere, arriving: string): Promise<boolean>;
 };
 
-/** Estimates how many bytes these chats need. */
+/** Estimates how many bytes chats take on the device. */
 export const sizeOfChats = (conversations: Conversations): number =>
   Object.values(conversations)
     .flat()
@@ -261,8 +261,8 @@ export function createInstallAccount(deps: InstallAccountDeps) {
     const people = port.readPeople({ ...history, ...history?.account, contacts: history?.contacts ?? contacts });
     const arriving = { account, keys, nickname, people, found };
     const lock = await prepareVault(arriving, quorId);
-    // Do not show the introduction to people who already had an account. Store this first, because the page may close as soon as the vault
-    // is written.
+    // People who already had an account do not need the introduction. Store that before the vault is written, because the page may close right
+    // afterwards.
     if (!account.isNew) deviceSettings.isWelcomed.set(true);
     const isWhole = await ways[way]({ ...arriving, lock });
     return {

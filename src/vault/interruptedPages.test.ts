@@ -180,7 +180,7 @@ test('a new name and picture reach all devices, even if the vault was locked whe
   expect(isContactListDue()).toBe(true);
   await page.online();
   expect([mine(), isContactListDue()]).toEqual([['Ann Miller', 'c'], false]);
-  // The first name is chosen while the clock is a day ahead, and the second one after the clock was corrected.
+  // The user chooses the first name while the clock is a day ahead, and the second one after the clock was corrected.
   const clock = vi.spyOn(Date, 'now').mockReturnValue(now() + 86_400_000);
   rename('Ann Jones');
   clock.mockRestore();

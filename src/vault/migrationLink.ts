@@ -103,7 +103,7 @@ export const buildEncryptedMigrationPayload = (account: LinkedAccount): Promise<
 
 /** The longest link that a phone's camera can read as a QR code from a screen. */
 const MAX_LINK_LENGTH_FOR_QR_CODE = 1_270;
-/** Characters of the link besides the encrypted account: the prefix, salt, nonce and authentication tag. */
+/** How much longer the link is than the encrypted account in it, because of its prefix, salt, nonce and authentication tag. */
 const ACCOUNT_TRANSFER_LINK_OVERHEAD_LENGTH = 122;
 
 /** `carried`: how many contacts are in the link. `left`: how many did not fit. */

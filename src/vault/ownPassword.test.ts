@@ -36,7 +36,7 @@ const never = async () => {
   throw new Error('Nobody is to be asked');
 };
 
-test('the password that protects the QR code for another device unlocks the account on no device, even if the gateway does not know the account', async () => {
+test('the password that protects the QR code for another device does not unlock the account on any device, even if the gateway does not know the account', async () => {
   for (const isOnline of [true, false]) {
     const { secret, quorId, phone, opens } = await createAnn({ isOnline });
     const text = await buildEncryptedMigrationPayload({ mnemonic: secret, quorId, passphrase: 'for the code' });

@@ -40,8 +40,8 @@ export async function checkTypedPassword(
 ): Promise<Pick<Arrival, 'isNewPassword' | 'isKnownPassword' | 'passwordSetAt'>> {
   const { isNew, isNewPassword, isKnownPassword, passwordSetAt, password } = arriving;
   if (isNew || isNewPassword) return { isNewPassword: true };
-  // There is nothing to check: accounts without a recovery phrase have no copy of it at the gateway, and without a
-  // password the vault does not change.
+  // The gateway can only check the password of an account that has a recovery phrase. If the user has typed no password, there is nothing
+  // to check.
   if (isKnownPassword || !mnemonic || !password) return { isKnownPassword, passwordSetAt };
   const { fetchOwnCopy } = await import('./cloudCopy');
   // The gateway stores the copy of the recovery phrase under the handle that the directory has. The user may have typed a new handle.

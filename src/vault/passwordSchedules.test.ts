@@ -23,7 +23,7 @@ const opens = (password: string) =>
     () => true,
     () => false,
   );
-/** Let some time pass, so that no two passwords or handles have the same time. */
+/** Waits a moment, so that each password and each handle has a date of its own. */
 async function tick() {
   const before = Date.now();
   await vi.waitUntil(() => Date.now() > before + 1, { interval: 1 });
@@ -34,7 +34,10 @@ async function run(chance: Chance, log: string[]) {
   const devices = [0, 1].map(newDevice);
   /** All passwords that the user has set, the newest first. */
   const passwords = ['password 0'];
-  /** Wrong passwords that the user typed when they restored the account on a device. Each opens only that device. */
+  /**
+   * Wrong passwords that the user typed when they restored the account by its recovery phrase. Each of them unlocks only the device on
+   * which it was typed.
+   */
   const mistyped: string[] = [];
   const handles = [`${name}_0`];
   let told: { quorId?: string } | null = null;
@@ -54,7 +57,7 @@ async function run(chance: Chance, log: string[]) {
     await page.publish(handleHere());
     return isUp;
   }
-  /** Unlocks the vault with the password that works on this device. */
+  /** Unlocks the vault on this device, whichever password it has. */
   async function unlock() {
     for (const password of [...passwords, ...mistyped])
       if (await opens(password)) {
@@ -85,7 +88,8 @@ async function run(chance: Chance, log: string[]) {
       if (!handles.includes(handleHere())) handles.unshift(handleHere());
     },
     async mistype() {
-      // Type no wrong password if only this device knows the newest one, because the newest one would be lost.
+      // The gateway does not have the copy of the recovery phrase with the newest password yet. If the user restored the account with a
+      // mistyped password now, the newest one would be lost.
       if (waitingCopy()) return;
       mistyped.push(`mistyped ${mistyped.length}`);
       await page.installAccount({ secret, quorId: handleHere(), password: mistyped.at(-1)! });

@@ -32,8 +32,7 @@ export const PaymentPin = {
   ...biometricCredential,
 
   /**
-   * Whether the user can confirm payments with a PIN. True also if there is only an app lock, because its PIN is accepted for payments if
-   * it has 6 digits.
+   * Whether the user can confirm payments with a PIN. An app lock is enough: its PIN may have 6 digits, and is then accepted for payments.
    */
   hasPaymentPin: (): boolean => paymentPin.isStored() || appLockPin.load() !== null,
 

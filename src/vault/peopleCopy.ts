@@ -18,14 +18,15 @@ import { type ChosenHandle, chosenHandle, readChosenHandle, waitingCopy } from '
 const MAX_CONTACT_LIST_UPLOAD_ATTEMPTS = 5;
 
 /**
- * A dishonest gateway could return an old copy, in which somebody is still a friend whom the user has blocked since. So each copy has a
- * date. The device that the user is using renews the date every week, and if a restored copy is older than eight days, the user is warned.
+ * A dishonest gateway could return an old copy of the contact list, in which somebody is still a friend whom the user has blocked since. So
+ * each copy has a date. The device that the user is using renews the date every week, and if a restored copy is older than eight days, the user
+ * is warned.
  */
 const RENEW_CONTACT_LIST_BACKUP_AFTER_MS = 7 * 86_400_000;
 const WARN_IF_CONTACT_LIST_BACKUP_OLDER_THAN_MS = 8 * 86_400_000;
 /**
- * A gateway with a wrong clock must not make an old copy look new. So a copy is dated by the earlier one of the device's time and the
- * gateway's time, and its age is counted up to the later one.
+ * A gateway with a wrong clock must not make an old copy of the contact list look new. So the date of a copy is the earlier one of the device's
+ * time and the gateway's time, and its age is calculated with the later one.
  */
 const sealingTime = () => Math.min(Date.now(), sharedNow());
 const ageOf = (madeAt: number) => Math.max(Date.now(), sharedNow()) - madeAt;
@@ -39,7 +40,7 @@ export type PeopleCopyDeps = {
     'loadPeople' | 'restorePeople' | 'joinPeople' | 'areAlike' | 'settleRequests' | 'takeProfile' | 'readPeople'
   >;
   running(): RunningAccount | null;
-  /** Makes a new copy of the recovery phrase that includes these contacts. False if the user must enter the password first. */
+  /** Makes a new encrypted copy of the recovery phrase that also contains these contacts. False if the user must enter the password first. */
   makePhraseCopy(contacts?: readonly Contact[]): Promise<boolean>;
   /**
    * Called if the gateway's copy of the contact list cannot be decrypted. Asks whether the user gives up the contacts that are only in that
@@ -61,14 +62,14 @@ type Known = { rev: number; people: People | null; madeAt: number; handle?: Chos
 type Joined = { people: People; madeAt: number; handle: ChosenHandle | null };
 
 /**
- * The result of syncing the contact list. "carried": the gateway does not store contact lists, so the contacts are in the copy of the
- * recovery phrase. "closed": the copy of the contact list cannot be decrypted.
+ * The result of syncing the contact list with the gateway. "carried": the gateway does not store contact lists, so the contacts are encrypted
+ * together with the recovery phrase. "closed": the gateway's copy of the contact list cannot be decrypted.
  */
 export type PeopleSync = 'up to date' | 'carried' | 'closed' | 'failed';
 
 /**
- * Leaves out the members of groups, which are in each group's log anyway. In an account with many large groups, they would take the space
- * that friends need.
+ * Removes the members of groups from the contact list before it is uploaded, because they are in each group's log anyway. In an account
+ * with many large groups, they would take the space that friends need.
  */
 const withoutMembers = ({ contacts, ...others }: People) => ({
   ...others,
@@ -80,7 +81,7 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
   const { mayGiveUpPeople, tellOldPeople, tellTooManyPeople } = deps;
   /** The gateway's copy of the contact list, as this tab last saw it. */
   let seen: (Known & { did: Did; httpBase: string }) | null = null;
-  /** The contacts that were last put into the copy of the recovery phrase, for a gateway that does not store contact lists. */
+  /** The contacts that were last encrypted together with the recovery phrase, for a gateway that does not store contact lists. */
   let carried = '';
 
   const isRunning = (did: Did) => running()?.did === did;
@@ -126,8 +127,8 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
     if (!isRunning(did)) return null;
     // If the user hides their presence on another device, hide it here before a new friend is added who could see it.
     port.takeProfile(people);
-    // Leave out the user's own profile, which `takeProfile` has just merged. Otherwise the user's name on this device would be replaced,
-    // even if nobody knows which of the two names is newer.
+    // Leave out the user's own profile, which `takeProfile` has just merged. Merging it here could replace the user's name on this device by an
+    // older one.
     return mergeIntoDevice(did, { ...people, self: [] });
   }
 
@@ -170,16 +171,16 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
     return 'up to date';
   }
 
-  /** For a gateway that stores recovery phrases but no contact lists: puts some contacts into the copy of the recovery phrase. */
+  /**
+   * For a gateway that does not store contact lists: encrypts some contacts together with the recovery phrase. The caller uploads the result.
+   */
   async function storeWithPhrase(did: Did): Promise<PeopleSync> {
-    // This gateway has no contact list. If this device is still marked as waiting for the gateway's list, remove that
-    // mark.
+    // This device may still be waiting for a contact list from the gateway. But this gateway stores none, so stop waiting.
     if (readLocal(CONTACT_LIST_DUE_KEY) && !(await mergeIntoDevice(did, port.readPeople(null)))) return 'failed';
     const contacts = (await port.loadPeople())?.contacts.filter(({ isDeleted }) => !isDeleted);
     const next = JSON.stringify([did, contacts]);
     if (!isRunning(did)) return 'failed';
-    // If another copy of the recovery phrase was made since, it contains no contacts and waits to be uploaded. So make one with contacts
-    // again.
+    // A copy of the recovery phrase that waits to be uploaded may have been made without contacts. So make one that contains them.
     const isNews = next !== carried || waitingCopy() !== null;
     if (contacts && isNews && (await makePhraseCopy(contacts))) carried = next;
     return 'carried';
@@ -196,7 +197,7 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
       if (!own && copy.rev && !copy.people && !isGivenUp) {
         isGivenUp = await mayGiveUpPeople();
         if (!isGivenUp) return 'closed';
-        // Fetch the contact list again, because another device may have replaced the damaged copy meanwhile.
+        // Fetch the contact list from the gateway again, because another device may have replaced the damaged copy there meanwhile.
         continue;
       }
       if (!own) own = await fillEmptyList(did, copy);

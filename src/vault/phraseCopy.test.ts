@@ -79,7 +79,7 @@ test('if a new copy of the recovery phrase can only be made with the password, t
   const { device, secret, quorId, page: first } = await signUp();
   await first.online();
   await first.publish(quorId);
-  // The laptop gets the account under its former handle.
+  // The user installs the account on a laptop, and then changes the handle on the first device.
   const laptop = newDevice();
   let page = await laptop.start();
   await page.installAccount({ secret, quorId, password: ACCOUNT_PASSWORD });
@@ -87,7 +87,7 @@ test('if a new copy of the recovery phrase can only be made with the password, t
   await page.unlock(ACCOUNT_PASSWORD);
   const newHandle = `${quorId}_b`;
   await page.accountVault.changeQuorId(newHandle);
-  // The gateway gets the contact list with the new handle, but refuses the copy of the recovery phrase.
+  // The gateway accepts the contact list, which contains the new handle, but refuses the copy of the recovery phrase.
   const locked = {
     fetch: async (...request: Parameters<typeof fetchWithTimeout>) =>
       request[0].endsWith('/put') ? new Response('', { status: 503 }) : fetchWithTimeout(...request),
@@ -108,7 +108,7 @@ test('if a new copy of the recovery phrase can only be made with the password, t
   expect(page.accountVault.accountInVault()).toEqual({ quorId: newHandle, wayBack: 'handle' });
 });
 
-test('if the user restores their account with a mistyped password, that one opens only this device, and at the gateway the right one still works', async () => {
+test('a mistyped password with which the user restores their account opens only that device, and the gateway still accepts the right password', async () => {
   const { device, secret, quorId, page: first } = await signUp();
   await first.online();
   await first.publish(quorId);

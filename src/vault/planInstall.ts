@@ -17,8 +17,8 @@ export type DeviceState = {
 export type ArrivingSecrets = { hasPassword: boolean; hasWords: boolean };
 
 /**
- * `join`: keep the account and its vault, and add new data. `lockAnew`: keep the account, but replace its vault. `moveIn`: delete
- * everything on the device and install the new account.
+ * How an account is installed. `join`: adds new data to the account that is already on the device, and keeps its vault. `lockAnew`: keeps
+ * that account, but replaces its vault. `moveIn`: deletes everything on the device first.
  */
 export type InstallMode = 'join' | 'lockAnew' | 'moveIn';
 

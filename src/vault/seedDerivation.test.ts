@@ -36,7 +36,7 @@ test.each(['', '0x', seed.slice(0, -1), `${seed}00`, `g${seed.slice(3)}`])(
   },
 );
 
-// Examples from the EIP-55 standard.
+// Two correctly written wallet addresses from the EIP-55 standard.
 test.each(['0x5aAeb6053F3E94C9b9A09f33669435E7Ef1BeAed', '0xdbF03B407c01E7cD3CBea99509d93f8DDDC8C6FB'])(
   'a wallet address gets the right upper and lower case letters, which are its checksum: %s',
   (published) => expect(eip55Address(published.slice(2).toLowerCase())).toBe(published),

@@ -42,7 +42,7 @@ export async function deriveKeys(phrase: string): Promise<{ evmAddress: string; 
   return { evmAddress, quorSeedHex: seedToText(new Uint8Array(bits)) };
 }
 
-/** The crypto worker derives the same DID with another library. That library is large, so the page does not load it for a single key. */
+/** Gives the same DID as the crypto worker, but without its large library, which the page would have to load. */
 export const deriveDidFromSeedHex = (seedText: string): Did =>
   didFromIdentityKey(ed25519.getPublicKey(signingSecretOf(seedFromText(seedText))));
 

@@ -20,7 +20,10 @@ export type StartCrypto = () => Pick<CryptoWorkerClient, 'init' | 'terminate'>;
 type Deps = { port: Pick<AccountPort, 'readPeople' | 'restorePeople'>; startCrypto?: StartCrypto };
 
 export function createSignIn({ port, startCrypto = () => new CryptoWorkerClient() }: Deps) {
-  /** `fill` stores further data and returns changes to the vault, which are written in the same step that completes the sign-in. */
+  /**
+   * `fill` is called before the sign-in is complete. It stores further data of the account, such as its chats, and returns changes to the
+   * vault.
+   */
   return async ({ quorSeedHex, nickname }: VaultData, fill?: () => Promise<VaultExtras>): Promise<void> => {
     const { people, isDue } = (await readSealed(quorSeedHex)) ?? { people: null, isDue: true };
     if (isDue) writeLocal(CONTACT_LIST_DUE_KEY, '1');

@@ -36,7 +36,7 @@ export type Filing = {
   /** The number that the sender's network has in the table `accepted`, see `acceptedRows`. */
   source: number;
   recipients: readonly Did[];
-  /** All recipients of the envelope. Only set if it was divided, and `recipients` has only some of them. */
+  /** All recipients of the envelope. Only set if the envelope was divided into several, and `recipients` has only some of them. */
   readers?: readonly Did[];
   quiet: boolean;
   /** True if the envelope may already be stored, because the database's answer to the last attempt was lost. */
@@ -61,7 +61,7 @@ export type FilingDeps = {
   sockets(): Pick<Sockets, 'isOnline'>;
   clock: Pick<Clock, 'now' | 'earliest' | 'mailTime'>;
   report(event: string, error: unknown): void;
-  /** Called when new envelopes, up to number `n`, were stored for a person who may be connected here. */
+  /** Called when new envelopes were stored for a person who may be connected to this gateway. `n` is the number of the last one. */
   onNews(recipient: Did, n: number): void;
   /** Called when envelopes were removed from full mailboxes. Their senders get the storage space back. */
   onGone(gone: readonly Gone[]): void;
@@ -106,7 +106,8 @@ export function createCarefulFiling(deps: Deps) {
     const facts = createFacts(query);
     for (;;) {
       const draft = decide(batch, marks, people, known, facts, isAgain);
-      // The rules may have needed facts that were not read from the database yet. Then these are read now, and the rules are applied again.
+      // To apply the rules for full mailboxes, more data may be needed from the database. Then it is read now, and the rules are applied
+      // again.
       if (await facts.lookUp()) continue;
       await write(query, draft, people);
       return { ...draft, people };
@@ -130,8 +131,8 @@ export function createCarefulFiling(deps: Deps) {
   }
 
   /**
-   * Applies the rules to a batch of envelopes: which are stored, refused or removed. This makes no database queries and changes nothing,
-   * because it may run several times.
+   * Decides which envelopes of a batch are stored or refused, and which older ones are removed to make space. This makes no database
+   * queries and changes nothing, because it may run several times.
    */
   function decide(
     batch: readonly Filing[],
@@ -197,8 +198,8 @@ export function createCarefulFiling(deps: Deps) {
         const takenAt = known.get(mark) ?? entries.get(mark)?.acceptedAt;
         const place = placeOf(people.get(recipient)!);
         const isThere = place !== 'away';
-        // The envelope is in the database with exactly this time, so it is no duplicate. The first attempt to store it has succeeded, and
-        // only the answer was lost.
+        // The stored envelope has the time of the last attempt to store it, so it is no duplicate. That attempt has succeeded, and only the
+        // database's answer was lost.
         if (isAgain && takenAt === cameAt && !entries.has(mark)) {
           found.add(recipient);
           return [recipient, { stored: true, dropped: 0, place: isThere ? 'elsewhere' : 'away', n: 0 }];

@@ -6,7 +6,7 @@
 import type { Did } from '../../../src/foundation/records';
 import { isAway, tookTooLong } from '../../store/postgres/postgresStore';
 import { type Filed, fingerprintOf, RESULT_FOR_FLEETING_SIGNAL } from '../mailbox';
-import { MAILBOX_SHARE_FILLED_WITHOUT_STRANGER_CHECK, MAX_ENVELOPES_FOR_NEVER_CONNECTED_PERSON } from '../mailboxRoom';
+import { MAX_ENVELOPES_FOR_NEVER_CONNECTED_PERSON, NO_STRANGER_CHECK_BELOW_USED_MAILBOX_SHARE } from '../mailboxRoom';
 import { createCarefulFiling, type Filing, type FilingDeps, type Outcome } from './carefulFiling';
 import { createEnvelopeQueue, createFriendsFirstQueue, type EnvelopeQueue } from './envelopeQueues';
 import {
@@ -35,13 +35,13 @@ function divide(filing: Waiting, readers: Did[][]): Waiting[] {
 }
 type Work = (batch: readonly Filing[]) => Promise<{ results: (Results | Promise<Results>)[]; news: Outcome['news'] }>;
 /**
- * The most recipients that the envelopes of one batch have together. While a batch is being stored, new envelopes wait, and with larger
+ * How many recipients the envelopes of one batch may have together. While a batch is being stored, new envelopes wait, and with larger
  * batches they would wait too long.
  */
 const MAX_RECIPIENTS_PER_ENVELOPE_BATCH = 3_000;
 /**
- * The most recipients that the envelopes of one batch have together if `carefulFiling` stores it. They are few, because `carefulFiling` is
- * slow.
+ * How many recipients the envelopes of one batch may have together if `carefulFiling` stores it. These are fewer than in other batches,
+ * because `carefulFiling` is slow.
  */
 const MAX_RECIPIENTS_PER_ENVELOPE_BATCH_STORED_WITH_CHECKS = 500;
 const MAX_ENVELOPE_BATCH_BYTES = 2 * 1024 * 1024;
@@ -61,7 +61,7 @@ const MAX_RECIPIENTS_PER_ENVELOPE_IN_FAST_QUEUE = 50;
  * While a person is connected, their mailbox counts as nearly empty until this share of it is in use. The limit is higher than for others,
  * because apps read envelopes as soon as they arrive, but confirm them only now and then.
  */
-const MAILBOX_SHARE_FILLED_WITHOUT_STRANGER_CHECK_WHILE_OWNER_ONLINE = 0.2;
+const MAX_USED_SHARE_OF_NEARLY_EMPTY_MAILBOX_WHILE_OWNER_ONLINE = 0.2;
 const POSTGRES_UNIQUE_VIOLATION_ERROR_CODE = '23505';
 /** For this long after a mailbox was full, `carefulFiling` handles all new envelopes for its owner. */
 const FULL_MAILBOX_REMEMBERED_MS = 5_000;
@@ -69,12 +69,12 @@ const MAX_REMEMBERED_FULL_MAILBOXES = 10_000;
 
 type Piece = { from: number; length: number };
 /**
- * One envelope for one recipient, as it is passed to `STORE_ENVELOPE_BATCH_SQL`. `place` is 1 for the first envelope that this person gets in the
- * batch, 2 for the next, and so on.
+ * One envelope for one recipient, as it is passed to `STORE_ENVELOPE_BATCH_SQL`. `place` is 1 for the first envelope that this person gets
+ * in the batch, 2 for the next, and so on.
  */
 type Row = { filing: Filing; recipient: Did; place: number; id: number; text: Piece; wake: Piece };
 
-/** Stores a batch of envelopes. Recipients whose mailbox is not nearly empty get none, and are missing in the answer. */
+/** Stores a batch of envelopes, but only in mailboxes that are nearly empty. Recipients with a fuller mailbox are missing in the answer. */
 const STORE_ENVELOPE_BATCH_SQL = `
   WITH others AS MATERIALIZED (
     SELECT string_agg(name, '|') AS names FROM gateways WHERE name <> ?
@@ -239,8 +239,8 @@ export async function createFiling(deps: FilingDeps) {
       return results;
     } finally {
       for (const did of recipients) carefulPeople.get(did)!.envelopes--;
-      // Notes which mailboxes are full. If the sender has no storage space left, envelopes were refused for that reason, which says nothing
-      // about the mailboxes.
+      // Notes which mailboxes are full. If the sender has no storage space left, this is unknown, because all of the sender's envelopes are
+      // refused then.
       if (allowances.hasRoom(sender, size))
         for (const [did, one] of results)
           if ('stored' in one && (one.dropped || !one.stored))
@@ -310,18 +310,18 @@ export async function createFiling(deps: FilingDeps) {
       Math.floor(
         Math.min(
           MAX_ENVELOPES_FOR_NEVER_CONNECTED_PERSON,
-          settings.mailboxCount * MAILBOX_SHARE_FILLED_WITHOUT_STRANGER_CHECK,
+          settings.mailboxCount * NO_STRANGER_CHECK_BELOW_USED_MAILBOX_SHARE,
         ),
       ) - 1,
-    bytes: Math.floor(settings.mailboxBytes * MAILBOX_SHARE_FILLED_WITHOUT_STRANGER_CHECK),
+    bytes: Math.floor(settings.mailboxBytes * NO_STRANGER_CHECK_BELOW_USED_MAILBOX_SHARE),
   });
 
-  /** Stores a batch of envelopes by one statement. A person whose mailbox is not nearly empty gets none of them. */
+  /**
+   * Stores a batch of envelopes by one statement, but only in mailboxes that are nearly empty, because it does not check for free space.
+   */
   async function fileQuickly(batch: readonly Filing[]): Promise<Outcome> {
     const most = mostInBox();
-    const mostThere = Math.floor(
-      settings.mailboxCount * MAILBOX_SHARE_FILLED_WITHOUT_STRANGER_CHECK_WHILE_OWNER_ONLINE,
-    );
+    const mostThere = Math.floor(settings.mailboxCount * MAX_USED_SHARE_OF_NEARLY_EMPTY_MAILBOX_WHILE_OWNER_ONLINE);
     const boxes = new Map<Did, { count: number; bytes: number; quiet: number; lasting: number }>();
     const mail: Row[] = [];
     const apart: { id: number; filing: Filing; text: Piece }[] = [];
@@ -427,7 +427,10 @@ export async function createFiling(deps: FilingDeps) {
     for (const [gateway, text] of perGateway) siblings.tell('mail', text.join(' '), gateway);
   }
 
-  /** Whether small envelopes have arrived since the last batch of large ones. Then a pause after the next slow batch is useful. */
+  /**
+   * True if small envelopes have arrived since the last batch of large ones. Only then is a pause after the next batch of large ones
+   * useful.
+   */
   let hasOthers = false;
   /**
    * Pauses after a batch of large envelopes for as long as storing it took. The database writes everything to one disk, and small envelopes

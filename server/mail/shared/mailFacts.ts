@@ -7,7 +7,7 @@ import {
 } from '../mailboxRoom';
 import { listOf } from './statements';
 
-/** Reads the envelopes that may be removed from full mailboxes, in the order in which `MailFacts` needs them. */
+/** Reads the envelopes that may be removed from full mailboxes, in the order in which they are removed. */
 const FIND_REMOVABLE_ENVELOPES_IN_FULL_MAILBOXES_SQL = `
   SELECT recipient, letter, size, quiet, strange FROM (
     SELECT recipient, n AS letter, size, quiet, strange, row_number() OVER (
@@ -34,22 +34,22 @@ export async function friendsAmong(query: Query, pairs: readonly string[]): Prom
 }
 
 /**
- * Answers the questions that the mailbox rules ask, such as whether a sender is a friend. If an answer has not been read from the database
- * yet, it is "no" or an empty list at first, and `lookUp` reads all missing answers with a few queries. Then the rules have to be applied
- * again.
+ * Answers the questions that the rules for full mailboxes ask, such as whether a sender is a friend. If an answer has not been read from
+ * the database yet, it is "no" or an empty list at first, and `lookUp` reads all missing answers with a few queries. Then the rules have to
+ * be applied again.
  */
 export function createFacts(query: Query) {
   type Row = { letter: number; size: number; quiet: number; strange: number };
   const boxes = new Map<Did, Row[] | undefined>();
   /**
-   * The expired envelopes in each person's mailbox. A full mailbox is searched for them again and again, so a query of its own reads only
-   * them and not the whole mailbox.
+   * The expired envelopes in each person's mailbox. They are read by a query of their own, because a full mailbox is searched for them
+   * again and again.
    */
   const expired = new Map<Did, Row[] | undefined>();
   let expiredAt = 0;
   /**
-   * The same rows as in `boxes` and `expired`, found by the number of the envelope. Without this index, the whole mailbox would be searched
-   * for each envelope that is removed.
+   * The envelopes in `boxes` and `expired` by their number. Without this index, the whole mailbox would be searched for each envelope that
+   * is removed.
    */
   const byNumber = new Map<Did, Map<number, Row>>();
   const friends = new Map<string, boolean | undefined>();

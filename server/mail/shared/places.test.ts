@@ -22,7 +22,7 @@ test('after a crash of the database, the gateway tells it again who is connected
       },
     } as never,
   });
-  /** Answers the database queries of `places`, one after the other, until no new ones come. */
+  /** Answers all database queries of the tested code, one after the other, until no new ones come. */
   const settle = async () => {
     for (let quiet = 0; quiet < 5; quiet++) {
       await new Promise(setImmediate);

@@ -39,8 +39,8 @@ export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps)
   );
 
   /**
-   * True after a crash of the database. Its list may then contain people who have left this gateway, or lack people who are here, so it has
-   * to be written again.
+   * True after a crash of the database. Its list of the people who are connected to this gateway may then be wrong, and has to be written
+   * again.
    */
   let isOutdated = false;
   async function place(dids: readonly Did[]) {
@@ -56,8 +56,8 @@ export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps)
         isOutdated = true;
         throw error;
       }
-      // The query has deleted everybody from the database's list, so `placed` has to be empty, too. This comes after the query, because
-      // people may have been added to `placed` while it was running.
+      // The database now lists nobody as connected to this gateway, so `placed` has to be empty, too. It is cleared only after the query,
+      // because people may have been added to it meanwhile.
       placed.clear();
       dids = [...sockets().dids()].sort();
     }
@@ -76,7 +76,7 @@ export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps)
       onPlaced(come);
     }
     if (!gone.length) return;
-    // Remove these people from `placed` before the query. If one of them reconnects while the query runs, they are then entered in the
+    // These people are deleted from `placed` before the query. So if one of them reconnects while the query runs, they are entered in the
     // database again.
     for (const did of gone) placed.delete(did);
     try {
@@ -100,7 +100,7 @@ export function createPlaces({ postgres, own, sockets, report, onPlaced }: Deps)
 
   return {
     has: (did: Did) => placed.has(did),
-    /** Call this when a person has connected or disconnected. */
+    /** Call this when a person has connected or disconnected, so that the database is told. */
     move,
     /** Tells the database again who is connected to this gateway, because it may have lost some entries in a crash. */
     placeAnew() {

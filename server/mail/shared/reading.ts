@@ -30,9 +30,7 @@ const bytesOf = ({ mostBytes = MAX_MAILBOX_PAGE_BYTES }: Reading) => Math.min(mo
  * same time.
  */
 const MAX_MAILBOXES_READ_PER_QUERY = 60;
-/**
- * For how many people one query finds out whether any envelopes are waiting. It does not read the envelopes, so it can handle many people.
- */
+/** How many people one query checks for waiting envelopes. It does not read these envelopes, so it can check many people. */
 export const MAX_MAILBOXES_CHECKED_FOR_ENVELOPES_PER_QUERY = 2_000;
 
 type Deps = {

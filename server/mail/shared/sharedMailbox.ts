@@ -125,7 +125,8 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
       const unread = new Set(rows.flatMap(({ place, key }) => (isSettled(...envelopes[place - 1]!, key) ? [] : place)));
       return envelopes.map((_, i) => unread.has(i + 1));
     },
-    // This gateway need not remember for a restart whom it still has to wake, because `createWakes` finds these people in the database.
+    // The database notes which envelopes still need a push notification. `createWakes` finds them there, so this gateway need not remember
+    // them.
     toWake: () => [],
     readsInPieces: true,
     // The envelopes of each person are numbered without gaps. So if `n` directly follows `sent`, no other gateway has stored an envelope in

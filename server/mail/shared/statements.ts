@@ -79,7 +79,7 @@ export function createPieces() {
   const texts: string[] = [];
   let end = 1;
   return {
-    /** Appends a text to the joined texts, and returns where it begins and how long it is. `length` is its length in bytes. */
+    /** Appends a text to the value in which all texts are joined. Returns at which byte the text begins, and how many bytes it has. */
     add(text: string, length = Buffer.byteLength(text)): { from: number; length: number } {
       const from = end;
       texts.push(text);
@@ -89,13 +89,11 @@ export function createPieces() {
     all: () => Buffer.from(texts.join('')),
   };
 }
-/**
- * For rows that have no text, the position of an empty one: 0 bytes at the beginning of the joined texts. PostgreSQL counts bytes from 1.
- */
+/** The position of the text for rows that have none: 0 bytes at the beginning of the joined texts. PostgreSQL counts bytes from 1. */
 export const EMPTY_TEXT_POSITION_IN_JOINED_TEXTS = { from: 1, length: 0 };
 /**
- * SQL that cuts one text out of the joined texts. `bytes` is the column with the joined texts. `from` and `length` are the columns that say
- * where this text is.
+ * SQL that cuts one text out of a value in which many texts are joined. `bytes` is the column with this value. `from` and `length` are the
+ * columns that say where the text is.
  */
 export const pieceOf = (bytes: string, from: string, length: string) =>
   `CASE WHEN ${length} > 0 THEN convert_from(substring(${bytes} FROM ${from} FOR ${length}), 'UTF8') END`;

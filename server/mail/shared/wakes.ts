@@ -1,4 +1,4 @@
-/** Makes sure that an envelope wakes its reader only once, although each of several gateways could send the push notification. */
+/** Makes sure that an envelope causes only one push notification to its reader, although each of several gateways could send it. */
 import type { Did } from '../../../src/foundation/records';
 import type { Chores } from '../../chores';
 import type { Clock } from '../../clock';
@@ -8,13 +8,13 @@ import type { Wake } from '../mailbox';
 import { createLoop, listOf, WITHOUT_DISK_WAIT_SQL } from './statements';
 
 /**
- * If the reader of an envelope was not woken within this time, any gateway may wake them. Before that, only the gateway that has accepted
- * the envelope does so, or the one to which the reader is connected.
+ * If no push notification was sent for an envelope within this time, any gateway may send it. Before that, only the gateway that has
+ * accepted the envelope does so, or the one to which the reader is connected.
  */
 const DELAY_BEFORE_OTHER_GATEWAYS_SEND_PUSH_MS = 20_000;
 const MISSED_PUSHES_CHECK_INTERVAL_MS = 5_000;
 const MAX_MISSED_PUSHES_SENT_PER_CHECK = 500;
-/** Waking a person takes less time than this. If it takes longer, the gateway that began has ended, and another one may try. */
+/** Sending a push notification takes less time than this. If a gateway needs longer, it must have ended, and another one may send it. */
 const MAX_TIME_TO_SEND_PUSH_NOTIFICATION_MS = 60_000;
 /**
  * SQL that checks whether a time is long ago. A time far in the future counts, too: it was written by a clock that was ahead and has been
@@ -39,8 +39,8 @@ type Deps = {
 
 export function createWakes({ postgres, own, chores, clock, sockets, absent, report }: Deps) {
   const { now } = clock;
-  // Wakes people whom no gateway has woken for an envelope. This happens if the gateway that should have done it has ended, or if a person
-  // disconnected at that moment. A connected person is only woken if another gateway had already begun to do so: this means that the
+  // Sends the push notifications that no gateway has sent. This happens if the gateway that should have done it has ended, or if a person
+  // disconnected at that moment. A connected person gets one only if another gateway had already begun to send it: this means that the
   // person's app does not respond.
   chores.every(MISSED_PUSHES_CHECK_INTERVAL_MS, async () => {
     const rows = await postgres.query<{ recipient: Did; n: number; wake: string }>(
@@ -77,8 +77,8 @@ export function createWakes({ postgres, own, chores, clock, sockets, absent, rep
   );
 
   /**
-   * Returns true if this gateway has to wake the reader for this envelope. False if another gateway does so, or if the envelope was already
-   * read.
+   * Returns true if this gateway has to send the reader a push notification for this envelope. False if another gateway is sending it, or
+   * if the envelope was already read.
    */
   async function claimWake(recipient: Did, n: number): Promise<boolean> {
     const rows = await postgres.query(
@@ -88,15 +88,15 @@ export function createWakes({ postgres, own, chores, clock, sockets, absent, rep
       recipient,
       n,
       ...around(now(), MAX_TIME_TO_SEND_PUSH_NOTIFICATION_MS),
-      // If the reader is connected to this gateway, their app has not responded, so they are woken. If they are only connected to another
-      // gateway, that one wakes them if necessary.
+      // A reader who is connected to this gateway gets a push notification, because their app has not responded. If a reader is connected
+      // only to another gateway, that gateway decides.
       Number(sockets().isOnline(recipient)),
       own,
     );
     return rows.length > 0;
   }
 
-  /** Notes in the database that the reader was woken for this envelope, so that no gateway does it again. */
+  /** Notes in the database that the reader needs no further push notification for this envelope. */
   function woken(recipient: Did, n: number) {
     done.push({ recipient, n });
     void noteSoon();

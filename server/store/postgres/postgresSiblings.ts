@@ -59,8 +59,8 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
     try {
       news = JSON.parse(text);
     } catch {
-      // The text cannot be parsed, because its first part was missed while this gateway or the other one was disconnected. The error itself
-      // is not logged, because it would quote the message.
+      // The other gateway's message cannot be parsed, because its first part was missed while one of the two gateways was disconnected. The
+      // error itself is not logged, because it would quote the message.
       report('a part of what another gateway said is missing', 'all is read anew');
       return reportGap();
     }
@@ -110,7 +110,7 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
     isTelling = false;
   }
 
-  /** All notifications that were sent before this time have surely arrived here. */
+  /** All PostgreSQL notifications that other gateways sent before this time have arrived here. */
   let heardUntil = now();
   const reportGap = () => {
     for (const look of gaps) look(heardUntil);
@@ -181,8 +181,8 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
     if (!seen.length) {
       await query(`INSERT INTO gateways VALUES (?, ${NOW_IN_MS_SQL})`, own);
       if (isKnown) {
-        // The other gateways had deleted this one from the table, because they assumed that it had ended. They may have missed its messages
-        // since then, so they have to read from the database what it has changed.
+        // The other gateways had deleted this one from the list of running gateways, because they assumed that it had ended. They may have
+        // missed its messages since then, so they have to read from the database what it has changed.
         siblings.tell('gone', own);
         reportGap();
       }

@@ -60,7 +60,7 @@ test('when the name server fails for a moment, the gateway still starts, and its
   const store = await openPostgres({ url: url.href, report: () => {} });
   onTestFinished(store.close);
   failures = 2;
-  // Two queries at the same time need two connections. So a new one is opened, for which the name server is asked again.
+  // Two queries at the same time need two connections. So the store opens a new one, and asks the name server again.
   expect(await Promise.all([1, 2].map((n) => store.query(`SELECT ${n} AS n, pg_sleep(0.1)`)))).toHaveLength(2);
   expect(failures).toBeLessThan(2);
 });

@@ -199,7 +199,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
     const startedAt = performance.now();
     const leftMs = () => startedAt + QUERY_TIMEOUT_INCLUDING_RETRIES_MS - performance.now();
     for (;;) {
-      // After the gateway has stopped, queries are never answered, so the code that waits for them does not continue.
+      // After the gateway has stopped, queries are never answered, so that the code that waits for them does not continue.
       if (isClosed) return new Promise(() => {});
       try {
         const answer = await run();
@@ -320,8 +320,8 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
       const [known] = await query<{ steps: number }>('SELECT steps FROM version');
       if (!known) await query('INSERT INTO version VALUES (0)');
       const steps = known?.steps ?? 0;
-      // If a newer gateway has updated the tables, there are more steps than this gateway knows. It can still use the tables, because an
-      // update only adds to them.
+      // If a newer gateway has updated the tables, the database has had more updates than this gateway knows. It can still use the tables,
+      // because an update only adds to them.
       for (const step of schema.slice(steps)) for (const sql of step.split(/;\s*\n/)) if (sql.trim()) await query(sql);
       await query('UPDATE version SET steps = ?', Math.max(steps, schema.length));
     },
@@ -352,7 +352,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
         }),
       );
       // The database has read its clock at some moment between `askedAt` and `answeredAt`. If its time is between these two, the clocks may
-      // agree, and the result is 0.
+      // agree, so the difference counts as 0.
       return Math.min(0, row!.ms - askedAt) + Math.max(0, row!.ms - answeredAt);
     },
     async close() {

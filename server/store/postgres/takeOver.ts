@@ -95,8 +95,8 @@ async function copyAll(query: Query, db: Database, folder: string): Promise<Take
   await query('SET LOCAL idle_in_transaction_session_timeout = 0');
   for (const table of TABLES_COPIED_FROM_SQLITE_TO_POSTGRES)
     await copyRows(query, table, db.prepare(`SELECT * FROM ${table}`).iterate());
-  // For each copied row, a trigger has written into `text_changes` how much space it uses. Delete this, because the copied table
-  // `text_usage` already contains this space, and it would count twice.
+  // For each copied row, a trigger has written into `text_changes` how much space it uses. These entries are deleted, because the copied
+  // table `text_usage` already contains this space, and it would count twice.
   await query('DELETE FROM text_changes');
   for (const [table, rows] of mailRows(db)) await copyRows(query, table, rows);
   const { files, bytes } = await copyFiles(query, folder);

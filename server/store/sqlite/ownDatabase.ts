@@ -28,7 +28,7 @@ export function openOwnDatabase({ durable, onLost, ...deps }: Deps): Database {
     durable,
     say,
     onLost(error) {
-      // `sockets` returns nothing while the gateway is still starting. Then an error of the database ends the start.
+      // While the gateway is still starting, `sockets` returns nothing, and an error of the database ends the start.
       if (!sockets()) throw error;
       report('changes could not be written', error);
       forgetMail();

@@ -20,7 +20,7 @@ export type Database = {
 type Sqlite = new (path: string) => Database;
 
 function sqliteOfNode(): Sqlite | undefined {
-  // Hides a warning of Node 22 that this module may still change. It would only worry the people who host a gateway.
+  // Hides the warning of Node 22 that its SQLite module may still change. It would only worry the people who host a gateway.
   const { emitWarning } = process;
   process.emitWarning = () => {};
   try {

@@ -119,7 +119,7 @@ test('if megabytes of changes wait in memory, they are written immediately, but 
   sqlite.close();
 });
 
-test('many short envelopes to hundreds of people are written in several steps', () => {
+test('many short envelopes to hundreds of people are written in several steps, so that other clients do not wait long', () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
   const { sqlite, mailbox, close } = openMailbox(join(temporaryFolder(), 'gateway.db'));
@@ -137,7 +137,7 @@ test('many short envelopes to hundreds of people are written in several steps', 
 
 test('an envelope to several people is kept until the last of them has confirmed it', async () => {
   const { sqlite, mailbox, itemsOf, close } = openMailbox(join(temporaryFolder(), 'gateway.db'));
-  // All four DIDs end in the same way. Anybody can create such a DID, and it must not be confused with that of another recipient.
+  // All four DIDs end in the same way, and anybody can create such a DID. The gateway must not confuse these recipients.
   const people = ['a', 'b', 'c', 'd'].map((letter) => `did:quor:${letter.repeat(24)}01234567`);
   const item = mailbox.createItem('key', '{}');
   mailbox.file(item, people[0]!, people, false);
@@ -184,7 +184,7 @@ test('a gateway does not open the database of a newer version', () => {
   expect(() => openSqlite({ path, onLost: () => {} })).toThrow('newer version');
 });
 
-test('each problem that the host has to solve is logged only once, and never with a whole DID', async () => {
+test("each problem that the gateway's operator has to solve is logged only once, and never with a whole DID", async () => {
   const said: string[] = [];
   const dataDir = temporaryFolder();
   const gateway = await runGateway({ dataDir, log: (line) => said.push(line) });

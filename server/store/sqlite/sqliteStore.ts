@@ -87,8 +87,8 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
     if (wasFull || heldBytes <= MAX_UNCOMMITTED_DATABASE_BYTES) return;
     clearTimeout(timer);
     timer = setTimeout(commit);
-    // Writes the changes before this round of the event loop ends. If this waited for the timer, ten times as many bytes could arrive in
-    // the same round. Promise callbacks that are already waiting run first.
+    // If too many bytes wait in memory, writes them to the database before this round of the event loop ends, because many more could
+    // arrive before a timer runs. Promise callbacks that are already waiting run first.
     queueMicrotask(() => process.nextTick(() => heldBytes > MAX_UNCOMMITTED_DATABASE_BYTES && !isUndoable && commit()));
   };
   const open = () => {
@@ -116,7 +116,7 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
    * Called when the disk is full or broken. All changes since the last commit are lost, so nothing that waits for them may be confirmed.
    */
   function lose(error: unknown) {
-    // This error was already handled when a function that was passed to `holdBack` could not write its changes.
+    // If a statement fails during a commit, the same error arrives here twice.
     if (error === lastLoss) return;
     lastLoss = error;
     isSound = false;

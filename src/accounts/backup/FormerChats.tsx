@@ -7,8 +7,8 @@ import { Button, EmptyState } from '../../ui';
 import { createCloudBackupService } from './cloudBackupService';
 
 /**
- * Shown in an empty chat after signing in, because signing in brings no old messages. Offers to restore the cloud backup, or says where the
- * messages are.
+ * The content of an empty chat after signing in. Signing in brings no old messages, so this offers to restore the cloud backup, or says
+ * where the messages are.
  */
 export function FormerChats() {
   const t = useT();

@@ -30,7 +30,7 @@ export function PassphraseField({ pass, label, placeholder, generateLabel, onGen
         autoComplete="new-password"
         mono
         shown={pass.isShown}
-        // No eye button while the field is empty, because the placeholder needs the space.
+        // No button to show the password while the field is empty, because the placeholder needs the space.
         onShownChange={pass.password ? pass.setShown : undefined}
         value={pass.password}
         onChange={pass.setPassword}

@@ -8,8 +8,8 @@ import { ArchiveImport } from './ArchiveImport';
 import styles from './backup.module.css';
 
 /**
- * Exports the whole history as an encrypted file, or imports one. There is a tab for each, and both stay mounted, so that switching between
- * them loses nothing that was typed.
+ * Exports the whole history as an encrypted file, or imports one. Both forms stay mounted, so that switching between them loses nothing
+ * that was typed.
  */
 export function VaultArchiveModal({ onClose }: { onClose(): void }) {
   const t = useT();

@@ -100,7 +100,7 @@ async function splitDeleted({ store, services }: RestoreApp, conversations: Conv
     // Leave out messages that their sender has unsent since the backup.
     const all = lasting.filter((message) => !isGone(did, message));
     kept[did] = all.filter(({ id }) => !isDeleted(did, id));
-    // Do not ask the user whether to restore deleted entries that the app itself had written, such as "missed call".
+    // Do not ask the user whether to restore notices that the app itself had written, such as "missed call".
     const gone = all.filter(({ id, isSystem }) => isDeleted(did, id) && !here.has(id) && !isSystem);
     if (gone.length) deleted[did] = gone;
   }

@@ -8,7 +8,9 @@ import type { Did } from '../../foundation/records';
 const LAST_CLOUD_BACKUP_STORAGE_KEY: LocalKey = 'halvex_cloud_backup_meta_v1';
 
 export type CloudBackupMeta = {
-  /** The account that was backed up. These data stay on the device after signing out, and must not be shown to other accounts. */
+  /**
+   * The account that was backed up. The data about its last backup stay on the device after signing out, and are not shown to other accounts.
+   */
   did: Did;
   lastBackupAt: number;
   messageCount: number;

@@ -35,13 +35,16 @@ type Deps = {
   mostBytes?: number;
 };
 
-/** After the gateway has refused a request, the app waits until it has logged in again: it checks this many times, at this interval. */
+/**
+ * How many times, and at which interval, the app checks whether it has logged in again after the gateway refused a request. Then it repeats
+ * the request.
+ */
 const [LOGIN_CHECK_COUNT, LOGIN_CHECK_INTERVAL_MS] = [40, 250];
 
 /** The timeout for uploading or downloading this many bytes, in ms. Long enough for a connection with 30 kB per second. */
 const timeoutFor = (bytes: number) => 15_000 + bytes / 30;
 
-/** The first 16 hex digits of a backup's id, also if a proxy has changed the ETag header around it. */
+/** Reads the backup's id from an ETag header: 16 hex digits, around which a proxy may have added other characters. */
 const backupIdOf = (tag: string | null | undefined) => /[0-9a-f]{16}/.exec(tag ?? '')?.[0] ?? '';
 
 /** Reads a response up to about `mostBytes`. A backup that was cut off cannot be decrypted, like any damaged one. */
@@ -95,7 +98,7 @@ export function createCloudBackupService(
    * gateway.
    */
   const storeKnownIds = (...ids: string[]) =>
-    // If the disk is too full to store the ids of backups, the only harm is a question to the user before the next one.
+    // If the disk is too full to store the ids, the only harm is that the app asks the user before it replaces its own backup.
     kv
       .put(REPLACEABLE_CLOUD_BACKUP_IDS_STORAGE_KEY, ids.join(' '))
       .catch((error) => console.warn('[CloudBackup] not noted', error));

@@ -31,7 +31,7 @@ export type CloudBackupPayload = {
   meta: { messageCount: number; contactCount: number; platform: string };
 };
 
-/** Estimates the size of the upload in bytes without encrypting anything. The real size may differ by some bytes. */
+/** Estimates how many bytes a backup has when it is encrypted, without encrypting it. The real size may differ by some bytes. */
 export async function sizeOfUpload(payload: CloudBackupPayload): Promise<number> {
   let bytes = 0;
   for await (const piece of encodeUtf8(historyPieces(payload))) bytes += piece.length;

@@ -4,8 +4,8 @@ const [QUOTE, COMMA, BACKSLASH] = [0x22, 0x2c, 0x5c];
 const [OPEN_LIST, CLOSE_LIST, OPEN_OBJECT, CLOSE_OBJECT] = [0x5b, 0x5d, 0x7b, 0x7d];
 
 /**
- * Parses a JSON object that arrives in pieces. Most of it is in the field `long`, an object whose own fields are passed to `take` one by
- * one. Returns the other fields, or null if the text is not a JSON object.
+ * Parses a JSON object that arrives in pieces. `long` names its longest field, an object whose own fields are passed to `take` one by one.
+ * Returns the other fields, or null if the text is not a JSON object.
  */
 export async function readLongJson(
   pieces: AsyncIterable<string>,
@@ -18,15 +18,12 @@ export async function readLongJson(
   let at = 0;
   let start = 0;
   let depth = 0;
-  /**
-   * How deeply nested the fields are that are parsed now: 1 for those of the whole object, or 2 for those of the object in its field
-   * `long`.
-   */
+  /** The depth of the fields that are parsed now: 1 for fields of the whole object, 2 for fields of the long object in it. */
   let level = 1;
   let isQuoted = false;
   let isEscaped = false;
 
-  /** Parses the field between `start` and `at`. Returns false if it is not valid JSON. */
+  /** Parses the field between the positions `start` and `at` of the text. Returns false if it is not valid JSON. */
   async function readMember(): Promise<boolean> {
     const member = parseFields(`{${text.slice(start, at)}}`);
     if (member && level === 2) await take(member);

@@ -39,7 +39,7 @@ export function remindOfBackup({ store, services }: Deps, now = Date.now, lastRu
     writeLocal(LAST_BACKUP_REMINDER_STORAGE_KEY, String(now()));
     remind();
   }
-  // The number of messages on this device. Null while a conversation is open, where the reminder would interrupt the user's typing.
+  // The number of messages on this device. Null while a conversation is open: a reminder to make a backup would interrupt the user's typing.
   const countAtRest = (state: Readonly<AppState>) => (state.inThread ? null : durableMessageCount(state));
   const stop = watch(store, countAtRest, (count) => void (count !== null && look(count).catch(() => undefined)));
   return () => {

@@ -44,7 +44,7 @@ export type PairingTicket = {
   ticketId: string;
   accountDid: Did;
   initiatorDeviceDid: Did;
-  /** A random text. Despite its name, this field contains no public key. */
+  /** `ephemeralPub` is a random text. Despite its name, it is no public key. */
   ephemeralPub: string;
   expiresAt: number;
 };

@@ -30,7 +30,7 @@ async function tell(from: TestUser, to: TestUser, text: string) {
 const mirrored = (plaintext: string) =>
   `${SELF_SYNC_PREFIX}${JSON.stringify({ peerDid: BEA, plaintext, sentAt: Date.now() })}`;
 
-test("a user's second device receives missing contacts from the first one, and copies of the messages sent there", async () => {
+test("a user's phone receives missing contacts from the user's laptop, and the laptop shows messages that were sent on the phone", async () => {
   const laptop = await start();
   laptop.store.set('contacts', [
     { did: BEA, name: 'Bea of last year' },
@@ -57,7 +57,7 @@ test("a user's second device receives missing contacts from the first one, and c
 test('a former device that still has the key of the account cannot fake messages of its owner', async () => {
   const owner = await start();
   const former = await start(await owner.services.session!.crypto.exportPrivateKey());
-  // The owner's device publishes its keys last, so that others encrypt messages for it and not for the former device.
+  // The owner's device publishes its keys last, so that other people encrypt messages for it and not for the former device.
   await owner.touch();
   const heard = vi.spyOn(owner.services.features.inbound, 'ownDevices');
   const moments = vi.fn();

@@ -121,7 +121,7 @@ export function createPairedDeviceRegistry({ now, services }: Deps) {
       services.securityAuditLog.record('device_paired', `已添加信任设备: ${deviceName}`, `设备识别号: ${deviceId}`);
     },
 
-    /** Removes another device from the list. Returns false for this device, which cannot be removed. */
+    /** Removes another device from the list of the account's devices. Returns false for this device, which cannot be removed. */
     revokeDevice(deviceId: string): boolean {
       if (deviceId === getOrCreateCurrentDeviceId()) return false;
       const gone = load().find((device) => device.deviceId === deviceId);

@@ -13,7 +13,7 @@ import { signRecord } from './signRecord';
 
 export const REVOCATION_TOMBSTONES_KEY: LocalKey = 'halvex_revocation_tombstones_v1';
 const MAX_STORED_DEVICE_REMOVALS = 10_000;
-/** If this device was removed from the account, it deletes these stored records. */
+/** The stored records that a device deletes after it was removed from the account. */
 const DELETED_WHEN_REVOKED: readonly LocalKey[] = ['halvex_companion_pairing_auth', 'halvex_active_roaming_bundle'];
 
 export type RevocationTombstone = {

@@ -1,4 +1,7 @@
-/** All device screens of the Me tab, loaded as one file, because each separate file would make the app's first script larger. */
+/**
+ * All screens of the Me tab about the account's devices. They are loaded as one file, because each separate file would make the app's first
+ * script larger.
+ */
 export { DeviceManagerSheet } from './DeviceManagerSheet';
 export { DevicesSection } from './DevicesSection';
 export { companionTexts, deviceTexts } from './texts';

@@ -1,6 +1,6 @@
 /**
- * Sends copies of the user's messages, and changes such as pinning a chat, to the account's other devices as encrypted messages. The
- * roster contains no other devices yet, so nothing is sent.
+ * Sends copies of the user's messages, and changes such as pinning a chat, to the other devices in the account's roster. The app cannot add
+ * other devices to the roster yet, so for now nothing is sent.
  */
 import { isGroupDid, isPersonDid, normalizeDid } from '../../foundation/did';
 import {

@@ -69,7 +69,7 @@ export type QuorSyncSessionOptions = {
   onExpired(): void;
 };
 
-/** The error message when something is sent while no other device is connected. */
+/** The error message when something is sent while the two devices that move an account are not connected. */
 export const OTHER_DEVICE_NOT_CONNECTED_ERROR = 'DataChannel is not open';
 
 export type QuorSyncSession = ReturnType<typeof createQuorSyncSession>;
@@ -223,8 +223,8 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
   }
 
   /**
-   * Adds the connection candidates that a repeated description contains. Each of them was also sent in a signal of its own, which may have
-   * been lost.
+   * Adds the ICE candidates in a repeated WebRTC offer or answer. Each of them was also sent in a signal of its own, which may have been
+   * lost.
    */
   async function takeCandidatesOf({ sdp = '' }: RTCSessionDescriptionInit) {
     for (const [, candidate] of sdp.matchAll(/^a=(candidate:.*?)\r?$/gm))
@@ -260,7 +260,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
       if (!isClosed && signal?.pairId === pairId) await applySignal(signal);
     }).catch((error) => console.warn('[QuorSync] Signal processing error:', error));
 
-  /** Waits until at most `bytes` are unsent. Uses events, because browsers slow down the timers of hidden pages. */
+  /** Waits until at most `bytes` are left to send. Uses events, because browsers slow down the timers of hidden pages. */
   const untilUnsentBelow = (bytes: number, dataChannel: RTCDataChannel): Promise<void> =>
     new Promise((resolve) => {
       dataChannel.bufferedAmountLowThreshold = bytes;
@@ -293,7 +293,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
 
   /**
    * Tells the other device that everything has arrived. The old device calls this after it has sent the whole account, and the new one
-   * after it has stored it. Resolves when the message has left.
+   * after it has stored it. Resolves when the message was sent.
    */
   async function sendFinish(checksum: string): Promise<void> {
     await sendEnvelope('TRANSFER_FINISH', seal({ ok: true, checksum }));
@@ -314,7 +314,7 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
     },
 
     /**
-     * Sends the account, and resolves when all of it has left. `beforeFinish` is called after the last chunk: from then on, the new device
+     * Sends the account, and resolves when all of it was sent. `beforeFinish` is called after the last chunk: from then on, the new device
      * may have the whole account.
      */
     async streamChunks(

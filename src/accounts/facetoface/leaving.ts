@@ -97,8 +97,8 @@ export function createLeavingLife({ store, services }: App): Life {
         if (departure.get() === 'leaving' && !(await isAnyTabPacking())) departure.set('here');
         await untilLeaving(ended);
         if (ended.aborted) return;
-        // Request the lock again for later, before this tab releases it. The request waits behind that of the tab that packs the account.
-        // It also shows that tab that this one is not frozen.
+        // Before this tab releases its lock for receiving messages, it requests it again, and gets it when the move has ended. The tab that
+        // moves the account sees by this request that this tab is not frozen.
         void share(ended);
         await services.stateSaver.save();
       })

@@ -75,7 +75,7 @@ export async function encryptSyncText(plaintext: string, sessionSecret: string):
   return toBase64(whole);
 }
 
-/** Decrypts a text from the other device. Throws if it was not encrypted with this secret. */
+/** Decrypts a text from the other device. Throws if it was not encrypted with `sessionSecret`, which is in the QR code. */
 export async function decryptSyncText(sealed: string, sessionSecret: string): Promise<string> {
   const subtle = subtleFor('decryption');
   const whole = fromBase64(sealed);

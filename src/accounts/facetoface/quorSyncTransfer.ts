@@ -49,7 +49,7 @@ type Run = {
   checksum?: string;
   /** True on the new device when it has received the whole account, and on the old one when the new device has confirmed that. */
   isComplete?: boolean;
-  /** Unsubscribes from the store. Until then, the transfer ends if another account is opened on this device. */
+  /** Until this is called, the transfer ends if another account is opened on this device. */
   stopWatching(): void;
   /** Closes the transfer's own connection to the gateway. Missing if the transfer uses the connection of the open account. */
   disconnect?(): void;
@@ -58,7 +58,7 @@ type Run = {
 export type QuorSyncTransfer = ReturnType<typeof createQuorSyncTransfer>;
 
 const transfers = new WeakMap<Store, QuorSyncTransfer>();
-/** Creates the object that moves the account when it is first needed. Later dialogs get the same one. */
+/** Returns the object that moves accounts, and creates it if there is none yet. All dialogs share it. */
 export function transferOf(app: App): QuorSyncTransfer {
   const transfer = transfers.get(app.store) ?? createQuorSyncTransfer(app);
   transfers.set(app.store, transfer);

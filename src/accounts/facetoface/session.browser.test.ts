@@ -105,7 +105,7 @@ test('a device that scans the pairing code a second time can connect, and signal
   await old.session.setupConnection();
   const first = openSide(false, far);
   await first.session.setupConnection();
-  // Close the new device's first session while its answer is still on its way to the old device.
+  // Close the new device's first connection while its answer is still on its way to the old device.
   first.session.close();
   const second = openSide(false, far);
   await second.session.setupConnection();

@@ -4,7 +4,7 @@ import { Button, FullScreenLayer, useCloseLayer } from '../../ui';
 import { TransferPanel } from '../transfer/TransferPanel';
 import styles from './onboarding.module.css';
 
-/** Covers the introduction for new users. Users who already have an account bring it to this device here. */
+/** A screen in front of the introduction for new users. People who already have an account can bring it to this device here. */
 export function RestoreOverlay({ onClose }: { onClose(): void }) {
   const t = useT();
   return (

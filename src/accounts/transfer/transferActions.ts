@@ -78,7 +78,7 @@ export function createTransferActions({ store, services, save = saveFile, reload
       code: didShortCode(installed.did),
       ...params,
     });
-    // Show a toast, because the transfer settings have disappeared together with the former account.
+    // Show the notice as a toast: the transfer settings have disappeared together with the former account.
     services.toast(notice, ACCOUNT_IMPORTED_NOTICE_BEFORE_RELOAD_MS);
     await new Promise((read) => setTimeout(read, ACCOUNT_IMPORTED_NOTICE_BEFORE_RELOAD_MS));
     await finishAccountInstall(services, { mode: isOwn ? 'privkey_same_device' : mode }, reload);
@@ -172,7 +172,10 @@ export function createTransferActions({ store, services, save = saveFile, reload
       }
     },
 
-    /** Saves the transfer file. `secret` is the account's recovery phrase or private key. */
+    /**
+     * Saves the account as an encrypted file, by which the user can move it to another device. `secret`, the recovery phrase or private key,
+     * becomes part of the file.
+     */
     async writeFile(passphrase: string, { secret, includeHistory }: { secret: string; includeHistory: boolean }) {
       const { session } = services;
       const { myIdentity: me } = store.get();

@@ -55,14 +55,17 @@ const INITIAL_ACCOUNT_TRANSFER_FORM_STATE = {
 };
 type Fields = typeof INITIAL_ACCOUNT_TRANSFER_FORM_STATE;
 
-const EMPTY_ACCOUNT_SECRET_FORM_FIELDS = {
+const FORM_FIELDS_WITHOUT_ACCOUNT_SECRETS = {
   exportedPrivkey: null,
   showPrivkeyPlain: false,
   qrDataUrl: null,
   showQrModal: false,
 } as const;
 
-/** The state of the transfer settings while they are open. Their actions are in `transferActions`. */
+/**
+ * The state of the settings that move an account between devices, while these settings are open. `transferActions` does what their buttons
+ * say.
+ */
 export function useAccountTransfer() {
   const t = useT();
   const store = useStore();
@@ -81,7 +84,7 @@ export function useAccountTransfer() {
   const isShowing = exportedPrivkey !== null;
   const clearIfDue = useEffectEvent(() => {
     if (Date.now() >= hidesAt.current)
-      change({ ...EMPTY_ACCOUNT_SECRET_FORM_FIELDS, notice: t('account.privkeyAutoCleared') });
+      change({ ...FORM_FIELDS_WITHOUT_ACCOUNT_SECRETS, notice: t('account.privkeyAutoCleared') });
   });
   useEffect(() => {
     if (!isShowing) return;
@@ -155,7 +158,7 @@ export function useAccountTransfer() {
     contactsCount,
     userQuorId,
 
-    clearExportedKey: () => change(EMPTY_ACCOUNT_SECRET_FORM_FIELDS),
+    clearExportedKey: () => change(FORM_FIELDS_WITHOUT_ACCOUNT_SECRETS),
 
     handleExportPrivkey() {
       if (exportAck) askFor({ mode: 'reveal_privkey' });

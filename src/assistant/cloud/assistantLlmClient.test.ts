@@ -9,8 +9,8 @@ import { assistantKeyTexts } from './texts';
 
 const UNENCRYPTED_API_KEY_STORAGE_NAME = 'halvex_gemini_api_key';
 const ENCRYPTED_API_KEY_STORAGE_NAME = 'halvex_assistant_key_v1';
-const DEEPSEEK_API_KEY = 'sk-proof-77';
-const GOOGLE_API_KEY = 'AIza-proof-88';
+const FAKE_DEEPSEEK_API_KEY = 'sk-proof-77';
+const FAKE_GOOGLE_API_KEY = 'AIza-proof-88';
 
 const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
 beforeEach(() => {
@@ -38,16 +38,16 @@ async function clientWith(key: string, reply: Reply) {
 
 const answers = [
   {
-    ...{ key: DEEPSEEK_API_KEY, service: 'deepseek', limitMs: 12_000 },
+    ...{ key: FAKE_DEEPSEEK_API_KEY, service: 'deepseek', limitMs: 12_000 },
     url: 'https://api.deepseek.com/v1/chat/completions',
-    headers: { Authorization: `Bearer ${DEEPSEEK_API_KEY}` },
+    headers: { Authorization: `Bearer ${FAKE_DEEPSEEK_API_KEY}` },
     request: { model: 'deepseek-flash', thinking: { type: 'disabled' }, max_tokens: 2_048 },
     body: { choices: [{ message: { content: ' Swim. ' } }] },
   },
   {
-    ...{ key: GOOGLE_API_KEY, service: 'gemini', limitMs: 4_500 },
+    ...{ key: FAKE_GOOGLE_API_KEY, service: 'gemini', limitMs: 4_500 },
     url: 'https://generativelanguage.googleapis.com/v1beta/models/gemini-flash-latest:generateContent',
-    headers: { 'x-goog-api-key': GOOGLE_API_KEY },
+    headers: { 'x-goog-api-key': FAKE_GOOGLE_API_KEY },
     request: { generationConfig: { temperature: 0.7, maxOutputTokens: 2_048 } },
     body: { candidates: [{ content: { parts: [{ text: ' Swim. ' }] } }] },
   },
@@ -71,22 +71,27 @@ test.each(answers)(
 );
 
 const failures: [what: string, key: string, reply: Reply, logged: string][] = [
-  ['a refusal that quotes the key', DEEPSEEK_API_KEY, quoting(DEEPSEEK_API_KEY), 'DeepSeek HTTP 401'],
-  ['an answer after the time limit', DEEPSEEK_API_KEY, late, 'DeepSeek time-out'],
+  ['a refusal that quotes the key', FAKE_DEEPSEEK_API_KEY, quoting(FAKE_DEEPSEEK_API_KEY), 'DeepSeek HTTP 401'],
+  ['an answer after the time limit', FAKE_DEEPSEEK_API_KEY, late, 'DeepSeek time-out'],
   [
     'a request that was aborted after the time limit',
-    GOOGLE_API_KEY,
+    FAKE_GOOGLE_API_KEY,
     new DOMException('', 'TimeoutError'),
     'Google API time-out',
   ],
   [
     'an error that quotes a header',
-    GOOGLE_API_KEY,
-    new TypeError(`bad value ${GOOGLE_API_KEY}`),
+    FAKE_GOOGLE_API_KEY,
+    new TypeError(`bad value ${FAKE_GOOGLE_API_KEY}`),
     'Google API not reached',
   ],
-  ['an answer without a text', GOOGLE_API_KEY, { status: 200, body: { candidates: [] } }, 'Google 未返回有效文本'],
-  ['a web page instead of an answer', DEEPSEEK_API_KEY, { status: 200, body: '<html>' }, 'DeepSeek 未返回有效内容'],
+  ['an answer without a text', FAKE_GOOGLE_API_KEY, { status: 200, body: { candidates: [] } }, 'Google 未返回有效文本'],
+  [
+    'a web page instead of an answer',
+    FAKE_DEEPSEEK_API_KEY,
+    { status: 200, body: '<html>' },
+    'DeepSeek 未返回有效内容',
+  ],
 ];
 test.each(failures)(
   'if a cloud service fails to answer, the log names only the service and the kind of error: %s',
@@ -99,21 +104,21 @@ test.each(failures)(
 
 const blocked = { status: 400, body: { error: { message: 'User location is not supported for the API use.' } } };
 const tests: [what: string, key: string, reply: Reply, success: boolean, message: string | RegExp][] = [
-  ['a valid key for DeepSeek', DEEPSEEK_API_KEY, { status: 200, body: {} }, true, /^DeepSeek 大模型连通测试成功/],
-  ['a valid key for Google', GOOGLE_API_KEY, { status: 200, body: {} }, true, /^Google Gemini 连通测试成功/],
-  ['a wrong key', DEEPSEEK_API_KEY, quoting(DEEPSEEK_API_KEY), false, 'Incorrect API key provided: …'],
-  ['a refusal without a reason', GOOGLE_API_KEY, { status: 503, body: 'busy' }, false, 'HTTP 503'],
-  ['a region that Google blocks', GOOGLE_API_KEY, blocked, false, /^⚠️ Google 官方限制/],
+  ['a valid key for DeepSeek', FAKE_DEEPSEEK_API_KEY, { status: 200, body: {} }, true, /^DeepSeek 大模型连通测试成功/],
+  ['a valid key for Google', FAKE_GOOGLE_API_KEY, { status: 200, body: {} }, true, /^Google Gemini 连通测试成功/],
+  ['a wrong key', FAKE_DEEPSEEK_API_KEY, quoting(FAKE_DEEPSEEK_API_KEY), false, 'Incorrect API key provided: …'],
+  ['a refusal without a reason', FAKE_GOOGLE_API_KEY, { status: 503, body: 'busy' }, false, 'HTTP 503'],
+  ['a region that Google blocks', FAKE_GOOGLE_API_KEY, blocked, false, /^⚠️ Google 官方限制/],
   [
     'the error text of a blocked region, but from DeepSeek',
-    DEEPSEEK_API_KEY,
+    FAKE_DEEPSEEK_API_KEY,
     blocked,
     false,
     'User location is not supported for the API use.',
   ],
-  ['a timeout of DeepSeek', DEEPSEEK_API_KEY, late, false, `DeepSeek 连接异常: ${late.message}`],
-  ['a timeout of Google', GOOGLE_API_KEY, late, false, /^⚠️ 连接 Google API 超时/],
-  ['no network', GOOGLE_API_KEY, new TypeError('Failed to fetch'), false, '网络连接异常: Failed to fetch'],
+  ['a timeout of DeepSeek', FAKE_DEEPSEEK_API_KEY, late, false, `DeepSeek 连接异常: ${late.message}`],
+  ['a timeout of Google', FAKE_GOOGLE_API_KEY, late, false, /^⚠️ 连接 Google API 超时/],
+  ['no network', FAKE_GOOGLE_API_KEY, new TypeError('Failed to fetch'), false, '网络连接异常: Failed to fetch'],
 ];
 test.each(tests)(
   'testing the key of a cloud service tells the user whether the key works: %s',
@@ -138,17 +143,17 @@ test('an API key that consists of spaces counts as none, so no cloud service is 
 
 test('an unencrypted API key in local storage is encrypted, and deleted there only after it was stored encrypted', async () => {
   const kv = createMemoryKv();
-  localStorage.setItem(UNENCRYPTED_API_KEY_STORAGE_NAME, ` ${DEEPSEEK_API_KEY} `);
+  localStorage.setItem(UNENCRYPTED_API_KEY_STORAGE_NAME, ` ${FAKE_DEEPSEEK_API_KEY} `);
   const full = { ...kv, update: () => Promise.reject(new Error('QuotaExceededError')) };
-  expect(await createStoredKey(full).getApiKey()).toBe(DEEPSEEK_API_KEY);
-  expect(localStorage.getItem(UNENCRYPTED_API_KEY_STORAGE_NAME)).toContain(DEEPSEEK_API_KEY);
+  expect(await createStoredKey(full).getApiKey()).toBe(FAKE_DEEPSEEK_API_KEY);
+  expect(localStorage.getItem(UNENCRYPTED_API_KEY_STORAGE_NAME)).toContain(FAKE_DEEPSEEK_API_KEY);
 
-  expect(await createStoredKey(kv).getApiKey()).toBe(DEEPSEEK_API_KEY);
+  expect(await createStoredKey(kv).getApiKey()).toBe(FAKE_DEEPSEEK_API_KEY);
   expect(localStorage.getItem(UNENCRYPTED_API_KEY_STORAGE_NAME)).toBeNull();
   const record = (await kv.get(ENCRYPTED_API_KEY_STORAGE_NAME)) as { sealed: string; wrapKey: CryptoKey };
-  expect(record.sealed).not.toContain(DEEPSEEK_API_KEY);
+  expect(record.sealed).not.toContain(FAKE_DEEPSEEK_API_KEY);
   expect(record.wrapKey.extractable).toBe(false);
-  expect(await createStoredKey(kv).getApiKey()).toBe(DEEPSEEK_API_KEY);
+  expect(await createStoredKey(kv).getApiKey()).toBe(FAKE_DEEPSEEK_API_KEY);
 
   await createStoredKey(kv).clearApiKey();
   expect(await kv.get(ENCRYPTED_API_KEY_STORAGE_NAME)).toBeNull();
@@ -156,14 +161,14 @@ test('an unencrypted API key in local storage is encrypted, and deleted there on
 
 test('if the user signs out while their API key is being encrypted, the key is not stored', async () => {
   const kv = createMemoryKv();
-  localStorage.setItem(UNENCRYPTED_API_KEY_STORAGE_NAME, DEEPSEEK_API_KEY);
+  localStorage.setItem(UNENCRYPTED_API_KEY_STORAGE_NAME, FAKE_DEEPSEEK_API_KEY);
   const reading = createStoredKey(kv).getApiKey();
   localStorage.removeItem(UNENCRYPTED_API_KEY_STORAGE_NAME);
   await reading;
   expect(await kv.get(ENCRYPTED_API_KEY_STORAGE_NAME)).toBeNull();
 });
 
-test('an API key that the build settings list as retired is always deleted, and keys that begin like it are deleted in a single clean-up', async () => {
+test('a revoked API key is always deleted; other keys with the same beginning are deleted once, and can be stored again afterwards', async () => {
   const retired = { retiredAssistantKey: btoa('old-1'), retiredAssistantKeyPrefix: 'old' };
   const kv = createMemoryKv();
   localStorage.setItem(UNENCRYPTED_API_KEY_STORAGE_NAME, 'old-2');

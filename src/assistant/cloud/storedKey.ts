@@ -63,7 +63,7 @@ export function createStoredKey(kv: Kv, retired: Retired = buildSettings) {
       if (key && ((prefix && key.startsWith(prefix)) || isRetired(key, retired))) await clearApiKey();
       writeLocal(AI_KEY_CLEANUP_FLAG_KEY, '1');
     } catch {
-      // If the retired API key could not be deleted, the app tries again at its next start.
+      // If a revoked API key could not be deleted, the app tries again at its next start.
     }
   }
 
@@ -86,7 +86,8 @@ export function createStoredKey(kv: Kv, retired: Retired = buildSettings) {
     },
 
     async setApiKey(key: string): Promise<void> {
-      // Delete retired API keys before the new key is stored. Otherwise the new key could be deleted as well.
+      // Delete revoked API keys before the new key is stored. Otherwise the new key could be deleted, too, because it may begin like a
+      // revoked one.
       await runLegacyKeyCleanup();
       if (!key.trim()) return clearApiKey();
       try {

@@ -50,8 +50,8 @@ export function createPeerLink(options: PeerLinkOptions) {
     end = done;
   });
   /**
-   * Runs a job after the earlier ones. If the connection is closed, the browser never settles the promises of unfinished jobs, so they
-   * resolve to `ifClosed` instead.
+   * Runs the steps of the connection's setup one after the other. Once the connection is closed, browsers never settle the promise of an
+   * unfinished step, so the step resolves to `ifClosed` instead.
    */
   const enqueue = <T>(job: () => Promise<T>, ifClosed: T): Promise<T> =>
     queue(() => Promise.race([job(), closed.then(() => ifClosed)]));

@@ -3,7 +3,7 @@ import { isNativeShell } from '../../device/nativeBridge';
 import type { CallMode } from '../../protocol/controls/localNotices';
 
 const MEDIA_PERMISSION_DENIED_ERROR_NAMES = ['NotAllowedError', 'PermissionDeniedError', 'SecurityError'];
-const MOBILE_USER_AGENT = /android|iphone|ipad|ipod|mobile/i;
+const MOBILE_USER_AGENT_PATTERN = /android|iphone|ipad|ipod|mobile/i;
 
 export const VOICE_PROCESSING = { echoCancellation: true, noiseSuppression: true, autoGainControl: true };
 
@@ -59,7 +59,7 @@ export async function acquireCallMedia(mode: CallMode, options: CaptureOptions =
 export const isScreenShareSupported = (): boolean =>
   Boolean(globalThis.navigator?.mediaDevices?.getDisplayMedia) &&
   !isNativeShell() &&
-  !MOBILE_USER_AGENT.test(navigator.userAgent);
+  !MOBILE_USER_AGENT_PATTERN.test(navigator.userAgent);
 
 /** The browser asks the user which screen or window to share. */
 export async function acquireScreen(signal?: AbortSignal): Promise<{ stream: MediaStream; picture: MediaStreamTrack }> {

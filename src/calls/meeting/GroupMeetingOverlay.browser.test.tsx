@@ -117,8 +117,8 @@ test('"Leave" asks only the host for confirmation, and the small window of a mee
   await button('Mute').click();
   expect(meetings.toggleMute).toHaveBeenCalledOnce();
   expect(await accessibilityFaults()).toEqual([]);
-  // A screen that opens by itself ignores taps for a moment, which lasts 1000 seconds here. The user has opened this screen, so it must
-  // accept the next tap.
+  // A screen that opens by itself ignores taps for a moment. This test makes that moment 1000 seconds long. The user has opened this
+  // screen, so it must accept the next tap.
   const { style } = document.documentElement;
   style.setProperty('--let-taps-pass', 'let-taps-pass 1000s');
   await button('Expand').click();

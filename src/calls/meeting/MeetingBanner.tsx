@@ -7,7 +7,7 @@ import type { Did } from '../../foundation/records';
 import { Banner } from '../../ui';
 import styles from './MeetingBanner.module.css';
 
-/** Shown above the messages of a group while it has a meeting, with a button to join. */
+/** The banner above the messages of a group that has a meeting, with a button to join. */
 export function MeetingBanner({ did }: { did: Did }) {
   const t = useT();
   const { meetings } = useServices();

@@ -86,7 +86,7 @@ export function createGroupMeetingSession({ signal, iceServers, myDid, ...handle
     };
     channel.onopen = () => handlers.onBoardOpen(did);
     channel.onerror = ({ error }) => {
-      // Browsers also report this error when a data channel is closed normally, so it is not logged.
+      // Browsers also report an `sctp-failure` when a data channel is closed normally, so this error is not logged.
       if (error.errorDetail !== 'sctp-failure') console.warn('[DataChannel] error from', did, error);
     };
     channel.onclose = () => {

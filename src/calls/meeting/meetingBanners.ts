@@ -65,8 +65,8 @@ export function createMeetingBanners(store: Store) {
     take: (text: string): void => change(() => read(text)),
 
     /**
-     * Removes all banners from the screen when the account is closed. The stored list stays for the next start, and is deleted with all
-     * other data when the user signs out.
+     * Removes the banners of all meetings from the screen when the account is closed. The stored list of banners stays for the next start,
+     * and is deleted with all other data when the user signs out.
      */
     hide: (): void => store.set('activeBanners', {}),
   };

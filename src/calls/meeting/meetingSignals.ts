@@ -71,10 +71,10 @@ export function createMeetingSignals(
   }
 
   /**
-   * Shows the banner of a meeting, unless the group already has one from another host. Both banners would lead to the same participants,
-   * but the host of the shown banner can end the meeting for those who join by it. So the first banner stays, and the signal of another
-   * host only updates the number of participants. If the first host has announced nothing for a while, their page may be closed, and the
-   * new banner replaces theirs. A first host who is still there answers, and gets their banner back.
+   * Shows the banner of a meeting, unless the group already has one from another host. The host of the shown banner can end the meeting for
+   * everybody who joins by it, so other members must not replace it: their signals only update the number of participants. If the first
+   * host has sent no signal for a while, their page may be closed, so the new banner replaces theirs. If that host is still there, their
+   * app answers, and their banner returns.
    */
   function showBanner(banner: MeetingBanner, at: number) {
     const { groupId, meetingId, hostDid, participantCount, countsMe } = banner;
@@ -84,8 +84,8 @@ export function createMeetingSignals(
     const isBlockedHost = (did: Did) => isBlocked(store.get().blockedPeers, did);
     if (known && !sameDid(known.hostDid, hostDid)) {
       if (isBlockedHost(hostDid)) return;
-      // If the shown banner was stored before the page was opened, this page does not know when it was announced. Then it counts as the
-      // oldest.
+      // If the present banner was stored before the page was opened, this page does not know when its meeting was announced. Then this
+      // meeting counts as the oldest.
       const former = announced.get(known.meetingId) ?? noteAnnounced(known.meetingId, { first: 0, last: 0 });
       const isReplaced =
         first < former.first || (!heard && at - former.last > MEETING_MAY_BE_OVER_AFTER_HOST_SILENCE_MS);
@@ -122,7 +122,7 @@ export function createMeetingSignals(
     banners.put({ ...banner, participantCount: Math.min(banner.participantCount, left) });
   }
 
-  /** Adds the sender to the participants. Returns false if the meeting is full. */
+  /** Adds the sender of a signal to the participants. Returns false if the meeting is full. */
   function addParticipant(meeting: Meeting, { senderDid, senderName, action, mode }: MeetingSignal): boolean {
     const others = store.get().meetingUi!.participants.filter(({ did }) => !sameDid(did, senderDid));
     if (others.length > MAX_MEETING_REMOTE_PEERS) {

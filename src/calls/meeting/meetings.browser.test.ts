@@ -10,7 +10,7 @@ import { receiveBanners } from './shareBanners';
 import { type Member, meetingPartners, OTHER_TEAM_GROUP_ID, TEAM_GROUP_ID } from './testing/meetingPartners';
 import { meetingTexts } from './texts';
 
-/** All tracks and connections that this page made. */
+/** All media tracks and connections that this page has made. */
 let tracks: MediaStreamTrack[] = [];
 let connections: RTCPeerConnection[] = [];
 let captures = 0;
@@ -85,7 +85,7 @@ test('two members who join at the same moment see each other and the host, and a
   let { ben } = people;
   await ada.meetings.startMeeting(TEAM_GROUP_ID, 'video');
   await expect.poll(() => banner(ben) && banner(cal)).toMatchObject({ hostName: 'ada', participantCount: 1 });
-  // Joining the meeting must accept a group to which a stranger has added the user.
+  // A stranger has added Ben to the group. By joining the meeting, Ben accepts the group.
   const team = { did: TEAM_GROUP_ID, name: 'Team', avatarEmoji: '', isGroup: true, unconfirmed: true };
   ben.store.set('contacts', (all) => [...all, team]);
   await Promise.all([join(ben), join(cal)]);
@@ -138,7 +138,7 @@ test('members are notified once of a new meeting, even if several members starte
   ben.meetings.endMeetingForEveryone();
   await expect.poll(() => banner(dee)).toBe(undefined);
 
-  // A member who opens the app later is not notified, but sees the banner.
+  // A member who opens the app a minute after a meeting began gets no notification, but sees the meeting's banner.
   const { now } = world;
   await ben.meetings.startMeeting(TEAM_GROUP_ID, 'video');
   await expect.poll(() => dee.notes).toEqual([said, 'Team: Video meeting by ben']);
@@ -281,7 +281,8 @@ test('a member cannot end another member’s meeting or pretend to be somebody e
   expect([banner(ben)?.hostDid, banner(ada)?.hostDid, ui(ada)?.meetingId]).toEqual([ada.did, ada.did, meetingId]);
 
   const { activeBanners } = ben.store.get();
-  // Another meeting is shown only after the first is over. An "end" signal also counts if it arrives before its "start".
+  // A group shows the banner of one meeting until that meeting is over, even if another one starts. An "end" signal also counts if it
+  // arrives before the "start" of its meeting.
   say(ben, 'start', { meetingId: 'another' });
   expect(banner(ben)?.meetingId).toBe(meetingId);
   ben.store.set('activeBanners', {});
@@ -312,7 +313,7 @@ test('a member cannot end another member’s meeting or pretend to be somebody e
   expect([ui(ada), ada.toasts.at(-1)]).toEqual([null, 'Group meeting supports at most 5 participants simultaneously']);
 });
 
-test('a screen shared in a voice meeting is also seen by members who join later, and a double click opens only one microphone', async () => {
+test('a screen shared in a voice meeting is also seen by members who join later', async () => {
   const { ada, ben, cal } = start('ada', 'ben', 'cal');
   await Promise.all([
     ada.meetings.startMeeting(TEAM_GROUP_ID, 'audio'),

@@ -23,7 +23,10 @@ export function forgetLeaveSignal(groupId: GroupId): void {
   if (parseFields(readLocal(LEAVE_SIGNAL_KEY) ?? '')?.groupId === groupId) removeLocal(LEAVE_SIGNAL_KEY);
 }
 
-/** Sends the stored "leave" signal, unless the user hides their presence, because the signal would show the group that they are online. */
+/**
+ * Sends the stored signal that the user has left a meeting. Does not send it if the user hides their presence, because it would show the
+ * group that they are online.
+ */
 export function sendStoredLeaveSignal(me: Did, groupKeys: Pick<Services['groupKeys'], 'sendGroupMeta'>): void {
   const stored = readLocal(LEAVE_SIGNAL_KEY);
   const fields = parseFields(stored ?? '');

@@ -8,7 +8,7 @@ import type { MeetingBanner } from './meetingState';
 
 /** The user is not told about meetings that began longer ago than this. */
 const MAX_MEETING_AGE_TO_NOTIFY_USER_MS = 60_000;
-/** Waits this long before telling the user, because a meeting that ends immediately is not worth a notice. */
+/** The app waits this long before it tells the user about a new meeting, because a meeting that ends immediately is not worth a notice. */
 const DELAY_BEFORE_NOTIFYING_USER_OF_MEETING_MS = 1_000;
 
 type Deps = Pick<MeetingRoom, 'store' | 'now' | 'banners'> & {

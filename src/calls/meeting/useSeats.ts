@@ -11,7 +11,7 @@ import type { MeetingParticipant, MeetingUi } from './meetingState';
 export type Seat = MeetingParticipant & {
   isSelf: boolean;
   isHost: boolean;
-  /** Whether the user is muted. False for all other participants, because their apps do not tell. */
+  /** Whether the user is muted. Always false for other participants, because their apps do not tell whether they are muted. */
   isMuted: boolean;
   isSpeaking: boolean;
   isSharing: boolean;

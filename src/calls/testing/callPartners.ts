@@ -35,7 +35,7 @@ export function callPartners<const N extends string>(names: readonly N[]) {
   const world = {
     isOnline: true,
     now: () => Date.now(),
-    /** Delivers every signal. Tests replace this function to read or change signals on their way. */
+    /** Passes each signal of a call to its recipient. Tests replace this function to read or change the signals. */
     carry: (signal: CallSignal, senderDid: Did, to: Did): void =>
       void setTimeout(() => all.get(to)?.calls.takeSignal(signal, { senderDid, fromMe: false })),
   };

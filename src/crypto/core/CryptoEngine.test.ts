@@ -39,7 +39,7 @@ beforeEach(() => {
   ben = person();
 });
 
-describe('the identity of an account', () => {
+describe('an account has one secret key, from which its identity follows', () => {
   test('a known seed gives the expected DID, keys and login signature', () => {
     const { engine, did } = person(ACCOUNT_SEED);
     expect(did).toBe('did:quor:6ba8b859ba0e827383220b02a6bb5dba');
@@ -83,7 +83,7 @@ describe('the identity of an account', () => {
   });
 });
 
-describe('published prekeys', () => {
+describe('people can write to somebody who is offline by their published prekeys', () => {
   test('two people who pick the same one-time key can both write, and that key is not published again', () => {
     const bundle = JSON.parse(ben.engine.public_bundle());
     expect(bundle.identity_key).toBe(ben.engine.identity_ed25519_hex());
@@ -152,7 +152,7 @@ describe('published prekeys', () => {
   });
 });
 
-describe('encrypted sessions', () => {
+describe('two devices exchange encrypted messages in a session', () => {
   test('messages contain the handshake until the first answer arrives, and then have the type MESSAGE', () => {
     const first = JSON.parse(greet(ann, ben));
     expect(first).toMatchObject({ type: 'PREKEY_MESSAGE', sender_did: ann.did, recipient_did: ben.did });
@@ -238,7 +238,7 @@ describe('encrypted sessions', () => {
   });
 });
 
-describe('storing the state of the crypto engine', () => {
+describe('the state of the crypto engine can be stored record by record', () => {
   test('take_changes returns only changed records, and all records together give the whole state', () => {
     ann.engine.take_changes();
     greet(ann, ben);
@@ -280,7 +280,7 @@ test('the accounts, sessions, messages and exports in the example file can still
   expect(JSON.parse(account).did).toBe(did);
 });
 
-describe('files encrypted with a passphrase', () => {
+describe('files are encrypted with a passphrase', () => {
   const history = JSON.stringify({ contacts: [{}], conversations: { a: [{ text: 'é' }, {}], b: [{}] } });
 
   test('a backup can only be opened with its password, and not after somebody has changed the file', async () => {

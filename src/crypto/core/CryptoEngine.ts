@@ -43,11 +43,11 @@ import {
 import { createStateRecords, joinRecords } from './stateRecords';
 import { withSafeErrors } from './withSafeErrors';
 
-/** What changed in the engine since the last call of `take_changes`, for the database. */
+/** What has changed in the crypto engine since the last call of `take_changes`, for the database. */
 export type StateChanges = {
-  /** The new result of `export_identity`, if it changed. */
+  /** The secrets of the account, as `export_identity` returns them. Missing if they have not changed. */
   identity?: string;
-  /** The new result of `export_peer_keys`, if it changed. */
+  /** The identity keys of other people, as `export_peer_keys` returns them. Missing if they have not changed. */
   peer_keys?: string;
   /**
    * The changed sessions and group keys: one record per peer and per group, by name; null for a deleted one.
@@ -57,7 +57,7 @@ export type StateChanges = {
 };
 
 export type CryptoEngine = {
-  /** This function and the next four return the public identity as JSON: {did, nickname, created_at}. */
+  /** Creates a new account. This function and the next four return the account's public identity as JSON: {did, nickname, created_at}. */
   generate_identity(nickname: string): string;
   /**
    * `key` is a result of `export_private_key`, or the seed from a vault: 64 or 128 hex digits, with or without "0x" and
@@ -87,7 +87,10 @@ export type CryptoEngine = {
   export_sessions(): string;
   /** Replaces all sessions and group keys. The imported ones count as stored, so `take_changes` does not return them. */
   import_sessions(text: string): void;
-  /** Returns the changes since the last call. With `everything`, returns the whole state, for a database that is still empty. */
+  /**
+   * Returns what has changed in the stored state since the last call. With `everything`, returns the whole state, for a database that is still
+   * empty.
+   */
   take_changes(everything?: boolean): StateChanges;
 
   has_session(did: string): boolean;
@@ -98,7 +101,7 @@ export type CryptoEngine = {
    * one, which had that id; otherwise the envelope gets a new id.
    */
   encrypt(did: string, bundle: string, plaintext: string, id?: string): string;
-  /** If decrypting fails, the state of the engine does not change. */
+  /** If decrypting fails, the state of the crypto engine does not change. */
   decrypt(envelope: string): string;
   reset_session(did: string, bundle: string, reason: string): string;
   /** The safety number that two people compare: twelve groups of five digits, the same on both devices. */
@@ -122,7 +125,6 @@ export type CryptoEngine = {
   sign_commit(text: string): string;
 };
 
-/** The interval at which expired sessions are deleted. */
 const DELETE_EXPIRED_ENCRYPTION_SESSIONS_EVERY_MS = 3_600_000;
 /** Limits the stored group keys of one sender, because a stranger can send keys for any number of invented groups. */
 const MAX_GROUPS_WITH_STORED_KEYS_PER_SENDER = 200;
@@ -135,9 +137,7 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
   let loaded: Account | null = null;
   let peerKeys: PeerKeys = new Map();
   const records = createStateRecords();
-  /**
-   * The account and the peer keys as they are in the database. If they have changed since, `take_changes` returns them.
-   */
+  /** The account and the peer keys as the database has them. `take_changes` compares the present ones with them. */
   let stored: { account: Account | null; peerKeys: PeerKeys } = { account: null, peerKeys };
 
   function account(): Account {

@@ -9,8 +9,8 @@ export type Account = {
   nickname: string;
   createdAt: number;
   /**
-   * The account's secret prekeys. Null until they are first needed, because making them takes long, and some engines
-   * only compute the DID of a seed.
+   * The account's secret prekeys. Null until they are first needed, because making them takes long. Code that only computes the DID of a seed
+   * never needs them.
    */
   prekeys: Prekeys | null;
 };

@@ -84,7 +84,7 @@ export function takeKey(
   return { messageKey: messageKeyOf(passed.chain), chain: nextOf(passed.chain), skipped: passed.skipped };
 }
 
-/** Removes `length` keys from a list of keys for missing messages. The result is empty if none is left. */
+/** Removes `length` keys, beginning at position `from`, from a list of keys for missing messages. The result is empty if none is left. */
 function without({ id, numbers, keys }: Skipped, from: number, length: number): Skipped[] {
   if (length === numbers.length) return [];
   const end = from + length;
@@ -98,8 +98,8 @@ function without({ id, numbers, keys }: Skipped, from: number, length: number): 
 }
 
 /**
- * If there are too many keys of missing messages, deletes the oldest ones. `skipped` has the oldest chain first.
- * Returns the same list if nothing was deleted.
+ * If there are too many keys of missing messages, deletes the oldest ones. The list begins with the oldest chain. Returns the same list if
+ * nothing was deleted.
  */
 export function keepNewest(skipped: readonly Skipped[]): readonly Skipped[] {
   let excess = skipped.reduce((sum, { numbers }) => sum + numbers.length, 0) - MAX_KEYS_KEPT_FOR_MISSING_MESSAGES;

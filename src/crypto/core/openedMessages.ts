@@ -7,7 +7,8 @@ import { CryptoError } from '../CryptoError';
 import { text } from './codec';
 
 /**
- * The first 11 characters of each message id, each followed by a space. Such a text is quick to search and to store.
+ * The ids of messages that were already decrypted: the first 11 characters of each, followed by a space. Such a text is quick to search and
+ * to store.
  */
 export const openedCodec = text(/^([\w-]{11} )*$/);
 

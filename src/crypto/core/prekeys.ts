@@ -18,9 +18,7 @@ const USED_ONE_TIME_KEY_LIFETIME_MS = 7 * DAY_MS;
  */
 const MAX_KEPT_USED_ONE_TIME_KEYS = 1_000;
 const PUBLISHED_ONE_TIME_KEY_COUNT = 50;
-/**
- * A one-time key is refused after so many handshakes. A few people may pick the same key by chance, but not so many.
- */
+/** A one-time key is refused after this many handshakes. A few people may pick the same key by chance, but not so many. */
 const MAX_HANDSHAKES_WITH_SAME_ONE_TIME_KEY = 100;
 
 const prekey = record({ agreement: keyPair, kemSeed: bytes(ML_KEM_BYTES.seed), replacedAt: optional(count) });
@@ -57,8 +55,8 @@ export const rotate = (old: Prekeys, random: RandomBytes, nowMs: number): Prekey
 });
 
 /**
- * Whether `since` is less than `ms` away from now, in either direction. A time far in the future was written while the
- * clock was wrong, and must not keep a secret for years.
+ * Whether `since` is less than `ms` away from now, in either direction. A time far in the future was stored while the clock was wrong: without
+ * this rule, a secret key with that time would be kept for years.
  */
 export const isWithin = (ms: number, since: number, nowMs: number): boolean => Math.abs(nowMs - since) < ms;
 

@@ -9,7 +9,7 @@ const HOUR_MS = 3_600_000;
 type Side = {
   did: string;
   engine: CryptoEngine;
-  /** What this device has stored. Updated after each operation. */
+  /** What this device has stored. A restart reads it. */
   disk: { identity: string; peer_keys: string; sessions: Record<string, string>; shown: string[] };
   backups: Side['disk'][];
   resetAt: number;
@@ -150,10 +150,7 @@ const usual: Record<string, Step> = {
     expect(to.engine.take_changes(), 'a failure changes nothing').toEqual({ sessions: {} });
   },
 };
-/**
- * The test runs these steps rarely, because each one makes the devices begin new sessions, and a device keeps only
- * twelve with each person.
- */
+/** The test rarely runs steps that make the devices begin new sessions, because a device keeps only twelve with each person. */
 const rare: Record<string, Step> = {
   reset: ({ send }, side) => void send(side, true),
   drop({ other, store }, side) {

@@ -33,7 +33,7 @@ const MESSAGE_KEY_DERIVATION_LABEL = 'halvex/dr/msg/1';
 const MAX_ENCRYPTION_SESSIONS_PER_PEER = 12;
 const MAX_REMEMBERED_MESSAGE_IDS_PER_PEER = 256;
 const NEW_ENCRYPTION_SESSION_AFTER_UNANSWERED_MESSAGES = 10;
-/** Closed sessions are kept for 30 days, because an envelope may wait that long in a mailbox. */
+/** Closed encryption sessions are kept for 30 days, because an envelope may wait that long in a mailbox. */
 const CLOSED_ENCRYPTION_SESSION_LIFETIME_MS = 30 * 86_400_000;
 
 const session = record({
@@ -91,7 +91,7 @@ function isStuck(peer: Peer): boolean {
   return ratchet?.own != null && (ratchet.sending?.n ?? 0) >= NEW_ENCRYPTION_SESSION_AFTER_UNANSWERED_MESSAGES;
 }
 
-/** Deletes the expired sessions with one person. Returns null if no session is left. */
+/** Deletes the expired encryption sessions with one person. Returns null if none is left. */
 export function forgetExpired(peer: Peer, nowMs: number): Peer | null {
   const sessions = peer.sessions.filter(
     ({ closedAt }) => closedAt === null || isWithin(CLOSED_ENCRYPTION_SESSION_LIFETIME_MS, closedAt, nowMs),

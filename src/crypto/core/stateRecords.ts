@@ -10,7 +10,7 @@ type Kinds = { peer: Peer; own: OwnKey; member: MemberKeys };
 type Kind = keyof Kinds;
 const codecs: { [K in Kind]: Codec<Kinds[K]> } = { peer: peerCodec, own: ownKeyCodec, member: memberKeysCodec };
 
-/** A record in memory. Its name consists of its kind and its key. `text` is its JSON, made when it is first needed. */
+/** A session, or the keys of a group, as it is kept in memory. `text` is its JSON, made when it is first needed. */
 type Entry = { kind: Kind; value: Kinds[Kind]; text?: string };
 
 const CRYPTO_STATE_FORMAT_VERSION = 1;
@@ -80,8 +80,8 @@ export function createStateRecords() {
     print: () => joinRecords(Array.from(entries, ([name, entry]) => [name, textOf(entry)] as const)),
 
     /**
-     * Returns the records that have changed since the last call, by name; null for a deleted one. With `everything`,
-     * returns all records.
+     * Returns the records of sessions and group keys that have changed since the last call, by name; null for a deleted record. With
+     * `everything`, returns all records.
      */
     takeChanges(everything: boolean): Record<string, string | null> {
       const names = everything ? [...entries.keys(), ...changed] : [...changed];

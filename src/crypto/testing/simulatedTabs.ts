@@ -308,7 +308,7 @@ export function createBrowser(
           enter(() => void worker.receive({ id, action, payload: structuredClone(payload) }));
         });
       },
-      /** Runs something as the tab's page, so it stops when the tab is closed. */
+      /** Runs code of the simulated page a moment later, unless the tab was closed. */
       soon,
       freeze() {
         if (state === 'running') state = 'frozen';

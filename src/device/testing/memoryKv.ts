@@ -15,7 +15,7 @@ export function createMemoryKv<K extends string = KvRecordKey>(initial: Partial<
     return new Map(structuredClone(chosen.sort(([a], [b]) => (a < b ? -1 : 1))));
   };
   const updateMany: Kv<K>['updateMany'] = async (keys, change) => {
-    // Copy all values before writing the first one. If one of them cannot be copied, nothing is written.
+    // Copy all new values before storing the first one, so that nothing is stored if one of them cannot be copied.
     const changes = [...change(select(keys))].map(([key, value]): [K, unknown] => [key, structuredClone(value)]);
     for (const [key, value] of changes) {
       if (value === null) records.delete(key);

@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** Further texts of the screens that open, create and restore an account, including errors when opening the copy at the gateway. */
+/** Further texts of the screens that open, create and restore an account, including errors when restoring it from the gateway. */
 export const gate = {
   notLoaded: ['加载失败，请检查网络后重试', 'This could not be loaded. Check your network and try again'],
   replaceTitle: ['用 @{other} 替换 @{id}？', 'Replace @{id} with @{other}?'],

@@ -9,7 +9,7 @@ export const nameless = {
 
 /** Notices between the messages about what happened in a group or conversation. */
 export const groupSys = {
-  /** The word for the user in a list of people to whom something happened. */
+  /** The user in a list of people, such as "Ann added Bob and you". */
   you: ['你', 'you'],
   system: ['系统', 'System'],
   peerOfflineQueued: ['{name} 不在线，上线后会收到消息', '{name} is offline and will get your message later'],

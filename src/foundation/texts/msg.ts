@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** Short names for kinds of messages, and the actions for a message. */
+/** Short names for kinds of messages, such as "[Photo]", and the entries of a message's menu, such as "Reply". */
 export const msg = {
   actions: ['消息操作', 'Message actions'],
   reply: ['回复', 'Reply'],

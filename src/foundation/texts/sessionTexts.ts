@@ -1,4 +1,4 @@
-/** The texts that several parts of the app need once an account is open. They are loaded with the code of the session. */
+/** The texts that several parts of the app need once an account is open. They are loaded only then. */
 import { addFriend } from './addFriend';
 import { app } from './app';
 import { bubble } from './bubble';

@@ -24,7 +24,7 @@ const CLOSE_UNUSED_DIRECT_CONNECTION_AFTER_MS = 60_000;
 const MIN_TIME_BETWEEN_DIRECT_CONNECTION_ATTEMPTS_MS = 30_000;
 
 type Deps = {
-  /** Sends a signal to this person. Returns false if that failed. Signals must arrive in the order of the calls. */
+  /** Sends a signal to this person. Returns false if that failed. Signals must arrive in the order in which this function was called. */
   sendSignal(did: Did, text: string): Promise<boolean>;
   getIceServers(): Promise<readonly RTCIceServer[]>;
   createPeerConnection: typeof createPeerConnection;
@@ -36,9 +36,7 @@ type Deps = {
 export type P2pDirectMesh = DirectLinks & {
   /** All direct connections, including those that are still being set up. */
   readonly sessions: ReadonlyMap<Did, DirectSession>;
-  /**
-   * Handles the other device's signal about the direct connection. Returns at once, so that other deliveries of that person do not wait.
-   */
+  /** Handles the other device's signal about the direct connection. Returns at once, so that messages from that person do not wait. */
   handleSignal(did: Did, signal: DirectSignal): void;
   /** Closes the connections with all people for whom `mayStay` returns false. */
   closeUnless(mayStay: (did: Did) => boolean): void;

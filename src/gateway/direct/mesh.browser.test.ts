@@ -107,7 +107,7 @@ test('when the send buffer of a direct connection is full, texts that can wait a
   const waited = await Promise.all(Array.from({ length: 60 }, () => a.mesh.sendWhenRoom(ben, piece)));
   expect(waited).not.toContain(false);
   await expect.poll(() => b.heard.length).toBe(outcomes.filter(Boolean).length + 60);
-  // This text is longer than the browser on the other device accepts.
+  // The text is too long for the browser on the other device, so it is not sent.
   expect(await a.mesh.sendWhenRoom(ben, '中'.repeat(100_000))).toBe(false);
   expect(a.mesh.isDirectConnected(ben)).toBe(true);
 });

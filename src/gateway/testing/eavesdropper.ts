@@ -2,12 +2,12 @@
 import { onTestFinished } from 'vitest';
 
 const certificateLine = /^a=fingerprint:.*$/gm;
-/** The line of a session description that names its sender's certificate. */
+/** The line of a WebRTC session description that names its sender's certificate. */
 const certificateIn = (sdp: string): string => sdp.match(certificateLine)![0].trim();
 
 /**
- * Ways to add the attacker's certificate to a session description. If a description names two, some browsers use the first one and others
- * the last.
+ * Ways to add the attacker's certificate to a WebRTC session description. If a description names two certificates, some browsers use the
+ * first one and others the last.
  */
 export const disguises: Record<string, (own: string, foreign: string) => string> = {
   'for the whole session': (own, foreign) => own.replace(/^m=/m, `${certificateIn(foreign)}\r\nm=`),

@@ -90,7 +90,7 @@ export function createOutbox(client: GatewayClient, onSent: (envelope: CipherEnv
   };
 }
 
-/** A network connection to a local server. It can stop working without either side noticing. */
+/** A network connection to a local server. Tests can break it without either side noticing. */
 export async function createBreakableConnection(port: number) {
   const ends = new Set<Socket>();
   let isCut = false;

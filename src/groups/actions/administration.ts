@@ -150,7 +150,7 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
         ...(known && { known }),
       } as const;
       await own.change(groupId, kick, 'groupErr.notAdmin');
-      // The user may also have picked people whom somebody else had added. The removal above does not include these, so each of them is
+      // Removing a member also removes the people whom that member had added. If the user has chosen other people as well, each of them is
       // removed by a separate change.
       const going = known ? services.groupLogs.addedBy(groupId, did, known) : [];
       for (const one of withThem ?? []) {

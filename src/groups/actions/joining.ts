@@ -69,8 +69,8 @@ export function createJoining({ store, services, now }: ActionDeps) {
       // If the user had withdrawn an earlier request to join, this new request cancels the withdrawal. Store that now, because the page may
       // be closed.
       await services.stateSaver.save();
-      // The link may name the user among the members to ask. Then the user is in the group already, and this new device will learn that
-      // from the group's log.
+      // If the invite link names the user as one of the members who let people in, send the request only to the others: the user is in the
+      // group already, and this new device will learn that from the group's log.
       const membersToAsk = withoutDid([owner, ...others], me.did);
       const request = joinPayload(groupId, me.did, me.nickname, token);
       // Store the link's token, so that `repeatJoinRequests` can send the request again.

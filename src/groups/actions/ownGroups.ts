@@ -74,7 +74,7 @@ export function createOwnGroups({ store, services }: ActionDeps) {
       return name ? mentionNameOf(displayNickname(name)) : '';
     },
 
-    /** Asks the user to confirm. The question names the group, because another chat may be on the screen. */
+    /** Asks the user to confirm an action in a group. The dialog's title is the group's name, because another chat may be on the screen. */
     agrees: (group: GroupRecord, question: string, confirmLabel: string): Promise<boolean> =>
       services.overlays.confirm({ title: groupDisplayName(group.name), text: question, confirmLabel, danger: true }),
   };

@@ -73,8 +73,8 @@ export function createChainStore({ services, kv, now, clock }: Deps) {
   const seal = (key: SenderKeyDistribution) => services.session!.crypto.seal(JSON.stringify(key));
 
   /**
-   * Stores replaced keys whose encrypted copy is missing. Such a key is taken from the crypto worker as it is now, so it can only decrypt
-   * the latest messages.
+   * Stores an encrypted copy of replaced keys that have none. The crypto worker only has the present state of such a key, which cannot
+   * decrypt earlier messages.
    */
   async function sealReplaced(groupId: GroupId, chains: OwnChains): Promise<OwnChains> {
     const isMissing = ({ replacedAt, sealed }: OwnChain) => replacedAt !== undefined && !sealed;
@@ -104,7 +104,7 @@ export function createChainStore({ services, kv, now, clock }: Deps) {
     /** Returns the user's sender key with this chain id. Returns null if the key is lost. */
     async keyOf(groupId: GroupId, chain: OwnChain): Promise<SenderKeyDistribution | null> {
       const { id, sealed } = chain;
-      // Only ask the crypto worker for a key that is in use, because it creates a new key if it has none.
+      // Never ask the crypto worker for a replaced key: if the worker has no key for the group, it creates a new one.
       const inWorker = isPutAway(chain) ? null : await present(groupId);
       if (inWorker && chainOf(inWorker).id === id) return inWorker;
       const text = sealed && (await services.session!.crypto.unseal(sealed));

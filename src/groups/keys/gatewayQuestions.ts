@@ -49,8 +49,8 @@ export function createGatewayQuestions({ store, services }: App) {
       await underWay.get(id);
       if (isSettled()) return true;
     }
-    // An honest person may send many messages at once about groups that this device does not know. So wait until the gateway has answered
-    // the earlier questions before giving up on this one.
+    // An honest person may send many messages at once about groups that this device does not know. Each question counts as useless until
+    // the gateway has answered it. So if this person has caused too many, wait for the answers first.
     while (hasAskedTooMuch(did)) {
       const open = underWay.get(id) ?? underWay.get(did);
       if (!open) return false;
@@ -73,8 +73,8 @@ export function createGatewayQuestions({ store, services }: App) {
     follow,
 
     /**
-     * Asks the gateway about a group that a friend has mentioned, even if this friend has caused too many useless questions. Such questions
-     * are asked one after the other, and only messages of the same group wait for them.
+     * Asks the gateway about a group that a friend has mentioned, even if this friend has already caused too many useless questions. These
+     * questions are asked one at a time. Only messages of the same group wait for the answer.
      */
     async askLater(groupId: GroupId, by: Did, ask: () => Promise<unknown>): Promise<void> {
       const asked = inTurnOf(normalizeDid(by), ask);

@@ -13,8 +13,8 @@ import type { KeySharing } from './keySharing';
  */
 const MAX_MESSAGE_DELAY_FOR_SENDING_GROUP_KEY_MS = 5_000;
 const MAX_MESSAGE_DELAY_FOR_SENDING_KEY_TO_NEWCOMERS_MS = 500;
-/** A message is encrypted again if a member was removed meanwhile, but at most this many times in all. */
-const MAX_MESSAGE_ENCRYPTIONS_IF_MEMBERS_ARE_REMOVED = 3;
+/** If a member is removed while a message is being encrypted, the message is encrypted again. It is encrypted at most this many times. */
+const MAX_ENCRYPTION_ATTEMPTS_PER_MESSAGE_IF_MEMBERS_ARE_REMOVED = 3;
 /**
  * How long a message waits until people whom the user has just added are in the group's log. If it was sent before that, their apps would
  * drop it.
@@ -90,9 +90,13 @@ export function createGroupFanouts(
       const sk = await sharing.encrypt(groupId, text, id, former);
       await handOutKeys(groupId);
       const recipients = await sharing.readersOf(groupId, sk);
-      // If a member was removed meanwhile, that person may have got the key. So the message is encrypted again, with a new key.
+      // If a member was removed while the message was being encrypted, that person may have got its key. So encrypt the message again, with
+      // a new key.
       const { bannedDids } = sharing.mustBeOpen(groupId);
-      if (tries === MAX_MESSAGE_ENCRYPTIONS_IF_MEMBERS_ARE_REMOVED || !members.some((did) => isBanned(bannedDids, did)))
+      if (
+        tries === MAX_ENCRYPTION_ATTEMPTS_PER_MESSAGE_IF_MEMBERS_ARE_REMOVED ||
+        !members.some((did) => isBanned(bannedDids, did))
+      )
         return { sk, recipients };
     }
   }

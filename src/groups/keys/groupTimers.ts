@@ -13,19 +13,19 @@ import type { GroupDeps } from '../groupServices';
  * has reported, the second says that the group has no timer. Both are older than any real date, so a timer that the owner or an admin has
  * chosen replaces them.
  */
-const PLACEHOLDER_DATE_IF_PLAIN_MEMBER_REPORTED_MESSAGE_EXPIRY = 1;
-const PLACEHOLDER_DATE_IF_GROUP_HAS_NO_MESSAGE_EXPIRY = 2;
+const PLACEHOLDER_DATE_IF_PLAIN_MEMBER_SENT_DISAPPEARING_MESSAGE_TIMER = 1;
+const PLACEHOLDER_DATE_IF_GROUP_HAS_NO_DISAPPEARING_MESSAGE_TIMER = 2;
 
 /**
- * The timer for disappearing messages that this device sends to other members. The owner and admins also send that there is no timer,
- * because a plain member may have told a new member of an old timer.
+ * Returns the timer for disappearing messages that this device sends to other members. If the group has no timer, the owner and admins send
+ * that, too, because a new member may have got an outdated timer from a plain member.
  */
 export function timerToTell(
   { timer, createdBy, admins }: Omit<GroupRecord, 'bannedDids'>,
   me: Did,
 ): GroupTimer | undefined {
   if (timer || !canEditGroupInfo(groupRoleOf(me, createdBy, admins))) return timer;
-  return { seconds: 0, setAt: PLACEHOLDER_DATE_IF_GROUP_HAS_NO_MESSAGE_EXPIRY };
+  return { seconds: 0, setAt: PLACEHOLDER_DATE_IF_GROUP_HAS_NO_DISAPPEARING_MESSAGE_TIMER };
 }
 
 export function createGroupTimers({ store, services, now }: Pick<GroupDeps, 'store' | 'services' | 'now'>) {
@@ -50,7 +50,9 @@ export function createGroupTimers({ store, services, now }: Pick<GroupDeps, 'sto
         await groupLogs.learn(groupId, {
           timer: {
             seconds,
-            setAt: mayChoose ? Math.min(setAt, now()) : PLACEHOLDER_DATE_IF_PLAIN_MEMBER_REPORTED_MESSAGE_EXPIRY,
+            setAt: mayChoose
+              ? Math.min(setAt, now())
+              : PLACEHOLDER_DATE_IF_PLAIN_MEMBER_SENT_DISAPPEARING_MESSAGE_TIMER,
           },
         });
     },

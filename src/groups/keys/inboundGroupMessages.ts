@@ -52,10 +52,10 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
   let connectedAt = Number.POSITIVE_INFINITY;
   const inTurnOf = createQueues();
   /**
-   * Each message names the last commit that its sender has read. If the app does not show the message's group, it asks the gateway for the
-   * group's log, which may have changed. The number of that commit is kept here, so that the app asks only once for the same commit on each
-   * connection. There is one number for each group, sender and key of the sender. The key matters, because a gateway that was restored from
-   * a copy uses the same numbers again, but then everybody has a new key.
+   * If a message comes from a group that is not shown, the app reads the group's log, because the user may have become a member. If that is
+   * not so, the app notes here how far the message's sender had read the log. It reads the log again only for messages whose sender has
+   * read more of it. There is one note for each key of a sender: after a gateway was restored from a backup, its log is shorter, but
+   * everybody has new keys.
    */
   const lookedUp = new Map<string, number>();
 
@@ -228,7 +228,7 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
       return isRead;
     },
 
-    /** Receives messages that their writer sent again to this member only. */
+    /** Receives a message that its writer has sent again to the user alone. */
     async takeMissed({ groupId, ...missed }: PayloadOf<'group_missed'>, arrival: Arrival): Promise<void> {
       const { senderDid } = arrival;
       if (!(await isFromMember(groupId, arrival, { seq: 0 })))

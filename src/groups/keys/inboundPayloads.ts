@@ -1,4 +1,4 @@
-/** Receives what one group member sends to another one alone: invitations, keys, and requests for keys or to join. */
+/** Receives what one group member sends to another one alone: invitations, keys, requests for keys, and requests to join the group. */
 import type { SenderKeyDistribution } from '../../crypto/actions';
 import { includesDid, isGroupDid, normalizeDid, sameDid } from '../../foundation/did';
 import { givenName } from '../../foundation/displayNames';
@@ -96,12 +96,12 @@ export function createInboundPayloads(
       return findGroup(store.get().groups, groupId) ? undefined : groupLogs.forget(groupId);
     if (timer) await timers.hear(groupId, timer, { by: senderDid, isNewHere: !known || known.standing === 'asked' });
     const logged = groupLogs.logged(groupId);
-    // A friend's group is shown before its log was read. If the user is removed meanwhile, the group stays visible, so that the user
-    // learns of the removal.
+    // If a friend has added the user to a group, the group is shown before its log was read. If the user is removed meanwhile, the group
+    // stays visible, so that the user learns of the removal.
     const hasSeen = known || (!standing && (wasIn || (logged && isBanned(logged.bannedDids, normalizeDid(me())))));
     if (!isGroupMember(logged, me())) return hasSeen ? undefined : groupLogs.forget(groupId);
     const isFromMember = isGroupMember(logged, senderDid);
-    // An invitation also counts if its sender added the user and has left the group since.
+    // If the sender of the invitation has left the group since, the invitation only counts if they had added the user.
     if (isFromMember || sameDid(groupLogs.broughtBy(groupId), senderDid)) await groupLogs.reveal(groupId);
     const isShown = findGroup(store.get().groups, groupId) !== undefined;
     if (!isShown) return groupLogs.forget(groupId);
@@ -139,13 +139,14 @@ export function createInboundPayloads(
       return warn('accept group_sk_dist failed', error);
     }
     const { inviteLink, timer } = readSharedState(parseFields(text) ?? {});
-    // Every member sends the invite link together with the key, so the link is usually known already.
+    // Every member sends the group's invite link together with their sender key, so this device usually knows the link already.
     const isNewLink = inviteLink?.token !== findGroup(store.get().groups, groupId)?.inviteLink?.token;
     if (inviteLink && isNewLink) await groupLogs.learn(groupId, { inviteLink });
     // Don't wait until the timer for disappearing messages is stored: the group's log may have to be read before that, which must not delay
     // the next delivery.
     if (timer) timers.hear(groupId, timer, { by: senderDid }).catch((error) => warn('timer not noted', error));
-    // Don't wait until the messages that need this key are decrypted: they may in turn be waiting until this delivery has been handled.
+    // Don't wait until the messages that need this key are decrypted. They may be waiting until the delivery of the key was handled, and
+    // then both would wait forever.
     void messages
       .keyCame(groupId, { senderDid, chainId: distribution.chain_id })
       .catch((error) => warn('late messages not read', error));

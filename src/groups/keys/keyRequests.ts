@@ -26,7 +26,7 @@ export type Key = { senderDid: Did; chainId: string };
 export function createKeyRequests({ store, services }: Pick<GroupDeps, 'store' | 'services'>, payloads: PayloadOutbox) {
   /** Messages for which a key was already requested. If the key that came did not decrypt a message, requesting it again would not help. */
   const asked = new Set<string>();
-  /** Keys for which messages are waiting. A key that arrives a second time is not in this list any more, so it causes no work. */
+  /** Sender keys for which messages are waiting. A key is removed when it arrives, so a duplicate of it causes no work. */
   const needed = new Set<string>();
   const nameOf = (groupId: GroupId, { senderDid, chainId }: Key) => `${groupId} ${normalizeDid(senderDid)} ${chainId}`;
   /** For each group: when a member last sent a key without being asked for it. */

@@ -46,16 +46,14 @@ function inSendingOrder(dids: readonly Did[], me: Did): Did[] {
 }
 
 /**
- * Members who received one of the user's last keys are "known" and get the next key first. The other members may be invented accounts,
- * and it takes long to find that out. If nobody has received a key yet, all members count as known.
+ * Members who received one of the user's latest keys are "known". They get the next key without waiting for the other members, who may be
+ * invented accounts that never answer. If nobody has received a key yet, all members count as known.
  */
 type KeyReceivers = 'known members' | 'other members';
 const ALL_KEY_RECEIVERS: readonly KeyReceivers[] = ['known members', 'other members'];
 const RECENT_GROUP_KEYS_WHOSE_RECEIVERS_HAVE_PRIORITY = 3;
-/**
- * If another tab replaces the key while a message is being encrypted, the message is encrypted again, but at most this many times in all.
- */
-const MAX_MESSAGE_ENCRYPTIONS_IF_KEY_IS_REPLACED = 5;
+/** How many times a message is encrypted if other tabs keep replacing the group's key meanwhile. */
+const MAX_ENCRYPTION_ATTEMPTS_PER_MESSAGE_IF_GROUP_KEY_IS_REPLACED = 5;
 /** If a member cannot use the key even after it was sent twice, the app creates a new key for everybody, but not more often than this. */
 const MIN_INTERVAL_BETWEEN_REPLACING_UNUSABLE_GROUP_KEYS_MS = 600_000;
 
@@ -159,7 +157,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     const name = `${groupId} ${share}`;
     return inPasses(name, async () => (locks ? locks.request(`${SENDER_KEY_OUTBOX_KEY}:${name}`, work) : work()));
   }
-  /** Sends the keys of one group. An error does not affect other groups, and the keys are sent later. */
+  /** Sends the keys of one group. After an error, they are sent later. The keys of other groups are sent all the same. */
   const pass = (groupId: GroupId, share: KeyReceivers): Promise<void> =>
     alone(groupId, share, () => handOver(groupId, share)).catch(report);
 
@@ -189,7 +187,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
       const { id } = await currentChain(group);
       const all = await chains.update(group.id, (all) => withDue(all, id, dids, { after: lastTakenIn(group.id) }));
       const chain = all.find((one) => one.id === id);
-      // If the key is missing in the list, another tab has just replaced it. Then this starts again with the new key.
+      // If the key is gone, another tab has just replaced it. So try again with the new key.
       if (chain) return chain;
     }
   }
@@ -206,7 +204,10 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     if (Object.values(holders).includes('due')) await finish([group.id]);
   }
 
-  /** Notes that each of these members needs the key of a message that is about to be sent. False if this device does not know that key. */
+  /**
+   * Notes that these members need this key, because a message is about to be sent with it. Returns false if this device does not know the
+   * key.
+   */
   async function owe(groupId: GroupId, chainId: string, dids: readonly Did[]): Promise<boolean> {
     const after = lastTakenIn(groupId);
     const known = await chains.update(groupId, (all) =>
@@ -227,7 +228,10 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     mustBeOpen,
     othersIn,
     finish,
-    /** Sends the user's keys to members who lack them, but only to those who received one of the last keys. */
+    /**
+     * Sends the user's new key to the members who have received an earlier one. The others may be invented accounts, and a message must not
+     * wait for them.
+     */
     finishKnown: (groupId: GroupId): Promise<void> => pass(groupId, 'known members'),
 
     /**
@@ -236,7 +240,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
      */
     encrypt: (groupId: GroupId, text: string, id?: string, former?: GroupCiphertext): Promise<GroupCiphertext> =>
       renewals(normalizeDid(groupId), async () => {
-        for (let tries = 0; tries < MAX_MESSAGE_ENCRYPTIONS_IF_KEY_IS_REPLACED; tries++) {
+        for (let tries = 0; tries < MAX_ENCRYPTION_ATTEMPTS_PER_MESSAGE_IF_GROUP_KEY_IS_REPLACED; tries++) {
           const group = mustBeOpen(groupId);
           await renewed(group, false);
           const isFormer = !tries && former && Number(former.epoch) >= group.epoch;
@@ -276,8 +280,8 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     async answer(group: GroupRecord, did: Did, chainId?: string): Promise<boolean> {
       const asker = normalizeDid(did);
       const { id, answered } = await prepare(group, [asker]);
-      // Finds the keys that this member has to get a second time: the requested one, and the one in use, which the member may have lost as
-      // well. Keys that the member has never received are sent anyway.
+      // Finds the keys that are sent to this member a second time: the requested one, and the one in use, which the member may have lost as
+      // well. Keys that the member is still waiting for are sent by `finishSoon` anyway.
       const isWanted = (chain: OwnChain) =>
         chain.id === chainId || (chain.id === id && (!chainId || !answered.includes(asker)));
       const all = await chains.read(group.id);

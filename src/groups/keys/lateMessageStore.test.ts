@@ -7,7 +7,7 @@ test.each([
   ['large messages', [1_500_000, 1_500_000, 1_500_000, 1_500_000, 1_500_000, 1_500_000]],
   ['many messages', Array<number>(10_100).fill(1)],
 ])(
-  "a device keeps a member's messages that wait for their key, even if another member sends %s that wait as well",
+  "a member's messages that wait for their key are kept, even if another member sends %s that wait for a key, too",
   async (_, lengths) => {
     const store = createLateMessageStore(
       createMemoryKv(),

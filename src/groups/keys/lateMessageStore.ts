@@ -43,10 +43,14 @@ export type GroupRetryEntry = {
    * app is asked to send the message again.
    */
   isOlder?: true;
-  /** This entry is a signal, not a message: the chat shows no placeholder for it, and its sender is not asked to send it again. */
+  /**
+   * True if the envelope contains a signal and not a message. Then the chat shows no placeholder for it, and its sender is not asked to
+   * send it again.
+   */
   isSignal?: true;
   /**
-   * The app no longer waits for this message, and the placeholder says so. Remembered as long as the gateway may deliver the message again.
+   * The app no longer waits for the key of this message, and the placeholder in the chat says so. The entry is kept as long as the gateway
+   * may deliver the message again.
    */
   isGivenUp?: true;
 };
@@ -90,9 +94,9 @@ export const asOlder = (entry: GroupRetryEntry): GroupRetryEntry => {
 };
 
 /**
- * Keeps only the ciphertext of each sender's newest messages, because their key will not decrypt older ones. The sender's app is asked to
- * send the older ones again. The app cannot leave them at the gateway instead, because the gateway deletes them as soon as another device
- * of the user has read them.
+ * Of the messages that wait for a sender's key, keeps only the ciphertext of the newest ones, because the key cannot decrypt older ones
+ * when it arrives. The sender's app is asked to send the older messages again. They cannot wait at the gateway, because it deletes them
+ * once another device of the user has read them.
  */
 function withoutSurplus(entries: readonly GroupRetryEntry[]): GroupRetryEntry[] {
   const counts = new Map<Did, number>();
@@ -116,8 +120,8 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
   /** The messages of each group that are being collected and will be written to the disk together. */
   const added = new Map<GroupId, { entries: GroupRetryEntry[]; stored: Promise<void> }>();
   /**
-   * For each group, the names by which the stored messages, reactions and edits are found. A cache, because every arriving message needs
-   * these names. Cleared after an entry was changed or removed.
+   * A cache of what is stored for each group: the senders and ids of the messages, reactions and edits, and the ids of the messages to
+   * which the reactions and edits belong. Every arriving message is looked up here. Cleared after an entry was changed or removed.
    */
   const present = new Map<GroupId, Promise<Set<string>>>();
   const nameOf = ({ senderDid, sk }: Pick<GroupRetryEntry, 'senderDid' | 'sk'>) =>
@@ -155,7 +159,7 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
   }
 
   return {
-    /** Adds a message, reaction or edit to the list of waiting ones. Resolves when the entry is stored. */
+    /** Adds a message, reaction or edit to the list of those that wait to be decrypted or shown. Resolves when the entry is stored. */
     enqueue(groupId: GroupId, entry: GroupRetryEntry): Promise<void> {
       void present.get(groupId)?.then((names) => {
         for (const name of namesOf(entry)) names.add(name);
@@ -178,7 +182,7 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
 
     list,
 
-    /** Whether this message is in the list of waiting ones, or about to be stored there. */
+    /** Whether this message is in the list of those that wait for their key, or is about to be added to it. */
     has: async (groupId: GroupId, message: Pick<GroupRetryEntry, 'senderDid' | 'sk'>): Promise<boolean> =>
       (await namesIn(groupId)).has(nameOf(message)),
 
@@ -205,7 +209,10 @@ export function createLateMessageStore(kv: Kv, { isOver }: Pick<SharedClock, 'is
       );
     },
 
-    /** Removes messages that no longer wait. Expired ones are only marked as given up, because the gateway may deliver them again. */
+    /**
+     * Removes messages that no longer wait for their key. Expired ones are only marked as given up, because the gateway may deliver them
+     * again.
+     */
     async settle(groupId: GroupId, ids: readonly MessageId[]): Promise<void> {
       const settled = new Set(ids);
       const isRemembered = ({ receivedAt }: GroupRetryEntry) =>

@@ -54,7 +54,7 @@ export function createLateMessages(
   function placeholder({ threadDid: groupId, senderDid, relayedAt, fromMe }: Arrival): ChatMessage {
     const { contacts, conversations, myIdentity } = store.get();
     const taken = new Set(messagesOf(conversations, groupId).map(({ id }) => id));
-    // Several placeholders of the same sender may have the same time, so find an id that no other message has.
+    // The id of a message is made from its time. Another message may have the same time, so find an id that is still free.
     const id = freeMessageId(taken, relayedAt);
     return {
       id,
@@ -87,8 +87,8 @@ export function createLateMessages(
     messagesOf(store.get().conversations, groupId).flatMap(({ id, canSyncGroup }) => (canSyncGroup ? id : []));
 
   /**
-   * Removes placeholders of messages that no longer wait. They can be left over if another tab stored them again, or if the page was
-   * closed while they were being replaced.
+   * Removes placeholders of messages that no longer wait for their key. They can be left over if another tab stored them again, or if the
+   * page was closed while they were being replaced.
    */
   function dropOrphans(groupId: GroupId, placeholders: readonly MessageId[], entries: readonly GroupRetryEntry[]) {
     const waits = new Set(entries.flatMap(({ msgLocalId, isGivenUp }) => (isGivenUp ? [] : msgLocalId)));
@@ -123,8 +123,8 @@ export function createLateMessages(
   }
 
   /**
-   * Once the conversation is saved, tells the gateway and the crypto worker to delete their copies of these messages, and removes them
-   * from the list of waiting ones.
+   * Once the conversation is saved, tells the gateway and the crypto worker to delete their copies of these messages, and removes the
+   * messages from the list of those that wait for their key.
    */
   function finish(groupId: GroupId, entries: readonly GroupRetryEntry[]) {
     const ids = entries.map(({ msgLocalId }) => msgLocalId);
@@ -139,7 +139,7 @@ export function createLateMessages(
         entries.map(({ sk }) => unsavedMessageName(sk.id, sk.sender_did, sk.group_id)),
       );
     }
-    // If the messages cannot be removed from the list of waiting ones, the app tries that again after its next start.
+    // If the messages cannot be removed from the list of those that wait for their key, the app tries that again after its next start.
     const report = (error: unknown) => console.warn('[LateMessages] not settled', error);
     services.stateSaver.onSaved(() => void settle().catch(report));
   }
@@ -212,10 +212,10 @@ export function createLateMessages(
       if (typeof opened !== 'string')
         return { isStored: waiting.enqueue(groupId, { ...entryOf(sk, arrival), text: opened.text }), isRead: false };
       const row = arrival.delivery.envelope.notify === false ? null : placeholder(arrival);
-      // If the user has another device, that device may be able to read this signal, so the gateway keeps the signal.
+      // If the user has another device, the gateway keeps this signal, because that device may be able to decrypt it.
       if (opened === 'older' && !row) return { isRead: !services.otherDevice.isKnown() };
-      // Only this tab adds the placeholder, and other tabs read it from the disk. If each tab added its own, the placeholder would come
-      // back after this tab has removed it.
+      // Only this tab adds the placeholder that stands for the message in the chat. Other tabs read it from the disk. If each tab added its
+      // own, the placeholder would come back after this tab has removed it.
       if (row) placeRows(store, [{ threadDid: groupId, message: row }]);
       const entry = entryOf(sk, arrival, row);
       if (opened === 'older') textRequests.askSoon(groupId);
@@ -225,8 +225,8 @@ export function createLateMessages(
     },
 
     /**
-     * Whether this device already has the message in its list of waiting ones. The gateway may keep a message for another device, and
-     * then delivers it here again with each login, even after this device has given up waiting for the key.
+     * Whether this device has already stored the message because it waits for its key. The gateway may keep a message for another device,
+     * and then delivers it here again with each login, even after this device has given up waiting for the key.
      */
     isWaiting: (sk: GroupCiphertext, { threadDid: groupId, senderDid }: Arrival): Promise<boolean> =>
       waiting.has(groupId, { senderDid, sk }),

@@ -23,7 +23,9 @@ const COLLECT_UNDECRYPTABLE_MESSAGES_FOR_ONE_REQUEST_MS = 500;
 const MIN_INTERVAL_BETWEEN_RESENDING_SAME_GROUP_MESSAGE_MS = 600_000;
 const [MAX_MESSAGES_PER_ENVELOPE, MAX_CHARACTERS_PER_ENVELOPE] = [50, 100_000];
 const MAX_EMOJI_REACTIONS_RESENT_PER_MEMBER_REQUEST = 200;
-/** Limits how many characters of old messages are sent again in an hour to all group members together who are not the user's friends. */
+/**
+ * How many characters of old messages are sent again per hour to members who are not the user's friends, for all these members together.
+ */
 const [MAX_RESENT_CHARACTERS_PER_HOUR, HOUR_MS] = [5_000_000, 3_600_000];
 
 /** Splits messages into portions that fit into one envelope. */
@@ -139,8 +141,8 @@ export function createMessageAnswers(
   }
 
   /**
-   * Answers a member who asks for messages of the user. `taken` has the times at which the gateway accepted these messages, by which they
-   * are found.
+   * Answers a member who asks for messages that the user has written. `taken` has the times at which the gateway accepted these messages,
+   * by which they are found.
    */
   return async (groupId: GroupId, asker: Did, taken: readonly Time[]): Promise<void> => {
     // Read the stored conversation again, because another tab may have just changed it.

@@ -33,7 +33,7 @@ test('a replaced group key is remembered with the members who may ask for it, as
     expect([isHeldBy(chain, BOB), isHeldBy(chain, CAL)], chain.id).toEqual([true, false]);
     expect(waitingFor(chain), chain.id).toEqual([CAL]);
   }
-  // No message was sent with these keys, so only the last one is kept.
+  // No message was sent with the keys 9, 10 and 11, so only the last of them is kept.
   for (const n of [9, 10, 11]) chains = withChain(chains, key(n), 20 * DAY_MS);
   expect(ids(chains)).toEqual([...ids(used(1, 8, 0)), 'k11']);
   expect(ids(used(12, 200, 20 * DAY_MS, chains))).toHaveLength(100);
@@ -46,10 +46,10 @@ test('a user who has left a group still sends members the keys of messages that 
   expect(withoutKeyInUse(left, 2 * DAY_MS)).toBe(left);
 });
 
-test('the app knows to which members an old group message was sent: to those who needed its key at that time', () => {
+test('the app knows to which members an old group message was sent', () => {
   const first = withUse(withDue(withChain([], key(1), 0), 'k1', [BOB], { after: 0 }), 'k1', 0);
   const withCal = withDue(first, 'k1', [CAL], { after: 10 });
-  // Cal has left the group again, so he does not get the second key.
+  // Cal has left the group before the second key was made, so he does not get that key.
   const second = withDue(withChain(withHanded(withCal, 'k1', [BOB, CAL]), key(2), 0), 'k2', [BOB], { after: 20 });
   const chains = withUse(second, 'k2', 20);
   const forThem = (did: string) => [1, 10, 11, 20, 21].filter((takenAt) => wasFor(chains, did, takenAt));

@@ -32,7 +32,7 @@ export type OwnChain = {
   isUnused?: true;
   /** The time at which the next sender key replaced this one. */
   replacedAt?: number;
-  /** The members who had the key when it was replaced. All are in one string, to save space: there may be many members and keys. */
+  /** The members who had received this key when a newer one replaced it, joined in one string to save space. */
   had?: string;
   /** When the gateway accepted the user's last message before this key was first used. */
   after?: Time;
@@ -81,7 +81,10 @@ export const withSealed = (chains: OwnChains, id: string, sealed: string): OwnCh
 export const withoutKeyInUse = (chains: OwnChains, now: number): OwnChains =>
   chains.every(({ replacedAt }) => replacedAt !== undefined) ? chains : chains.map((chain) => replaced(chain, now));
 
-/** Notes that the first message was sent with this key. `after`: when the gateway accepted the message that the user had sent before. */
+/**
+ * Notes that the user has sent the first message with this key. `after`: when the gateway accepted the message before that one. Messages
+ * that it accepted later are encrypted with this key.
+ */
 export const withUse = (chains: OwnChains, id: string, after: Time): OwnChains =>
   changed(chains, id, (chain) => (chain.isUnused ? { ...chain, isUnused: undefined, after } : chain));
 
@@ -104,7 +107,10 @@ export function wasFor(chains: OwnChains, did: Did, takenAt: Time): boolean | un
   return isKnown && takenAt > (chain.cameAfter?.[did] ?? 0);
 }
 
-/** Notes that these members have yet to get the key. `after`: when the gateway accepted the user's last message so far. */
+/**
+ * Notes that these members have yet to get the key. `after`: when the gateway accepted the user's latest message. People who have just
+ * joined are sent neither that message nor older ones.
+ */
 export const withDue = (
   chains: OwnChains,
   id: string,
@@ -138,7 +144,7 @@ export const withLost = (chains: OwnChains, id: string, did: Did): OwnChains =>
     answered: [...new Set([...chain.answered, did])],
   }));
 
-/** Removes people who are no longer members from the lists of those who still need a key, so that they get none. */
+/** Removes former members from the lists of people who still need a key, so that no key is sent to them. */
 export function onlyForMembers(chains: OwnChains, members: ReadonlySet<Did>): OwnChains {
   const isIn = ([did]: [Did, unknown]) => members.has(did);
   if (chains.every(({ holders }) => Object.entries(holders).every(isIn))) return chains;

@@ -42,7 +42,7 @@ export function createPayloadOutbox({ store, clock, nextMessageId, ...queueDeps 
     const same = Object.values(jobs).find(({ text, to }) => text === job.text && to.join() === job.to.join());
     return same ? { ...job, id: same.id } : job;
   });
-  /** Signals that this tab is sending at the moment. */
+  /** The ids of the signals that this tab is sending now. */
   const underWay = new Set<MessageId>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -64,7 +64,7 @@ export function createPayloadOutbox({ store, clock, nextMessageId, ...queueDeps 
       const reached = new Set(await postman.deliverToEach(readersOf(job), text, handOver));
       await queue.update((jobs) => {
         const stored = jobs[id];
-        // If the same signal was queued again meanwhile, it stays in the outbox and is sent once more.
+        // If the same signal was queued again while it was being sent, it stays in the outbox and is sent once more.
         if (stored?.createdAt !== job.createdAt) return;
         stored.to = readersOf(stored).filter((did) => !reached.has(did));
         if (!stored.to.length || clock.isOver(stored.createdAt + DELETE_UNSENT_GROUP_SIGNAL_AFTER_MS)) delete jobs[id];

@@ -27,8 +27,8 @@ export function createCommitCheck({ services, now }: Pick<GroupDeps, 'services' 
         change: claim?.change,
         number: claim?.proof.number,
         id: claim?.proof.id,
-        // `top` identifies the commit. It includes the time at which the gateway accepted the commit, because that time is new if the
-        // gateway had lost the commit and a member handed it in again.
+        // `top` identifies the commit. It contains the time at which the gateway accepted the commit, so it changes if the gateway loses
+        // the commit and a member hands it in again.
         top: `${signed[i]!.signature || payload_hex.slice(0, 256)} ${taken_at ?? ''}`,
         formerAt: former_at,
         payload: payload_hex,

@@ -65,7 +65,7 @@ function withChange(entry: GroupEntry, commit: TakenCommit): GroupEntry {
   const isSame = (one: ReadChange) => one.id === id && one.by === did;
   const old = entry.missing.find(isSame);
   let missing = old ? entry.missing.filter((one) => one !== old) : entry.missing;
-  // If this commit adds a person who had left, the commit by which they left is no longer needed.
+  // If this commit adds a person again, the lost commit by which they had left does not have to be restored.
   if (!old && change.kind === 'add' && missing.length && loggedRecord(entry)?.members.includes(did))
     missing = missing.filter((one) => one.change.kind !== 'leave' || !change.dids.includes(one.by));
   const { split, isWhole, standIn, numbersBefore } = entry;
@@ -143,10 +143,7 @@ function withoutVainChanges(entry: GroupEntry, me: Did): GroupEntry {
   return record && !isIn(record, me) ? { ...entry, due: [] } : entry;
 }
 
-/**
- * Ends the user's request to join once the group's log names the user as a member. The user may have been a member before, if this is a
- * new device.
- */
+/** Ends the user's request to join once the group's log names the user as a member. */
 const withoutAsking = (entry: GroupEntry, me: Did): GroupEntry =>
   entry.user.is === 'asking' && isIn(loggedRecord(entry), me)
     ? { ...entry, user: { is: 'member' }, leftWith: undefined }

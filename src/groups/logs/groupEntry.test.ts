@@ -43,9 +43,9 @@ function dice(seed: number) {
 }
 
 /**
- * Plays random changes on five devices with a simulated gateway. The gateway may be restored from an older copy, and may insert a commit by
- * which a removed member adds a guest before their removal. People who lost their rights may use them again after such a restore. The owner
- * may go offline for good.
+ * Plays random changes on five devices with a simulated gateway. The gateway may be restored from an older copy. It may also insert a
+ * commit into the group's log by which a member who was removed later adds somebody. People who lost their rights may use them again after
+ * a restore. The owner may go offline for good.
  */
 function play(seed: number, steps: number) {
   const { chance, pick } = dice(seed);
@@ -55,14 +55,14 @@ function play(seed: number, steps: number) {
   const devices = new Map<Did, GroupEntry>();
   const truth = () => copies.at(-1)!;
   const away = new Set<Did>();
-  /** For each person: the members of whose removal this person's device has read. */
+  /** For each person: which members were removed, as far as that person's device has read the group's log. */
   const removed = new Map<Did, Set<Did>>(TEST_PEOPLE_DIDS.map((me) => [me, new Set()]));
   /** The people who have read the group's log since the gateway was last restored. In this test, only these people make changes. */
   const current = new Set<Did>();
   let isForged = false;
   /** Ids of commits whose authors had already lost the right to make them. */
   const stolen = new Set<string>();
-  /** Former members who added a guest although they had been removed. */
+  /** Removed members who have added somebody after their removal. */
   const hosts = new Set<Did>();
   /**
    * Members who were removed against the rules. `witnesses`: the people whose devices know that the person who removed them had no right to
@@ -127,8 +127,8 @@ function play(seed: number, steps: number) {
     if (next.change?.kind === 'leave') gone.add(next.by.did);
   }
   /**
-   * After their removal, a former member signs a commit that adds a guest. The gateway inserts this commit into the group's log before
-   * the removal, perhaps in the place of an earlier commit of that member.
+   * A removed member signs a commit that adds somebody. The gateway inserts this commit into the group's log before the removal, perhaps in
+   * the place of an earlier commit of that member.
    */
   function letInGuest(): boolean {
     const at = commits.findLastIndex(
@@ -157,7 +157,7 @@ function play(seed: number, steps: number) {
     }
     return true;
   }
-  /** The gateway is restored from an older copy, and a person at once uses rights that they had lost since. */
+  /** The gateway is restored from an older copy. A person who has lost rights since that copy may use them again immediately. */
   function restore(lost: number) {
     const before = truth().record;
     [commits, copies] = [commits.slice(0, -lost), copies.slice(0, -lost)];
@@ -168,7 +168,8 @@ function play(seed: number, steps: number) {
       isIn(record, did) ? ['member', 'admin', 'owner'].indexOf(groupRoleOf(did, record.createdBy, record.admins)) : -1;
     const former = TEST_PEOPLE_DIDS.find((did) => roleIn(now, did) > Math.max(0, roleIn(before, did)));
     if (!former) return;
-    // This person uses a modified app to get the old rights back. From now on, the test leaves out this person's device.
+    // By the restored log, this person still has rights that they had lost, and uses them with a modified app. So the test no longer
+    // simulates their ordinary app.
     away.add(former);
     const witnesses = TEST_PEOPLE_DIDS.filter((did) => {
       const seen = devices.get(did) && shownRecord(devices.get(did)!, did);
@@ -250,7 +251,7 @@ function play(seed: number, steps: number) {
     record: truth().record,
     away,
     isForged,
-    /** Whether at least one device that still takes part in the test knows of the removal of each former member who added a guest. */
+    /** Whether each removal of a member who then added somebody is known to at least one device that still takes part in the test. */
     isWitnessed: [...hosts].every((did) => TEST_PEOPLE_DIDS.some((me) => !away.has(me) && removed.get(me)!.has(did))),
     isBack: robbed.every(
       ({ did, witnesses }) =>
@@ -274,7 +275,7 @@ test('all members see the same group in the end, after random changes and restor
       const named = `seed ${seed}, person ${i}`;
       if (isWitnessed) expect(group?.members ?? [], `${named} and the guest`).not.toContain(GUEST_DID);
       if (isForged && group?.split) continue;
-      // The change "leave" is never sent if the gateway has no log of the group.
+      // If the gateway has no log of the group, the app never sends that the user leaves, so this change still waits.
       if (group || isIn(record, me)) expect(devices.get(me)?.due ?? [], named).toEqual([]);
       if (!isIn(record, me)) expect(isIn(group, me), named).toBe(false);
       else {
@@ -394,8 +395,8 @@ test('if an admin repeats an old removal that the gateway lost, the people whom 
   const stranger = (i: number): Did => `did:quor:${i.toString(16).padStart(32, 'e')}`;
   const known = Array.from({ length: 200 }, (_, i) => stranger(i));
   add(ada, { kind: 'kick', did: cal, name: '', known: [ada, bea, cal] });
-  // Each removal lists the members whom its author knew. The app stores only a limited number of these members. The removals below list so
-  // many that the app drops the list of the removal above.
+  // Each removal lists the members whom its author knew, but the app stores only a limited number of these names. The next 30 removals list
+  // so many that the app deletes the list of Cal's removal.
   for (let i = 0; i < 30; i++) add(ada, { kind: 'kick', did: stranger(300 + i), name: '', known });
   const read = (entry: GroupEntry, commits: readonly ReadCommit[]) =>
     readOn(entry, { commits, latest: commits.length }, bea, 1).entry;
@@ -436,7 +437,7 @@ test("the name of a group is shown in one line, even if its owner's app has sent
   expect(shownRecord(entry, owner)?.name).toBe('Ann (owner)');
 });
 
-describe('after the gateway was restored from a copy in which a member still had their rights', () => {
+describe('nobody regains lost rights when the gateway is restored from an older copy', () => {
   const [ada, bea, cal, dan] = TEST_PEOPLE_DIDS as [Did, Did, Did, Did];
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const known = [ada, bea, cal, dan];
@@ -498,7 +499,7 @@ describe('after the gateway was restored from a copy in which a member still had
         held: 1,
       },
     ],
-  ])('%s', (_, { before, since, seen, held }) => {
+  ])('after the gateway was restored from an older copy, %s', (_, { before, since, seen, held }) => {
     let entry = newEntry(TEST_GROUP_ID);
     let log = logOf([founded, appointed, ...before]);
     const read = () => {
@@ -520,7 +521,7 @@ describe('after the gateway was restored from a copy in which a member still had
     if (!held) expect(shownRecord(fresh, bea)).toMatchObject(seen);
   });
 
-  test('a commit with the same id as an earlier commit is judged by its own content', () => {
+  test('whether a commit is allowed depends on its own content, even if it has the id of an earlier commit', () => {
     const logWith = (by: Did, number: number, change: GroupChange) =>
       logOf([founded, appointed, [by, number, change]]).map((one) =>
         one.change === change ? { ...one, id: 'same' } : one,

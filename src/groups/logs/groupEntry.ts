@@ -1,17 +1,9 @@
 /**
- * What this device stores about one group: the log as far as it was read, the user's own changes that are not in it yet (`due`), and what
- * members sent outside the log. All functions are pure and return the next entry.
+ * What this device stores about one group: the log as far as it was read, the user's own changes that the log does not contain yet (`due`),
+ * and what members sent outside the log. All functions are pure and return the next entry.
  *
- * How far the log was read decides what is shown:
- *
- * | state               | isWhole | shown is                  | other fields                                                        |
- * | ------------------- | ------- | ------------------------- | ------------------------------------------------------------------- |
- * | just added          | no      | `standIn`, as described   |                                                                     |
- * | created by the user | yes     | `due` alone               | there is no log yet                                                 |
- * | read                | yes     | log + `due`               | `read`: commits of the log; `done`: own ones not yet reported       |
- * | read again          | no      | `standIn`, as before      | `missing`: all commits that were read, until the log has them again |
- * | log lacks commits   | yes     | log + `missing`           | `split` says so; `missing` is sent before `due`                     |
- * | log is lost         | yes     | `standIn` without members | `missing` begins with the creation of the group                     |
+ * The screens show the group as its log defines it, with the commits that the gateway has lost (`missing`) and the user's own changes
+ * (`due`). Until the log was read to its end, they show what was known about the group before (`standIn`), with the user's own changes.
  */
 import { randomHex } from '../../foundation/bytes';
 import { normalizeDid } from '../../foundation/did';
@@ -43,11 +35,11 @@ export type CommittedChange = OwnChange & { seq: number };
 /** The user's relation to a group, as far as this device knows. */
 export type Standing =
   /**
-   * The user is a member, or was removed from the group. `isUnanswered`: a stranger has added the user, who has not written there yet.
-   * `mayBeLong`: the user wants to load the group's very long log.
+   * The user is a member, or was removed from the group. `isUnanswered`: a stranger has added the user, and the user has not written in the
+   * group yet. `mayBeLong`: the user wants to load the group's very long log.
    */
   | { is: 'member'; isUnanswered?: true; mayBeLong?: true }
-  /** The user has asked to join. */
+  /** The user has asked to join the group. */
   | { is: 'asking' }
   /** Another person has mentioned the group. It stays hidden until its log says whether the user is a member. */
   | { is: 'spokenOf'; isUnanswered?: true }
@@ -85,8 +77,8 @@ export type GroupEntry = {
   standIn?: Group;
   due: readonly OwnChange[];
   /**
-   * The user's own changes that are in the group's log, but that were not reported to all listeners yet, which send the invitations, for
-   * example.
+   * The user's own changes that are in the group's log, but that were not reported to all listeners yet. One of the listeners sends the
+   * invitations.
    */
   done: readonly CommittedChange[];
   /**
@@ -102,8 +94,8 @@ export type GroupEntry = {
    */
   numbersBefore?: LoggedGroup['numbers'];
   /**
-   * This number rises whenever a member leaves or is removed, and never falls. The user's messages must be encrypted with a key of this
-   * epoch or a later one.
+   * This number rises whenever a member leaves or is removed, and never falls. Each key has such a number, too. The user's messages must be
+   * encrypted with a key whose number is at least this one.
    */
   epoch: number;
   /** Invite links with their tokens. A link is valid if the group's log contains its hash. */
@@ -119,7 +111,8 @@ export type GroupEntry = {
   /**
    * Only set while the user is out of the group: the number of the user's last own commit, usually the one by which they left. Each member
    * numbers their own commits. If the group's log only has lower numbers of the user, the gateway was restored from an older copy and has
-   * lost that commit. `seq` cannot show this, because a restored gateway assigns the same values again.
+   * lost that commit. The commit's position in the log (`seq`) cannot show this, because a restored gateway gives the same position to
+   * another commit.
    */
   leftWith?: number;
 };
@@ -168,8 +161,8 @@ export const wasRemoved = (record: Group, { went }: LoggedGroup, me: Did) =>
   isBanned(record.bannedDids, me) || (!record.members.includes(me) && getEntry(went, me)?.by !== undefined);
 
 /**
- * The group as its log defines it, without the user's changes that still wait. While the log is read again, returns the group as it was
- * before.
+ * The group as its log defines it, without changes of the user that the gateway has not accepted yet. While the log is read again, returns
+ * the group as it was before.
  */
 export function loggedRecord({ log, isWhole, standIn, missing }: GroupEntry): Group | undefined {
   if (isWhole) return withMissing(log, missing);
@@ -225,7 +218,8 @@ export function shownRecord(entry: GroupEntry, me: Did): GroupRecord | undefined
 }
 
 /**
- * Raises the epoch if somebody is no longer a member, so that the user's next message gets a new key: that person knows the present one.
+ * If somebody is no longer a member, raises the group's epoch, so that the user's next message gets a new key. Former members know the
+ * present key.
  */
 export function withEpoch(before: GroupEntry, after: GroupEntry, me: Did): GroupEntry {
   const next = viewOf(after, me);
@@ -280,13 +274,13 @@ export const provisional = (id: GroupId, known: Partial<GroupRecord>): Group => 
 
 /**
  * The group as its log defines it. Undefined if the app is too old to read the end of the log, because the app then does not know who is a
- * member now. If the user removed somebody, that change could list former members as known, which would bring them back.
+ * member now. Otherwise the user's next removal could list former members as present ones, which would bring them back.
  */
 const readRecord = (entry: GroupEntry) => (needsUpdate(entry) ? undefined : loggedRecord(entry));
 
 /**
- * Adds the list of known members to one of the user's changes before it is first sent, so that the change is the same if it has to be
- * sent again.
+ * Called before one of the user's changes is first sent. If the change takes away somebody's rights, adds the list of the members whom this
+ * device knows, so that the list is the same if the change has to be sent again.
  */
 export const fixKnownMembers = (entry: GroupEntry, id: string): GroupEntry => ({
   ...entry,

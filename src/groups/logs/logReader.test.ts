@@ -11,7 +11,7 @@ const [ANN, BOB] = [1, 2].map((n): Did => `did:quor:${String(n).repeat(32)}`) as
 const TEST_GROUP_ID = groupIdOf(ANN, 'r');
 const otherDevice = { isKnown: () => false };
 
-test('a commit that the gateway lost is remembered until the gateway has said what its log contains', async () => {
+test('a commit that the gateway lost is not forgotten if a new commit arrives before the app has read the log again', async () => {
   const link = { hash: 'a'.repeat(64), expiresAt: 0 };
   const made = (seq: number, change: ReadCommit['change']): ReadCommit => ({
     ...{ seq, by: { did: ANN }, at: seq, number: seq, id: `${seq}`, top: `${seq}`, payload: 'signed', change },
@@ -23,7 +23,7 @@ test('a commit that the gateway lost is remembered until the gateway has said wh
     entry = readOn(entry, { commits, latest: commits.length }, BOB, 9).entry;
   expect(entry.missing).toHaveLength(1);
 
-  // The page was reloaded, and another member commits something before the gateway has answered.
+  // The page was reloaded. Before the app has read the group's log again, a new commit of another member arrives.
   const entries = {
     me: () => BOB,
     get: () => entry,
@@ -74,7 +74,7 @@ test('the whole log is read again if its last commit was accepted at another tim
   sync([2, renamed, 7]);
   await vi.waitFor(() => expect(entry.isWhole).toBe(false), 60_000);
 
-  // With the third commit, the gateway says when it accepted the second one. If Bob's app has read another time, the gateway's log has
+  // With the third commit, the gateway says when it accepted the second one. If the app knows a different time, the gateway's log has
   // changed, and the app reads it again.
   entry = known;
   const next = { group_id: TEST_GROUP_ID, seq: 3, term: 1, sender_did: ANN, payload_hex: renamed, taken_at: 8 };
@@ -97,7 +97,7 @@ test('a commit with a number that an earlier commit already has makes the app re
   expect(syncGroupCommits.mock.calls).toEqual([[TEST_GROUP_ID, 2]]);
 });
 
-describe('a long log is read completely and stored in few parts', () => {
+describe('how the long log of a group is read', () => {
   const LOG_LENGTH = 1_050;
   /** Makes each commit as long as one that contains a copy of the group. */
   const copy = 'a'.repeat(4_000);
@@ -125,7 +125,7 @@ describe('a long log is read completely and stored in few parts', () => {
     ['although the gateway is restored with another log after a part is stored', 7, 'Mosses'],
     ['although the connection breaks before any part is stored', 3, 'Ferns'],
     ['although the connection breaks after a part is stored', 7, 'Ferns'],
-  ])('%s', async (_, question, name, timer) => {
+  ])('a long log is read completely and stored in few parts, %s', async (_, question, name, timer) => {
     const [ferns, mosses] = await both;
     let log = ferns;
     let entry: GroupEntry = newEntry(TEST_GROUP_ID);

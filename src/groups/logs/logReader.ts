@@ -256,7 +256,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     releaseWaiting,
     hasRead: (id: GroupId) => read.has(id),
     allRead: (): GroupId[] => [...read],
-    /** Notes that this group's log has to be read again, because the group was added anew. */
+    /** Call this when this device begins to store a group anew. The group's log then counts as not read yet. */
     unread: (id: GroupId) => void read.delete(id),
 
     takeCommit(commit: GroupCommit) {
@@ -274,7 +274,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
 
     afterLogin() {
       forgetConnection();
-      // Groups to which strangers have added the user come last, because there can be any number of them.
+      // The logs of groups to which strangers have added the user are requested after all others, because there can be any number of them.
       for (const entry of [...entries.all()].sort((a, b) => Number(isUnanswered(a)) - Number(isUnanswered(b)))) {
         ask(entry.id);
         void tellOwn(entry.id).catch(report);

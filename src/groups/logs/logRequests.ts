@@ -4,7 +4,7 @@ import type { Session } from '../../messaging/session';
 import type { GroupEntries } from './groupEntries';
 import { isActive, isUnanswered } from './groupEntry';
 
-const MIN_PAUSE_LOADING_LOG_OF_STRANGERS_GROUP_MS = 50;
+const MIN_PAUSE_BETWEEN_LOG_PARTS_OF_STRANGERS_GROUP_MS = 50;
 
 type Deps = { entries: GroupEntries; connected(): Session | null };
 
@@ -21,7 +21,7 @@ export function createLogRequests({ entries, connected }: Deps) {
    * connection.
    */
   function askBehind(id: GroupId) {
-    const pause = Math.max(MIN_PAUSE_LOADING_LOG_OF_STRANGERS_GROUP_MS, strange.get(id)?.tookMs ?? 0);
+    const pause = Math.max(MIN_PAUSE_BETWEEN_LOG_PARTS_OF_STRANGERS_GROUP_MS, strange.get(id)?.tookMs ?? 0);
     const isOther = (other: GroupId) => other !== id && !timers.has(other);
     const ask = () => {
       timers.delete(id);

@@ -59,8 +59,8 @@ export const isKnown = (
 };
 
 /**
- * Limits for two details of a group's commits: their signed forms and their lists of known members. If all commits together exceed a
- * limit, the oldest ones lose this detail.
+ * Limits how much space two details of a group's stored commits take in all: the signed forms of the commits, and the lists of members that
+ * some of them contain. Beyond a limit, the oldest commits lose this detail.
  */
 const KEPT_DETAIL_LIMITS: readonly {
   most: number;
@@ -79,14 +79,14 @@ const KEPT_DETAIL_LIMITS: readonly {
   },
 ];
 /**
- * For each list of commits: how much space their signed forms and their lists of known members take up. Cached, because thousands of
- * commits may be added one after the other.
+ * How much space the signed forms and the lists of members take in all stored commits of a group. Cached, because thousands of commits may
+ * be added one after the other.
  */
 const sums = new WeakMap<readonly ReadChange[], readonly number[]>();
 
 /**
- * Adds a commit to the list. If the list is too long, drops the oldest of those commits by which nobody left or was removed. Of all commits
- * that changed the group's notice, only the latest is kept.
+ * Adds a commit to the stored commits of a group. If there are too many, drops the oldest one by which nobody left or was removed. Of all
+ * commits that changed the group's notice, only the latest is kept.
  */
 export function withRead(all: readonly ReadChange[], next: ReadChange): readonly ReadChange[] {
   const replaced = next.change.kind === 'notice' ? all.filter(({ change }) => change.kind === 'notice') : [];
@@ -110,8 +110,8 @@ export function withRead(all: readonly ReadChange[], next: ReadChange): readonly
 }
 
 /**
- * Returns commits for people who left or were removed so long ago that their real commits were dropped from the list. The group's log
- * still notes these departures.
+ * If people left or were removed long ago, this device may have deleted the commits by which that happened. Returns substitutes for these
+ * commits, made from the list of everybody who has left or was removed (`went`).
  */
 export function olderDepartures(
   { record, went, numbers }: LoggedGroup,
@@ -130,7 +130,7 @@ export function olderDepartures(
   });
 }
 
-/** The result of applying this commit to the present log. The commit's own number is ignored. */
+/** Applies a commit as if its author had just added it to the end of the log. */
 const applied = (log: LoggedGroup, { change, by, byName, at }: ReadChange): { log: LoggedGroup; verdict: Judgement } =>
   applyCommit(log.record?.id ?? '', log, {
     ...{ seq: log.seq, by: { did: by, name: byName }, at, change, number: (getEntry(log.numbers, by) ?? 0) + 1 },
@@ -140,8 +140,8 @@ const newOwnerOf = ({ change }: ReadChange): Did | undefined =>
   change.kind === 'transfer' ? normalizeDid(change.did) : undefined;
 
 /**
- * Applies a missing commit by which somebody left, was removed or became the owner, even if its author has no right to do so by the
- * gateway's present log.
+ * Applies a commit that the gateway has lost, and by which somebody left, was removed or became the owner. Applies it even if its author
+ * has no right to make it by the gateway's present log.
  */
 function withDecisionOf({ record: logged, ...log }: LoggedGroup, one: ReadChange): Group {
   const { change, by } = one;
@@ -157,7 +157,10 @@ function withDecisionOf({ record: logged, ...log }: LoggedGroup, one: ReadChange
   return change.known ? withoutMembersAddedBy(record, log.added, gone, change.known) : record;
 }
 
-/** The last result of `withMissing`. Cached, because several functions need it, and hundreds of commits may be missing. */
+/**
+ * For each list of commits that the gateway has lost: the group with these commits, as `withMissing` last returned it. Cached, because
+ * several functions need it, and hundreds of commits may be missing.
+ */
 const lastAnswers = new WeakMap<readonly ReadChange[], { log: LoggedGroup; record?: Group }>();
 
 /** Returns the group after all commits of the gateway's log and the `missing` ones, which the gateway has lost. */
@@ -175,8 +178,8 @@ export function withMissing(log: LoggedGroup, missing: readonly ReadChange[]): G
 }
 
 /**
- * Called with a new change that takes away people's rights. These people may have removed members before. Their removals are dropped if the
- * change still lists the removed person as a member.
+ * Called when `change` takes away a member's rights. Such a change lists who is in the group. If the list contains somebody whom that
+ * member had removed, the removal is dropped, and the person is back in the group.
  */
 export function withoutVoided(
   all: readonly ReadChange[],
@@ -194,8 +197,8 @@ export function withoutVoided(
 }
 
 /**
- * Decides whether a commit that is new to this device counts. It is void if its author had already lost the right to make it, by a commit
- * that the gateway has lost.
+ * Decides whether a commit that is new to this device has an effect. It has none (`isVoid`) if an earlier commit, which the gateway has
+ * lost, had taken away its author's right to make it.
  */
 export function weigh(
   { log, missing }: { log: LoggedGroup; missing: readonly ReadChange[] },
@@ -234,7 +237,7 @@ export function sortMissing(
     const { change, by, at } = one;
     const { verdict } = applied(log, one);
     if (verdict === 'repeat') {
-      // If this commit adds a person who had left, the commit by which they left is no longer needed.
+      // If this commit adds a person again, the lost commit by which they had left does not have to be restored.
       if (change.kind === 'add')
         kept = kept.filter((old) => old.change.kind !== 'leave' || !change.dids.includes(old.by));
       continue;
@@ -248,8 +251,8 @@ export function sortMissing(
       continue;
     }
     if (change.kind === 'kick' && by !== me && typeof reduceGroup(record, change, { did: me }, at) !== 'string') {
-      // This device may have dropped the list of known members of an old removal. Then use the present members instead: the people who
-      // stayed after the removal, and those who joined later.
+      // A removal lists the members whom its author knew. If this device has deleted that list, use the present members instead: the people
+      // who stayed after the removal, and those who joined later.
       const known = change.known ?? withMissing(log, missing)?.members.slice();
       const next = { ...one, change: { ...change, known }, by: me, byName: undefined, digits: undefined };
       return { missing: [...kept, next, ...rest], next, lost };

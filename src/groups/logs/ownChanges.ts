@@ -33,7 +33,7 @@ const RESEND_GROUP_CHANGE_MISSING_IN_LOG_AFTER_MS = 30_000;
  * Every member's app could hand in the commits that the gateway has lost, but one app is enough. So each waits for a random time first,
  * which is longer in larger groups.
  */
-const MAX_GROUP_LOG_RESTORE_DELAY_PER_MEMBER_MS = 10;
+const MAX_RANDOM_DELAY_BEFORE_GROUP_LOG_RESTORE_MS_PER_MEMBER = 10;
 
 /** Whether this change adds a person who came by the invite link. The app makes such changes without asking the user. */
 const isByLink = ({ change }: OwnChange): boolean => change.kind === 'add' && change.byLink === true;
@@ -48,7 +48,7 @@ type Deps = Pick<GroupDeps, 'store' | 'services' | 'now'> & {
 
 export function createOwnChanges({ store, services, now, entries, connected, hasRead, ask }: Deps) {
   const sent = new Map<GroupId, { id: string; timer: ReturnType<typeof setTimeout> }>();
-  /** The user's waiting changes for which the user was already told why they wait. */
+  /** The ids of waiting changes about which the user was already told that they wait, and why. */
   const toldOf = new Set<string>();
   const report = (error: unknown) => console.error('[Groups] change not sent', error);
 
@@ -93,7 +93,7 @@ export function createOwnChanges({ store, services, now, entries, connected, has
     const submit = (payload: string) => session.gateway.submitGroupCommit(id, entry.epoch, payload);
     if ('by' in next && next.by !== entries.me()) {
       const isStillNext = () => nextToCommit(entries.get(id) ?? entry, entries.me())?.id === next.id;
-      const turn = Math.random() * record.members.length * MAX_GROUP_LOG_RESTORE_DELAY_PER_MEMBER_MS;
+      const turn = Math.random() * record.members.length * MAX_RANDOM_DELAY_BEFORE_GROUP_LOG_RESTORE_MS_PER_MEMBER;
       const handIn = async () => {
         const payload = connected() && isStillNext() && (await entries.payloadOf(id, next));
         if (payload) submit(payload);

@@ -4,7 +4,10 @@ import { toRecord } from '../../protocol/groups/bans';
 import type { GroupEntry } from './groupEntry';
 import { type Applied, type ReadCommit, readOn } from './readOn';
 
-/** The result of applying commits to `base`. It can be used if nothing else has changed the stored group meanwhile. */
+/**
+ * The stored group (`base`), and what it becomes by further commits. The result can only be used if the stored group has not changed
+ * meanwhile.
+ */
 export type Ahead = { base: GroupEntry; entry: GroupEntry; applied: readonly Applied[] };
 
 /**

@@ -1,4 +1,4 @@
-/** Applies the next commits to a group's log. */
+/** Applies the next commits of a group's log to what this device stores about the group. */
 import { normalizeDid } from '../../foundation/did';
 import type { Did, Time } from '../../foundation/records';
 import { applyCommit, type Judgement, type NextCommit } from '../../protocol/groups/applyCommit';
@@ -39,7 +39,9 @@ export type Applied = {
  */
 export type Reading = { entry: GroupEntry; applied: Applied[]; state: 'read' | 'more' | 'unknown' | 'stopped' };
 
-/** Applies commits to a group. `latest`: the number of the last commit that the gateway has for this user, if it has said so. */
+/**
+ * Applies the next commits of a group's log. `latest`: the number of the last commit that the user may read, if the gateway has named it.
+ */
 export function readOn(
   entry: GroupEntry,
   { commits, latest }: { commits: readonly ReadCommit[]; latest?: number },

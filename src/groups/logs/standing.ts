@@ -21,7 +21,7 @@ export function beginEntry(
   isSpokenOf?: true,
 ): GroupEntry {
   const asks = known?.standing === 'asked';
-  // The user asks to join again by another link, which may name other members to ask.
+  // The user repeats the request to join, with another link, which may name other members to ask.
   if (entry?.user.is === 'asking' && asks) return { ...entry, standIn: provisional(id, known) };
   if (entry && !isBegunAnew(entry, asks)) return entry;
   const isUnanswered = known?.standing === 'unconfirmed' || undefined;
@@ -35,8 +35,8 @@ export function beginEntry(
 
 function isBegunAnew(entry: GroupEntry, asks: boolean): boolean {
   if (entry.user.is === 'left' || !asks) return entry.user.is === 'left';
-  // If this device has already read the log of a group that the user asks to join, the user was removed from it. So read the log again from
-  // its beginning.
+  // If the user asks to join a group whose log this device has already read, they have been removed from the group since. So read the log
+  // again from its beginning.
   return hasWithdrawn(entry) || (!hasLeft(entry) && entry.log.record !== undefined);
 }
 

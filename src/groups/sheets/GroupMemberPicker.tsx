@@ -73,7 +73,7 @@ export function GroupMemberPicker({ mode, excludeDids = [], removedDids = [], on
   /** The Enter key in the name field creates the group, or moves the focus to the list of people if nobody is picked yet. */
   function goOn(event: KeyboardEvent) {
     if (!isEnter(event)) return;
-    // Cancel the key press. Otherwise it would also activate the button that gets the focus below.
+    // Cancel the key press. Otherwise it would also activate the button that now gets the focus.
     event.preventDefault();
     if (isReady) pickButton.current?.click();
     else if (!picked.length) people.current?.querySelector<HTMLElement>('input, button')?.focus();

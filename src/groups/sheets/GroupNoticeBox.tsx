@@ -12,8 +12,8 @@ import { useEditor } from './useEditor';
 import type { GroupInfo } from './useGroupInfo';
 
 /**
- * Shows the beginning of a group's notice. A tap opens the whole notice. Every member can try to edit the notice here, and is told if
- * they may not.
+ * Shows the beginning of a group's announcement. A tap opens the whole text. Every member can try to edit it here, and is told if they may
+ * not.
  */
 export function GroupNoticeBox({ info: { groupId, notice, status } }: { info: GroupInfo }) {
   const t = useT();

@@ -11,7 +11,7 @@ import { useGroupInfo } from './useGroupInfo';
 
 const SHOW_COPIED_LABEL_FOR_MS = 2_000;
 
-/** Shows the whole notice of a group, which the user can copy. */
+/** Shows the whole announcement that the owner or an admin has written for a group. The user can copy it. */
 export function GroupNoticeModal({ groupId, onClose }: { groupId: GroupId; onClose(): void }) {
   const t = useT();
   const info = useGroupInfo(groupId);

@@ -12,7 +12,7 @@ import { useChange } from './GroupSheet';
 import { useEditor } from './useEditor';
 import type { GroupInfo, OpenGroup } from './useGroupInfo';
 
-/** The photo, name and notice of a group. Every member can try to change them, and is told if they may not. */
+/** The photo, name and announcement of a group. Every member can try to change them, and is told if they may not. */
 export function GroupProfileSection({ info }: { info: GroupInfo }) {
   const t = useT();
   if (info.status === 'open')

@@ -40,7 +40,7 @@ export function GroupSettingsSection({ info }: { info: GroupInfo }) {
   );
 }
 
-/** The switches show the stored settings, so a switch moves only after its change was accepted. */
+/** Switches for the group's settings. They show the stored values, so a switch only moves once its new value is stored. */
 function Switches({ info: { groupId, contact, role, isMutedAll } }: { info: GroupInfo }) {
   const t = useT();
   const { conversationActions, groupActions } = useServices();

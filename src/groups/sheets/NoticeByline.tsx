@@ -6,7 +6,7 @@ import { selectNamed } from '../../messaging/selectNamed';
 import { dateTimeLabel } from '../../messaging/wording/timeLabels';
 import styles from './NoticeByline.module.css';
 
-/** Says who posted a group's notice, and when. */
+/** Says who wrote a group's announcement, and when. */
 export function NoticeByline({ notice: { updatedBy, updatedAt } }: { notice: GroupNotice }) {
   const t = useT();
   const by = useApp((state) => senderDisplayName(updatedBy, selectNamed(state), state.myIdentity));

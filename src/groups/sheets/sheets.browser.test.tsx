@@ -37,7 +37,10 @@ const lab = {
   muteAll: false,
 } satisfies GroupRecord;
 
-/** Opens the app with a group. `answers` has functions that replace the next actions, one for each. If it is empty, an action succeeds. */
+/**
+ * Opens the app with a group. Actions that change a group are only recorded in `calls`, and succeed. To replace the next one, add a
+ * function to `answers`.
+ */
 function start(record: Partial<GroupRecord> = {}) {
   const group = { ...lab, ...record };
   const live = createLiveThread({
@@ -122,7 +125,7 @@ test('a sheet closes with its conversation, and what was typed into it is there 
   await expect.poll(() => store.get().openSheets).toEqual([]);
 });
 
-test("the sheet with a group's notice closes when the notice is removed, and stays closed when there is a new one", async () => {
+test("the sheet with a group's announcement closes when the announcement is removed, and stays closed when there is a new one", async () => {
   const notice = { text: 'At six', updatedAt: 5, updatedBy: BEA };
   const { store, change } = start({ notice });
   openSheet(store, 'groupNotice', { groupId: GROUP_DID });

@@ -1,8 +1,8 @@
 import { useEffect } from 'react';
 
 /**
- * Closes a sheet when the thing that it shows no longer exists, such as a notice that was deleted. Otherwise the sheet would appear again
- * with the next notice.
+ * Closes a sheet when the thing that it shows no longer exists, such as an announcement that was deleted. Otherwise the sheet would appear
+ * again with the next announcement.
  */
 export function useCloseWhen(isGone: boolean, onClose: () => void): void {
   useEffect(() => {

@@ -19,8 +19,8 @@ export async function signChange(
 }
 
 /**
- * Sends everything that a modified app can send to a group, whether its user is an admin, a member, a removed member or a stranger. `start`
- * has to rise with each call, because it becomes the number of the first commit.
+ * Sends everything that a modified app can send to a group, whether its user is an admin, a member, a removed member or a stranger. Each
+ * call needs a higher `start`, because the commits that it sends are numbered from there.
  */
 export async function attack(user: TestUser, groupId: GroupId, others: readonly Did[], start: number): Promise<void> {
   const strangers = Array.from(

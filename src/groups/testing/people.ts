@@ -20,7 +20,7 @@ export function peopleInGroups(settings: GatewayOptions = {}) {
   // In tests, all users have the same IP address, so the gateway's usual limit for lookups per address would be too low.
   const { gateway, open, endAll } = testPeople({ lookupsPerMinute: 100_000, ...settings });
 
-  /** `contacts`: the contact list that a new device gets from the account's copy. */
+  /** `contacts`: the contacts that a new device of this user would load from the account's copy at the gateway. */
   async function start(name: string, { contacts, ...options }: Options = {}): Promise<TestUser> {
     const user = await open(name, options);
     if (contacts) user.store.set('contacts', contacts);

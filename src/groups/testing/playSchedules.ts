@@ -1,6 +1,6 @@
 import { type Chance, createChance, seedsToPlay } from '../../crypto/core/testing/chance';
 
-/** Plays random schedules, and reports in the end which seeds have failed. `end` is called after each schedule. */
+/** Runs random simulations, and reports in the end which random seeds have failed. `end` is called after each simulation. */
 export async function playSchedules(
   play: (chance: Chance, log: string[]) => Promise<void>,
   end: () => void,

@@ -21,7 +21,7 @@ import { selectFriends } from './selectFriends';
 beforeEach(() => stubPage());
 afterEach(() => void vi.unstubAllGlobals());
 
-describe('blocklist', () => {
+describe('how the list of blocked people is stored', () => {
   test('the blocklist contains each person once and no groups, and an empty name does not replace a known one', () => {
     const blocked = blockPeer(blockPeer([], BEA.toUpperCase(), ' Bea '), BEA, ' ');
     expect(blocked).toEqual([{ did: BEA, name: 'Bea' }]);
@@ -104,7 +104,7 @@ test('a person who is a friend in one tab and a stranger in another counts as a 
     expect(joinContacts([], [theirs], [mine])[0]?.unconfirmed).toBeUndefined();
 });
 
-describe('friend requests', () => {
+describe('how friend requests are sent, stored and synchronised', () => {
   const request = (did: string, more: Partial<FriendRequest> = {}): FriendRequest => ({
     did,
     name: 'Bea',

@@ -34,7 +34,6 @@ const SHOW_FRIEND_REQUEST_TOAST_FOR_MS = 6_000;
  * most one notification.
  */
 const MIN_INTERVAL_BETWEEN_FRIEND_REQUEST_NOTIFICATIONS_MS = 60_000;
-/** How long gateways keep envelopes. */
 const GATEWAY_DELETES_UNDELIVERED_ENVELOPES_AFTER_MS = 30 * 86_400_000;
 
 export type InboundFriendRequestsDeps = {
@@ -79,8 +78,8 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
   }
 
   async function sendAcceptance(me: Identity, recipientDid: Did) {
-    // Send keys only if the user is using this device: the friend's app then writes to this device. If the acceptance contains no keys,
-    // that app asks the gateway for those of the device in use.
+    // The friend's app writes to the device whose keys it gets with the acceptance. So only add this device's keys if the user is using
+    // this device. Without keys, that app asks the gateway for those of the device in use.
     const answer = services.otherDevice.mayTell() ? await services.session?.crypto.publicBundle() : undefined;
     const acceptance = buildFriendRequestEnvelope({
       action: 'accept',

@@ -47,7 +47,10 @@ export const saveRegistry = (registry: QuorIdRegistry): void => void writeLocalJ
 const withoutHandleOf = (byDid: QuorIdRegistry['byDid'], did: Did | undefined, handle: string) =>
   did && entryOf(byDid, did) === handle ? withoutEntry(byDid, did) : byDid;
 
-/** Stores who owns a handle. `handle` and `did` must be normalised. Empty fields of the profile do not replace old ones. */
+/**
+ * Stores who owns a handle. `handle` and `did` must be in the form that the functions `normalize` and `normalizeDid` return. Empty fields
+ * of the profile do not replace old ones.
+ */
 export function bindHandle(
   { byQuorId, byDid, profiles }: QuorIdRegistry,
   handle: string,

@@ -17,8 +17,8 @@ afterEach(() => {
 type Answer = object | number | string | Error;
 
 /**
- * Makes the service with a simulated gateway. `answers` says for each path whether the gateway answers with a body, a status or an error.
- * It answers other paths with 404.
+ * Creates the service that looks up handles, with a simulated gateway. `answers` says for each path whether the gateway answers with a
+ * body, a status or an error. For all other paths, the status is 404.
  */
 function open(answers: Record<string, Answer> = {}) {
   const asked: string[] = [];
@@ -87,12 +87,12 @@ test.each<[string, Record<string, Answer>, object]>([
     ];
     return unanswered;
   }),
-])('the user can see whether a handle is available: one that is %s', async (_what, answers, expected) => {
+])('the user learns whether a handle is available (this one is %s)', async (_what, answers, expected) => {
   const { service } = open(answers);
   expect(await service.checkAvailability(' @Bea', ME)).toEqual({ ...expected, normalizedId: 'bea' });
 });
 
-describe('searching', () => {
+describe('how people are found by their handle or DID', () => {
   const digits = 'b'.repeat(32);
   const cases: [what: string, query: string, answers: Record<string, Answer>, expected: object][] = [
     ['finds the user by their own handle', '@Me', {}, { reason: 'self', did: ME, isSelf: true }],
@@ -156,7 +156,7 @@ describe('searching', () => {
   });
 });
 
-describe('publishing the own handle', () => {
+describe("how the user's handle is published", () => {
   test("publishing the user's handle is tried three times in all", async () => {
     const { service, asked } = open({ '/quorid/register': 500 });
     expect(await service.publishToGateway('me_1', ME, 'Me', '🙂')).toBe(false);
@@ -168,7 +168,7 @@ describe('publishing the own handle', () => {
     expect(asked).toHaveLength(3);
   });
 
-  test("publishing the user's handle is not tried again after a newer name was published", async () => {
+  test("a failed attempt to publish the user's name is not repeated after a newer name was published", async () => {
     const { service, asked, answers } = open({ '/quorid/register': offline });
     await service.publishToGateway('me_1', ME, 'Old', '🙂');
     answers['/quorid/register'] = {};

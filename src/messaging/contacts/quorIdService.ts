@@ -141,7 +141,7 @@ export function createQuorIdService({ fetch }: Deps) {
   /** Asks the directory for a person's current handle. Null if they have none or if there is no answer. */
   const askForHandle = (did: Did) => handleOf(did).catch(() => null);
 
-  /** Searches a person in this device's cache. Every complete DID counts as found. */
+  /** Searches for a person in this device's cache. Every complete DID counts as found. */
   function findUser(query: string, myDid: Did, myQuorId: string): UserSearchResult {
     const [text, handle] = [query.trim(), normalize(query)];
     if (!handle) return nobody('invalid');
@@ -244,7 +244,7 @@ export function createQuorIdService({ fetch }: Deps) {
       return askForHandle(owner);
     },
 
-    /** Searches a person in the directory, and uses this device's cache if there is no answer. */
+    /** Searches for a person in the directory. If there is no answer, searches in this device's cache. */
     async findUserRemote(query: string, myDid: Did, myQuorId: string): Promise<UserSearchResult> {
       const local = findUser(query, myDid, myQuorId);
       const handle = normalize(query);

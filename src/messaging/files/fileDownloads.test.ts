@@ -83,7 +83,7 @@ test('a file offered by two people is downloaded once, and opens from either off
 });
 
 test.each(['leave', 'forget'] as const)(
-  'if the method "%s" ends a download right after it began, nothing is stored',
+  'a download that ends right after it began stores nothing (ended by the method "%s")',
   async (end) => {
     const offer = offerFrom(BEA);
     const { store, downloads, asked } = receiver([offer]);

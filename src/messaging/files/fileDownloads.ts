@@ -348,7 +348,7 @@ export function createFileDownloads(deps: Deps) {
       if (download?.status === 'transferring' && sameDid(did, download.peerDid)) stop(download, 'canceled');
     },
 
-    /** Called when the direct connection to a person has broken. Requests the chunks again that were on their way. */
+    /** Called when the direct connection to a person has broken. Requests the chunks of files again that were on their way. */
     linkLost(did: Did): void {
       for (const download of downloads.values())
         if (download.status === 'transferring' && download.inFlight.size && sameDid(did, download.peerDid))

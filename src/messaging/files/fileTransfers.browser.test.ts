@@ -297,7 +297,7 @@ test('the sender sees when a person stops receiving a file: two minutes after th
   await vi.waitFor(() => expect(fetched()).toEqual({}), patience);
 });
 
-test('a file that was changed after it was offered stops on both sides and has to be offered again', async () => {
+test('if an offered file is changed on the disk, its transfer stops on both sides, and the user has to offer it again', async () => {
   const { me, bea, manifest } = await offered();
   const slice = vi.spyOn(File.prototype, 'slice').mockImplementation(() => {
     throw new DOMException('changed', 'NotReadableError');

@@ -26,7 +26,6 @@ export const files = {
         import('./fileWorker'),
         import('./texts'),
       ]);
-    // Conversations need these texts to show file offers.
     addTexts({ p2pFile: texts.p2pFileTexts });
     return (app: App) => ({
       ...createFileLinks({ ...app, getIceServers }),

@@ -47,7 +47,7 @@ declare module '../../foundation/app' {
   interface AppState {
     /** The progress of all files that other people have offered since the app was opened, by file id. */
     fileTransfers: Readonly<Record<string, TransferProgress>>;
-    /** The large files that the user offers, by file id. */
+    /** The large files that the user offers to others, by file id. */
     offeredFiles: Readonly<Record<string, OfferedFile>>;
   }
 }

@@ -10,11 +10,10 @@ import {
 } from '../../foundation/origin';
 import { parseFields } from '../../foundation/readers';
 
-/** A download ends if no data arrives for this long. */
 const ABORT_DOWNLOAD_WITHOUT_NEW_DATA_AFTER_MS = 15_000;
 /** The delays between four attempts to download a file. */
 const DOWNLOAD_RETRY_DELAYS_MS = [280, 560, 840];
-/** The largest encrypted chunk that a gateway may send, with its authentication tag. */
+/** An encrypted file chunk has up to 768,000 bytes and an authentication tag of 16 bytes. */
 const MAX_ENCRYPTED_FILE_CHUNK_BYTES = 768_016;
 const MAX_DOWNLOAD_BYTES_CHECKED_FOR_JSON_ERROR = 8_192;
 
@@ -59,7 +58,7 @@ async function fetchOnce(url: string): Promise<Bytes> {
     return whole;
   } finally {
     clearTimeout(timer);
-    // If reading the answer has failed half-way, end the request.
+    // If the download has failed half-way, cancel the request.
     silence.abort();
   }
 }

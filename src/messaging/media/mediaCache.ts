@@ -16,12 +16,11 @@ const MAX_MEDIA_CACHE_BYTES = 500 * 1_048_576;
 const MAX_SIZE_OF_FILE_CACHED_IN_DATABASE_BYTES = 1_048_576;
 /** If the app uses more than this share of its storage quota, no files are loaded automatically. */
 const NO_AUTO_DOWNLOAD_ABOVE_USED_STORAGE_SHARE = 0.9;
-/** If the app uses more than the first share of its storage quota, old files are deleted until the app uses only the second share. */
 const DELETE_CACHED_FILES_ABOVE_USED_STORAGE_SHARE = 0.6;
 const USED_STORAGE_SHARE_AFTER_DELETING_CACHED_FILES = 0.55;
 /** The cache notes in memory when each file was last seen, and stores these times together after this delay. */
 const CACHED_FILE_ACCESS_TIMES_SAVE_DELAY_MS = 2_000;
-/** A clean-up asks the gateway about this many files at the same time. */
+/** A clean-up asks the gateway whether it still has the cached files, and asks about this many at the same time. */
 const CACHED_FILES_CHECKED_IN_PARALLEL_DURING_CLEANUP = 4;
 /** If a clean-up of the media cache could not free enough, the next one waits this long. */
 const FAILED_MEDIA_CACHE_CLEANUP_RETRY_DELAY_MS = 3_600_000;
@@ -46,7 +45,7 @@ type Deps = {
   estimate(): Promise<StorageEstimate>;
   /** Returns a function that says whether the cache may delete a file. Called once for each clean-up of the media cache. */
   mayGo(): Promise<MayGo>;
-  /** The cache names of files that the user has sent. */
+  /** The names under which the cache stores the files that the user has sent. */
   ownNames(): ReadonlySet<string>;
 };
 
@@ -81,7 +80,7 @@ const recordOf = (name: string): KvRecordKey => `${MEDIA_CACHE_STORAGE_KEY}:${na
 
 export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: Deps) {
   const looked = new Map<string, number>();
-  /** The automatic clean-up that is running now, and the time of the last one that could not free enough. */
+  /** The automatic clean-up of the cache that is running now, and when a clean-up last failed to free enough space. */
   let running: Promise<Freed> | null = null;
   let failedAt = Number.NEGATIVE_INFINITY;
 
@@ -208,7 +207,7 @@ export function createMediaCache({ kv, files, now, estimate, mayGo, ownNames }: 
           if (content.size > MAX_SIZE_OF_FILE_CACHED_IN_DATABASE_BYTES) return await removeNamed([name]);
           await storeBlob(content, (stored) => kv.put(recordOf(name), stored));
         }
-        // The clean-up is not awaited, so that the new file can be shown at once.
+        // Do not wait until old files are deleted, so that the new one can be shown at once.
         void makeRoomWhenCrowded().catch((error) => console.warn('[MediaCache] not cleaned', error));
       } catch (error) {
         console.warn('[MediaCache] not kept', error);

@@ -94,7 +94,7 @@ export function createMediaFiles({ store, services, now }: Deps) {
     );
   };
 
-  /** The cache names of all files that the user has sent, posted or chosen as a photo. */
+  /** The names under which the cache stores the files that the user has sent, posted or chosen as a photo. */
   function ownNames(): ReadonlySet<string> {
     const { moments, myAvatarPhoto, myIdentity } = store.get();
     const posts = moments.posts.filter(({ authorDid }) => sameDid(authorDid, myIdentity?.did));

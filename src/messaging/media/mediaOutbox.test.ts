@@ -13,7 +13,7 @@ import { openChunk } from './sealedChunks';
 
 keepQuiet();
 
-/** A simple replacement for making photos smaller, which Node cannot do: it only removes the first letter. */
+/** Node cannot make photos smaller, so this only removes the first byte of the file. */
 const prepare = async (file: File) => ({ content: file.slice(1), mime: 'image/jpeg', name: 'photo.jpg', w: 4, h: 3 });
 
 test('a file that is deleted just before its upload begins is not shown again', async () => {

@@ -62,7 +62,7 @@ export const isRefused = (error: unknown) =>
 
 const percentOf = ({ cids, ivs }: UploadJob) => Math.round((100 * cids.length) / ivs.length);
 
-/** The progress of all uploads that have begun, in percent. */
+/** For each upload that has begun: how much of it is done, in percent. */
 export const percentsOf = (jobs: readonly UploadJob[]): Record<MessageId, number> =>
   Object.fromEntries(jobs.filter((job) => job.cids.length).map((job) => [job.id, percentOf(job)]));
 
@@ -198,7 +198,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
     const { pendingMedia } = messageContent(job);
     if (pendingMedia) services.shownMedia.hasArrived(pendingMedia, media);
     await services.messageSender.complete(job.conversationId, job.id, serializeMediaDescriptor(media));
-    // After each file, also send the user's present profile to the other person.
+    // Also send the user's profile to the other person, even if they got it a moment ago.
     services.peerSignals.maybeExchangeProfile(job.conversationId, true);
   }
 
@@ -234,7 +234,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
   return {
     flush,
     contentOf,
-    /** The outbox entry of a waiting file as it will be sent: a photo is made smaller first. */
+    /** Returns the file of a waiting message as it will be sent: a photo is made smaller first. */
     async preparedOf(id: MessageId): Promise<Blob | null> {
       const job = (await queue.getAll()).find((one) => one.id === id);
       if (job?.isRaw) await prepared(job).catch(() => 'tried again in its turn');

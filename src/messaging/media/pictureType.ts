@@ -6,8 +6,8 @@ import type { Bytes } from '../../foundation/bytes';
 
 const MAX_SHOWN_PICTURE_PIXELS = 4_096 * 4_096;
 /**
- * How much of a file is read to find its dimensions. The first length is enough for pictures from this app. Camera files have long metadata
- * before the dimensions and need the second.
+ * How many bytes of a picture file are read to find its width and height. The first number is enough for pictures from this app. The second
+ * is for photos that begin with the long metadata of a camera.
  */
 const BYTES_READ_TO_FIND_PICTURE_DIMENSIONS = [4_096, 262_144];
 

@@ -1,4 +1,3 @@
-/** Photos with the metadata of a camera, in a browser that can draw them. */
 import { expect, test } from 'vitest';
 import type { Bytes } from '../../foundation/bytes';
 import { utf8 } from '../../foundation/bytes';

@@ -15,7 +15,7 @@ afterEach(() => vi.unstubAllGlobals());
 
 const kv = createMemoryKv();
 
-/** One tab of the user. All tabs share the storage. */
+/** Simulates one browser tab of the user. All tabs share the storage. */
 function openTab(putBlob: () => Promise<string>) {
   const store = messagingStore({ isCryptoLeader: true, gatewayStatus: 'ok' });
   const world = { isOnline: false, toasts: [] as string[], told: vi.fn(async () => {}) };

@@ -34,7 +34,7 @@ const STUCK_INCOMING_DELIVERY_STOPS_BLOCKING_OTHERS_AFTER_MS = 5_000;
  * After the page froze, deliveries are processed one at a time, to find the one that caused it. If one takes longer than this, the next one
  * begins anyway, because the cause would have frozen the page immediately.
  */
-const MAX_TIME_BETWEEN_DELIVERIES_AFTER_PAGE_FREEZE_MS = 300;
+const MAX_WAIT_FOR_PREVIOUS_DELIVERY_AFTER_PAGE_FREEZE_MS = 300;
 /**
  * Only decryption that takes longer than this delays the sender's next deliveries. Even an old phone decrypts a normal envelope in less
  * time.
@@ -165,7 +165,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
     const timeout = setTimeout(
       release,
       failingDeliveries.mustIsolate()
-        ? MAX_TIME_BETWEEN_DELIVERIES_AFTER_PAGE_FREEZE_MS
+        ? MAX_WAIT_FOR_PREVIOUS_DELIVERY_AFTER_PAGE_FREEZE_MS
         : STUCK_INCOMING_DELIVERY_STOPS_BLOCKING_OTHERS_AFTER_MS,
     );
     const report = (error: unknown) => console.warn('[MailLanes] a letter failed', error);
@@ -257,9 +257,9 @@ export function createDeliveryQueue({ store, services }: Deps) {
     },
 
     /**
-     * Returns the author of the message to which a signal refers, and a promise. The signal may take effect when the promise resolves: once
-     * everything is processed that the author had sent before the signal arrived. If the message is still missing then, that includes the
-     * author's deliveries that keep failing. Returns undefined if the signal does not have to wait.
+     * A signal about a message, such as a reaction, has to wait until everything was processed that the message's author had sent before.
+     * Returns the author, and a promise that resolves then. Deliveries that keep failing are only awaited while the message is missing.
+     * Returns undefined if the signal does not have to wait.
      */
     behindAuthor(control: Control, arrival: Arrival): { author: Did; isRead: Promise<unknown> } | undefined {
       const { delivery, senderDid } = arrival;
@@ -306,7 +306,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
       failingDeliveries.add(id);
       pause(failing, FAILED_INCOMING_DELIVERY_RETRY_DELAY_INCREASE_MS);
     },
-    /** Removes the mark of a failing delivery, because it was processed successfully after all. */
+    /** Takes a delivery off the list of failing ones, because it was processed after all. */
     worked(id: string): void {
       if (!failingDeliveries.delete(id)) return;
       failing.costMs = 0;

@@ -25,7 +25,7 @@ export type DeliveryRetriesDeps = {
 };
 
 export function createDeliveryRetries({ store, services }: DeliveryRetriesDeps) {
-  /** Deliveries that could not be processed. `canStore`: whether the disk has accepted any write since the failure. */
+  /** Deliveries that could not be processed. `canStore`: the disk has accepted a write since, so the disk is not the cause. */
   const failing = new Map<string, { canStore: boolean }>();
   const givenUp = new Set<string>();
   let reconnectDelayMs = 0;

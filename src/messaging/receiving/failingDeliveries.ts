@@ -13,7 +13,7 @@ import {
 } from '../../device/localStore';
 import { readFilledText, readList } from '../../foundation/readers';
 
-/** The name in local storage of the list of failing deliveries. It contains "hard", an old word for them. */
+/** In this stored name, "hard" is an old word for failing deliveries. */
 const FAILING_INCOMING_DELIVERIES_STORAGE_KEY = 'halvex_delivery_dedup_v2:hard' satisfies LocalName;
 /** The name in local storage of the id of the delivery that is being processed. If the page freezes, the next page finds the id there. */
 const INCOMING_DELIVERY_IN_PROGRESS_STORAGE_KEY = 'halvex_delivery_dedup_v2:in-hand' satisfies LocalName;
@@ -23,8 +23,8 @@ const INCOMING_DELIVERY_IN_PROGRESS_STORAGE_KEY = 'halvex_delivery_dedup_v2:in-h
  */
 const MAX_REMEMBERED_FAILING_INCOMING_DELIVERIES = 1_000;
 /**
- * Local storage contains the id of the delivery that is being processed, in case the page freezes. If several are being processed, it
- * contains this instead.
+ * The app stores which delivery it is processing, to find the cause if the page freezes. While it processes several deliveries, it stores
+ * this instead of an id, because any of them could be the cause.
  */
 const PLACEHOLDER_ID_OF_SEVERAL_DELIVERIES_IN_PROGRESS = '*';
 /** After the page froze and was loaded again, it processes this many deliveries one at a time, to find out which one causes the freeze. */

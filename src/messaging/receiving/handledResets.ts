@@ -23,7 +23,7 @@ export const noteHandledReset = (deliveryId: string): void =>
     [...load(), deliveryId].slice(-MAX_REMEMBERED_ENCRYPTION_SESSION_RESETS),
   );
 /**
- * To be called after chats were restored from a backup. These chats may contain messages that a friend's new phone lacks, so the session
- * resets are handled again after the next login.
+ * To be called after chats were restored from a backup. They may contain messages that a friend lacks on a new phone. So this device
+ * handles the friend's session reset again after the next login, and sends these messages.
  */
 export const forgetHandledResets = (): void => removeLocal(HANDLED_ENCRYPTION_SESSION_RESETS_STORAGE_KEY);

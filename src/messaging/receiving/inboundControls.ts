@@ -84,7 +84,7 @@ export function createInboundControls({ store, services }: Deps): InboundControl
     if (isTargetMissing(control, arrival) && (!rankOf(store.get(), senderDid) || mayReread(conversationDid)))
       await services.stateSaver.reread([conversationDid]);
     if (!isAllowed(control, arrival)) {
-      // If the unsent message is not here yet, remember its id: the gateway may still deliver the message later, and then it must not be
+      // If the message to unsend is not here yet, remember its id: the gateway may still deliver the message later, and then it must not be
       // shown.
       const isUnsent =
         control.kind === 'recall' && !isGroupDid(threadDid) && withinRecallWindow(control.msgId, relayedAt);

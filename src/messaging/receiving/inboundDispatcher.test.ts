@@ -53,7 +53,7 @@ describe('arriving envelopes', () => {
     /** The messages that this delivery adds to its sender's conversation. */
     rows?: string[];
     unread?: 1;
-    /** Signals that this device sent to the sender once the message was stored. */
+    /** The signals, such as receipts, that this device sends back to the envelope's sender. */
     sent?: string[];
     /** The name of the feature that processes this delivery. */
     took?: string;
@@ -219,7 +219,7 @@ test('a message is not lost from a conversation that already has a thousand mess
   expect(store.get().conversations[BEA]!.at(-1)?.id).toBe(T + 900);
 });
 
-test('signals have the same effects in the leading tab and in the other tabs', async () => {
+test('edits, unsendings, reactions and receipts change messages in all tabs alike', async () => {
   const own = { isSelf: true, status: 'sent' } as const;
   const { store, receive, delivery, settle, follower } = open({
     conversations: { [BEA]: [message(T - 3, 'mine', own), message(T - 2, 'late', { isSelf: true, status: 'failed' })] },
@@ -296,11 +296,11 @@ describe('ids of arriving messages', () => {
   });
 });
 
-describe('messages that are already in a conversation cannot be rewritten', () => {
-  test('a new message with the id of an old one does not help to unsend or edit the old one', async () => {
+describe('changing messages that are already in a conversation', () => {
+  test('nobody can unsend or edit an old message by first sending a new one with the same id', async () => {
     const old = [T - 86_400_000, T - 86_300_000] as const;
-    // This device has stored the second message under another id than its author gave it (`claimedId`). So the author can still send a new
-    // message with the id that this device uses.
+    // The second message has another id here than the one that its author gave it (`claimedId`). So its author has not used the id that it
+    // has here, and can send a new message with it.
     const thread = [message(old[0], 'I pay you 1000'), message(old[1], 'tomorrow', { claimedId: old[1] - 5 })];
     const { store, receive, delivery, settle, follower } = open({ conversations: { [BEA]: thread } });
     for (const id of old) {
@@ -312,7 +312,7 @@ describe('messages that are already in a conversation cannot be rewritten', () =
     for (const one of [store, follower.store]) expect(one.get().conversations[BEA]?.slice(0, 2)).toEqual(thread);
   });
 
-  test('if two messages have the same id, a reaction goes to the one whose author it names, or else to the one that this device stores under that id', async () => {
+  test('if two messages have the same id, a reaction belongs to the message whose author it names; if it names nobody, to the one that this device stores under that id', async () => {
     const thread = [
       message(T, 'Shall we go?', { senderDid: CAL }),
       message(T + 1, 'Shall we rob a bank?', { claimedId: T }),
@@ -333,7 +333,7 @@ describe('messages that are already in a conversation cannot be rewritten', () =
     expect(store.get().conversations[BEA]).toMatchObject([{ id: T + 40_000 }]);
   });
 
-  test('an unsending that this device could not decrypt is accepted days later if its sender repeats it within a day of coming online again', async () => {
+  test('an unsending that this device could not decrypt is accepted days later if its sender repeats it within a day after being online again', async () => {
     const conversations = { [BEA]: [T, T + 600_000].map((id) => message(id, 'mine', { takenAt: id })) };
     const DAY = 86_400_000;
     const cases: [isLost: boolean, heardBefore: number | undefined, isUnsent: boolean][] = [
@@ -349,8 +349,8 @@ describe('messages that are already in a conversation cannot be rewritten', () =
       vi.setSystemTime(daysLater);
       if (isLost) await receive(delivery(BEA, { fails: 'no session', notify: false, service: true }, T + 90_000));
       if (heardBefore) await receive(delivery(BEA, encodeTypingControl(false), daysLater - heardBefore));
-      // This edit and this unsending are dated later than the signal that could not be decrypted. So they do not repeat that signal, and
-      // come too late.
+      // The signal that could not be decrypted was sent 90 seconds after the message. This edit and this unsending were made later, so they
+      // do not repeat that signal, and come too late.
       await receive(delivery(BEA, encodeEditControl(T, 'changed', T + 100_000), daysLater));
       await receive(delivery(BEA, encodeRecallControl(T, T + 100_000), daysLater));
       expect(store.get().conversations[BEA]![0]!.text).toBe('mine');
@@ -362,7 +362,7 @@ describe('messages that are already in a conversation cannot be rewritten', () =
     }
   });
 
-  test('a friend who sent an undecryptable signal right after a message still cannot edit that message weeks later', async () => {
+  test('an undecryptable signal does not allow its sender to edit a message weeks later', async () => {
     localStorage.setItem('halvex_pending_device_transfer', '1');
     const { store, receive, delivery, settle } = open();
     await receive(delivery(BEA, text(T, 'I pay you 1000'), T));
@@ -392,7 +392,7 @@ describe('messages that are already in a conversation cannot be rewritten', () =
     }
   });
 
-  test('a late edit does not replace the newer text with which a message was sent again', async () => {
+  test('if a message was sent again with its newest text, an earlier edit that arrives late changes nothing', async () => {
     const { store, receive, delivery, settle } = open();
     const passage = { takenAt: T, editedAt: T + 20_000 };
     await receive(delivery(BEA, withSendingDetails(text(T, 'newest'), passage), T + 60_000));
@@ -457,7 +457,7 @@ test('an envelope from a direct connection cannot block a delivery from the gate
   expect(store.get().conversations[BEA]).toHaveLength(1);
 });
 
-describe('a delivery is confirmed to the gateway', () => {
+describe('confirming deliveries to the gateway', () => {
   test('a delivery and its duplicates are confirmed once the message is stored', async () => {
     const { store, receive, delivery, settle, confirmed, saveToDisk } = open();
     const first = delivery(BEA, text(T, 'hi'));
@@ -762,8 +762,8 @@ describe('a message that cannot be decrypted', () => {
     otherDevice.touched();
     expect(await resets()).toBe(1);
 
-    // After the other device has disconnected, this one counts as in use if the user touched it after the gateway last heard from the other
-    // one, or right before the gateway reported the disconnection.
+    // The gateway reports that the other device has disconnected, `touchedMs` after the user touched this device, and `silentMs` after it
+    // last heard from the other one. This device only begins a session if the touch was the later of the two, or right before the report.
     for (const [touchedMs, silentMs, expected] of [
       [50_000, 60_000, 1],
       [100, 0, 1],
@@ -904,7 +904,7 @@ describe('friend requests', () => {
     expect(confirmed).toContain(asks.delivery_id);
   });
 
-  test('an accepted friend request adds the contact under the name that the user knew, and stores their keys', async () => {
+  test('a person who accepts the user’s friend request becomes a contact under the name to which the request was sent, and their keys are stored', async () => {
     const { store, bundles, receive, delivery, told, settle, sent } = open({ contacts: [], friendReqs: [asked] });
     await receive(delivery(did, request('accept', { bundle: key, nickname: 'Mum' })));
     expect(store.get()).toMatchObject({ contacts: [{ did, name: 'Cal', avatarEmoji: '🐻' }], friendReqs: [] });

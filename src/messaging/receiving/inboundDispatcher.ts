@@ -191,18 +191,18 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     const { delivery, senderDid, fromMe, relayedAt } = arrival;
     if (isDuplicateCryptoError(error)) return settle.add(arrival);
     warn('decrypt message failed', error);
-    // Count the envelope among the undecrypted ones now, and not at the end of this function: the new session that is awaited below may
-    // have to wait until the user touches this device.
+    // Count the envelope among the undecrypted ones before waiting for a new session, because that may take until the user touches this
+    // device.
     const standing = standingOf(store.get(), senderDid);
     services.undecryptedEnvelopes.add(standing === 'friend' ? senderDid : standing, delivery);
-    // If another device of the user is connected, that device receives the envelope too. So receipts need not wait until this device can
-    // decrypt it.
+    // If another device of the user is connected, that device receives the envelope, too. So receipts for later messages do not wait until
+    // this device can decrypt it.
     const hasArrived = () => services.receipts.settle(senderDid, deliveryIdOf(delivery));
     if (services.otherDevice.isOnline()) hasArrived();
     const { notify, call_id, service, type } = delivery.envelope as CipherEnvelope;
     const isText = notify !== false && !call_id;
-    // This signal may have been an edit or unsending. Note when the signal came, so that the change is still accepted when its sender
-    // repeats it. That is only done for contacts, because the space for such notes is limited, and strangers could use it up.
+    // The signal that cannot be decrypted may be an edit or unsending. Note its time, so that the change is accepted even if its sender
+    // repeats it days later. Do this only for contacts, because strangers could use up the space for these notes.
     if (notify === false && service && type !== 'SESSION_RESET' && findContact(store.get().contacts, senderDid))
       noteLostChange(senderDid, relayedAt, delivery.is_doubted);
     if (notify !== false && !fromMe && !isUnwanted(senderDid)) void showElsewhereNotice(deps, arrival);

@@ -61,10 +61,10 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
   const forget = perFrame<Pick<ChatMessage, 'text'>>((gone) => void services.mediaFiles.forget(gone));
 
   /**
-   * Returns a function that finds out which messages of an author are missing here, as ranges of ids. `former`: the message that the author
-   * sent before the one that has just arrived. Nothing is missing if `former` is stored here, or was sent before the user joined the group.
-   * If this device has no earlier message of a group member, there are two ranges: before and after the first message that is stored of the
-   * group. From the first range, the member's app then sends only messages that the user has not read on another device.
+   * Returns a function that finds out which messages of an author are missing here, as ranges of ids. Its parameter `former` is the message
+   * that the author sent before the one that has just arrived. Nothing is missing if `former` is stored here, or was sent before the user
+   * joined the group. If no earlier message of a group member is stored here, the ids are divided into two ranges, before and after the
+   * group's first stored message. Of the first range, the member's app sends only messages that the user has not read on another device.
    */
   const findGaps =
     (threadDid: Did, author: Did) =>
@@ -97,8 +97,8 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
     },
 
     /**
-     * Adds a message to its conversation. If the message has already expired, it is not shown. Its photo is deleted, because an earlier
-     * page may have loaded the photo and was closed before it stored the message.
+     * Adds a message to its conversation. If it has expired by now, deletes its photo instead: the message may have arrived before, on a
+     * page that loaded the photo and was closed before it stored the message.
      */
     add(sent: string, { delivery, senderDid, threadDid, fromMe, relayedAt }: Arrival): void {
       const { text: whole, former, place: claimedPlace, takenAt: claimedTime, editedAt } = splitSendingDetails(sent);
@@ -118,8 +118,8 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
       const wasMissing = claimedId !== undefined && isMissing(receiptKey(senderDid, groupId), claimedId);
       const placedAt = wasMissing ? takenAt : arrivedAt;
       const id = clampMessageId(claimedId, placedAt);
-      // If the writer's clock was ahead, `expireAt` is too late by the same amount, and is corrected here. If `expireAt` is not later than
-      // the time of writing, the clock was set back before the message was sent, and `expireAt` is right.
+      // `expireAt` was computed with the writer's clock. If that clock was ahead, subtract the difference. But if `expireAt` is before the
+      // time of writing, the writer's clock had been set back by then, so `expireAt` is right.
       const aheadMs = writtenAt && claimedEnd && writtenAt < claimedEnd ? Math.max(0, writtenAt - id) : 0;
       const expireAt = claimedEnd && claimedEnd - aheadMs;
       if (!groupId && !fromMe && claimedId !== undefined && services.receipts.wasRefused(senderDid, claimedId)) return;

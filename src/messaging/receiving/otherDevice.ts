@@ -22,15 +22,15 @@ const TELL_OTHER_TABS_OF_USER_INPUT_EVERY_MS = 1_000;
  */
 const FORGET_UNSEEN_OTHER_DEVICE_OF_USER_AFTER_MS = 30 * 86_400_000;
 /**
- * The gateway reports late that the user's other device has disconnected. If this device has yet to begin new sessions then, a touch at
- * most this long before the report means that the user has changed to this device.
+ * While this device waits to begin new sessions, it counts as in use if the user touched it at most this long before the gateway reported
+ * that their other device had disconnected. Such reports come late.
  */
-const MAX_INPUT_AGE_TO_REPLACE_DISCONNECTED_DEVICE_IF_SESSIONS_WAIT_MS = 3_000;
+const USER_CHANGED_TO_THIS_DEVICE_IF_SESSIONS_WAIT_AND_INPUT_WITHIN_MS = 3_000;
 /**
- * The gateway reports late that the user's other device has disconnected. So a touch of this device at most this long before the report
- * also means that the user has changed to this device.
+ * If this device has no sessions to begin, it counts as in use if the user touched it at most this long before the gateway reported that
+ * their other device had disconnected. Such reports come late.
  */
-const MAX_INPUT_AGE_TO_REPLACE_DISCONNECTED_DEVICE_MS = 500;
+const USER_CHANGED_TO_THIS_DEVICE_IF_INPUT_WITHIN_MS = 500;
 /** If the user has not touched this device for this long, they may have changed something on their other device meanwhile. */
 const USER_COUNTS_AS_AWAY_WITHOUT_INPUT_FOR_MS = 60_000;
 /**
@@ -39,7 +39,9 @@ const USER_COUNTS_AS_AWAY_WITHOUT_INPUT_FOR_MS = 60_000;
  */
 const DEVICE_IN_USE_AT_LOGIN_IF_INPUT_WITHIN_MS = 60_000;
 
-/** Stores when this device last heard of another device of the user, and with whom it has begun a new session since then. */
+/**
+ * Stores when this device last heard of another device of the user, and with which people this device has begun a new session since then.
+ */
 export type OtherDeviceRecord = { read(): unknown; write(value: Heard): void };
 type Heard = { at: number; renewed: Readonly<Record<Did, number>> };
 const inLocalStorage: OtherDeviceRecord = {
@@ -172,8 +174,8 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
         Math.max(
           silentMs,
           isAwaited
-            ? MAX_INPUT_AGE_TO_REPLACE_DISCONNECTED_DEVICE_IF_SESSIONS_WAIT_MS
-            : MAX_INPUT_AGE_TO_REPLACE_DISCONNECTED_DEVICE_MS,
+            ? USER_CHANGED_TO_THIS_DEVICE_IF_SESSIONS_WAIT_AND_INPUT_WITHIN_MS
+            : USER_CHANGED_TO_THIS_DEVICE_IF_INPUT_WITHIN_MS,
         )
       )
         touched();

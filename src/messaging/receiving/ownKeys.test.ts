@@ -20,7 +20,7 @@ test.each([
   ['mutual', '7a'],
   ['hidden', '7b'],
 ] as const)(
-  'after signing out, a device can tell its own former keys at the gateway from those of another device (presence: %s)',
+  'after the user signs out and in again, the device knows whether the keys at the gateway are its own former ones or another device’s (presence setting: %s)',
   async (mode, seed) => {
     deviceSettings.presenceMode.set(mode);
     const seedHex = `0x${seed.repeat(32)}`;

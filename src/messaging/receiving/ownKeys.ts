@@ -24,7 +24,10 @@ const REPLACE_USED_PREKEYS_AFTER_MS = 1_000;
 const CHECK_OWN_PUBLIC_KEYS_AT_GATEWAY_TIMEOUT_MS = 4_000;
 
 const PUBLISHED_BUNDLES_KEY: LocalKey = 'halvex_published_keys_v1';
-/** How many published key bundles are remembered. One is not enough, because the gateway may never have received the latest ones. */
+/**
+ * How many of its published key bundles this device remembers, to recognise them at the gateway. One is not enough, because the gateway may
+ * never have received the latest ones.
+ */
 const MAX_REMEMBERED_OWN_PUBLISHED_KEY_BUNDLES = 8;
 
 /**
@@ -71,7 +74,7 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
     publishedRecord.write([hash, ...(others as string[])].slice(0, MAX_REMEMBERED_OWN_PUBLISHED_KEY_BUNDLES));
   }
 
-  /** Whether this device has checked on this connection whose keys are at the gateway. */
+  /** Whether this device has asked since the last login whose keys are at the gateway. */
   let isLookedUp = false;
   /**
    * The key bundle at the gateway, if it belongs to this device. It can be used for weeks, even after other people have used some of its
@@ -141,7 +144,7 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
     stored(): void {
       for (const tell of followers) tell();
     },
-    /** Calls `tell` each time the gateway has stored the keys. Returns a function that ends this. */
+    /** Calls `tell` each time the gateway has stored this device's keys. Returns a function that ends this. */
     onStored(tell: () => void): () => void {
       followers.add(tell);
       return () => void followers.delete(tell);

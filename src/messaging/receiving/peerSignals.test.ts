@@ -166,7 +166,7 @@ test('the user’s typing is not shown to strangers, groups or the assistant', a
   expect(sentKinds()).toEqual([]);
 });
 
-describe('sending the profile', () => {
+describe('sending the user’s profile', () => {
   test('a friend who sends their profile gets the user’s at most every 8 s, and a broadcast skips friends who have its current version', async () => {
     const { signals, sentKinds } = open({ blockedPeers: [] });
     signals.maybeExchangeProfile(BEA);
@@ -193,18 +193,21 @@ describe('sending the profile', () => {
     ['a friend has begun a new session, perhaps on a new phone', () => forgetProfileSent(BEA), true],
     ['the user was away for longer than gateways keep envelopes', () => vi.setSystemTime(T + 31 * DAY_MS), true],
     ['nothing is stored, as for a new friend', () => localStorage.clear(), true],
-  ])('whether a friend gets the profile again after a restart if %s: %s', async (_what, meanwhile, isTold) => {
-    choose('One');
-    const evening = open({ blockedPeers: [] });
-    await evening.signals.broadcastProfile();
-    expect(evening.sentKinds()).toEqual(['Bea profile']);
-    meanwhile();
-    const morning = open({ blockedPeers: [] });
-    await morning.signals.broadcastProfile();
-    expect(morning.sentKinds()).toEqual(isTold ? ['Bea profile'] : []);
-  });
+  ])(
+    'after a restart, a friend gets the user’s profile again only if something has changed (%s)',
+    async (_what, meanwhile, isTold) => {
+      choose('One');
+      const evening = open({ blockedPeers: [] });
+      await evening.signals.broadcastProfile();
+      expect(evening.sentKinds()).toEqual(['Bea profile']);
+      meanwhile();
+      const morning = open({ blockedPeers: [] });
+      await morning.signals.broadcastProfile();
+      expect(morning.sentKinds()).toEqual(isTold ? ['Bea profile'] : []);
+    },
+  );
 
-  test('after a restart, the profile is sent to friends who did not get it before, and to new friends', async () => {
+  test('after a restart, the user’s profile is sent to friends who did not get it before, and to new friends', async () => {
     const contacts = [person(BEA, 'Bea'), person(CAL, 'Cal')];
     const first = open({ contacts, blockedPeers: [{ did: CAL } as never] });
     await first.signals.broadcastProfile();
@@ -214,7 +217,7 @@ describe('sending the profile', () => {
     expect(second.sentKinds()).toEqual(['Cal profile']);
   });
 
-  test('a profile that changes twice within ten minutes of a broadcast is sent once more, after that time', async () => {
+  test('if the user changes their profile twice within ten minutes after friends got it, it is sent only once more, when that time is over', async () => {
     const { signals, world, sentKinds } = open({ blockedPeers: [] });
     await signals.broadcastProfile();
     expect(sentKinds()).toEqual(['Bea profile']);
@@ -230,7 +233,7 @@ describe('sending the profile', () => {
     expect(sentKinds()).toEqual(['Bea profile']);
   });
 
-  test('a profile that could not be sent while offline is sent by the next broadcast', async () => {
+  test('if the user’s profile cannot be sent while the device is offline, it is sent later', async () => {
     const { signals, world, sentKinds } = open({ blockedPeers: [] });
     world.isOnline = false;
     const telling = signals.broadcastProfile();
@@ -241,7 +244,7 @@ describe('sending the profile', () => {
     expect(sentKinds()).toEqual(['Bea profile']);
   });
 
-  test('if a friend’s keys cannot be fetched, only this friend gets the profile again ten minutes later', async () => {
+  test('if a friend’s keys cannot be fetched, only this friend gets the user’s profile again ten minutes later', async () => {
     const { signals, world, sentKinds } = open({ contacts: [person(BEA, 'Bea'), person(CAL, 'Cal')] });
     world.keyless = BEA;
     await signals.broadcastProfile();
@@ -253,7 +256,7 @@ describe('sending the profile', () => {
     expect(sentKinds()).toEqual(['Bea profile']);
   });
 
-  test('attempts to send the profile to a friend who cannot be reached become rarer', async () => {
+  test('attempts to send the user’s profile to a friend who cannot be reached become rarer', async () => {
     const { signals, world } = open({ contacts: [person(BEA, 'Bea')] });
     world.keyless = BEA;
     await signals.broadcastProfile();
@@ -262,7 +265,7 @@ describe('sending the profile', () => {
   });
 
   test.each([true, false])(
-    'a changed profile is sent ten minutes after the last broadcast, even if the clock was set back (online at that time: %s)',
+    'the user’s changed profile is sent ten minutes after the former one, even if the clock was set back (online at that time: %s)',
     async (isOnline) => {
       const { signals, world, sentKinds } = open({ blockedPeers: [] });
       await signals.broadcastProfile();
@@ -278,7 +281,7 @@ describe('sending the profile', () => {
     },
   );
 
-  test('the profile is sent at the third attempt if two have failed, and contains the stored name', async () => {
+  test('the user’s profile is sent at the third attempt if two have failed, and contains the stored name', async () => {
     ProfileStore.save({ nickname: 'Myself', avatarEmoji: '🙂' });
     const { signals, world } = open();
     world.isOnline = false;
@@ -326,7 +329,7 @@ test('if two people change the timer of disappearing messages at the same time, 
   }
 });
 
-test('a friend’s new timer for disappearing messages adds one notice: where it arrived, or at the time of the choice if the user has chosen a newer timer', () => {
+test('a friend’s new timer for disappearing messages adds one notice at the time of its arrival, or at the time of the friend’s choice if the user has chosen another timer since', () => {
   const talk = [message(T, 'yesterday'), message(T + 50, 'today')];
   const { store, signals } = open({ conversations: { [BEA]: talk } });
   const shown = () =>

@@ -69,9 +69,8 @@ type Deps = {
 };
 
 /**
- * Applies a receipt to one message. A receipt covers all messages up to `upTo`. If the gateway has not confirmed this message yet,
- * `reported` keeps what the receipt says until then. Only a message that `upTo` names is marked immediately, because its reader must have
- * it.
+ * Applies a receipt to one message. A receipt covers all messages up to `upTo`, but only the message with this id has arrived for certain.
+ * If the gateway has not confirmed an earlier one yet, the receipt is noted in `reported` until then.
  */
 function withReceipt(
   message: ChatMessage,
@@ -203,8 +202,8 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     });
 
   /**
-   * Called when it is time for the next broadcast of the profile. Forgets when the last one was, because the clock may have been set back
-   * since.
+   * Called when it is time for the next broadcast of the profile. Forgets the time of the last one: if the clock was set back since, it
+   * would seem too recent for another broadcast.
    */
   function broadcastDue() {
     lastBroadcastAt = Number.NEGATIVE_INFINITY;
@@ -213,8 +212,8 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
 
   /**
    * Applies a new timer for disappearing messages, and adds a notice about it. If both people have chosen a timer, the later choice counts
-   * for both. If that is the other person's choice, the notice stands where it arrived, and not at the date of the choice, by which that
-   * person could hide the notice among old messages.
+   * for both. If that is the other person's choice, the notice stands where it arrived. Otherwise that person could claim an earlier time,
+   * and hide the notice among old messages.
    */
   function applyExpireSetting(did: Did, seconds: number, byPeer: boolean, setAt: MessageId, arrivedAt = setAt): void {
     store.set('contacts', (all) =>
@@ -328,8 +327,8 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
     },
 
     /**
-     * The person's app says that it cannot send more of the missing messages in these ranges. `lost`: the last message that the person
-     * wrote, but that their own app has lost. A notice is shown in its place.
+     * Called when a person's app says that it cannot send the missing messages in the ranges `gaps`. If messages of that person are lost
+     * for good, `lost` is the last of them, and a notice is shown in its place.
      */
     applyGapClosed(
       peerDid: Did,

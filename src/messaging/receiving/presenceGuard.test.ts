@@ -37,7 +37,7 @@ function openPage(state: Partial<AppState> = {}) {
 }
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
-test('while the user hides their presence, apps of friends and group members are answered immediately, and those of strangers hours later', async () => {
+test('while the user hides their presence, friends and group members get receipts immediately, and strangers hours later', async () => {
   const { store, answered, answer } = openPage();
   for (const did of [BEA, CAL, PLACEHOLDER_DID_OF_ANONYMOUS_KEY_REQUESTER]) answer(did);
   await pass(HOUR_MS);
@@ -59,7 +59,7 @@ test.each<[what: string, happens: (page: ReturnType<typeof openPage>) => void]>(
     ({ store }) => store.set('friendReqs', [{ did: CAL, direction: 'out' } as never]),
   ],
   ['the user shows their presence', () => deviceSettings.presenceMode.set('mutual')],
-])('if the user hides their presence, a waiting stranger is answered as soon as %s', async (_what, happens) => {
+])('if the user hides their presence, a stranger waits for receipts only until %s', async (_what, happens) => {
   const page = openPage();
   page.answer(CAL);
   await pass(MINUTE_MS);
@@ -69,7 +69,7 @@ test.each<[what: string, happens: (page: ReturnType<typeof openPage>) => void]>(
   expect(page.answered).toEqual([CAL]);
 });
 
-test('if the app is closed, asleep or offline when it is time to answer strangers, they are answered minutes after the next login', async () => {
+test('if the app is closed, asleep or offline when receipts to strangers are due, they are sent minutes after the next login', async () => {
   const first = openPage();
   first.answer(CAL);
   first.presenceGuard.stop();

@@ -16,18 +16,21 @@ import { watch } from '../../foundation/watch';
 import { standingOf } from '../contacts/standing';
 import type { Session } from '../session';
 
-/** Stores the random moment at which strangers will be answered. Otherwise each login would choose a new and later one. */
+/**
+ * Stores the random moment at which strangers get receipts and other automatic answers. Otherwise each login would choose a new and later
+ * one.
+ */
 const STRANGER_ANSWER_TIME_KEY: LocalKey = 'halvex_discreet_moment_v1';
 const [MIN_STRANGER_ANSWER_DELAY_MS, MAX_STRANGER_ANSWER_DELAY_MS] = [3_600_000, 12 * 3_600_000];
-/** If the moment to answer strangers passed while the app was closed, they are answered at most this long after the next login. */
-const AUTOMATIC_ANSWERS_TO_STRANGERS_AFTER_LOGIN_WITHIN_MS = 600_000;
+/** Receipts to strangers wait for a random moment. If the app was closed then, they are sent at most this long after the next login. */
+const MAX_DELAY_OF_RECEIPTS_TO_STRANGERS_AFTER_LOGIN_MS = 600_000;
 /** If a timer fires more than this much too late, the device was asleep. */
 const DEVICE_WAS_ASLEEP_IF_TIMER_LATE_BY_MS = 5_000;
-/** When the moment to answer strangers has come, answers may be sent to them for this long. */
-const ALLOW_AUTOMATIC_ANSWERS_TO_STRANGERS_FOR_MS = 10_000;
+/** Receipts and other automatic answers to strangers wait for a random moment. When it has come, they may be sent for this long. */
+const TIME_TO_SEND_ALL_DELAYED_RECEIPTS_TO_STRANGERS_MS = 10_000;
 /**
- * After a change of the contacts, friend requests or groups, the app waits this long before it checks who no longer has to wait for an
- * answer. So several changes cause one check.
+ * After a change of the contacts, friend requests or groups, the app waits this long before it checks who is no longer a stranger. So
+ * several changes cause one check.
  */
 const CONTACT_CHANGES_DEBOUNCE_MS = 100;
 
@@ -70,14 +73,14 @@ export function createPresenceGuard({ store, services, now, random = Math.random
   function stopFollowing() {
     for (const stop of undo.splice(0)) stop();
   }
-  /** Forgets the random moment at which strangers are answered. When the next stranger has to wait, a new one is chosen. */
+  /** Forgets the random moment for which receipts to strangers wait. For the next receipt that has to wait, a new one is chosen. */
   function forgetMoment() {
     clearTimeout(moment?.timer);
     moment = undefined;
     removeLocal(STRANGER_ANSWER_TIME_KEY);
   }
   /**
-   * Begins to watch for changes after which a person need not wait for an answer any more: they become a friend, or the user no longer
+   * Begins to watch for changes after which receipts to a person need not wait any more: the person becomes a friend, or the user no longer
    * hides when they are online.
    */
   function follow() {
@@ -99,10 +102,10 @@ export function createPresenceGuard({ store, services, now, random = Math.random
     clearTimeout(moment?.timer);
     moment = { at, timer: setTimeout(answer, at - now()) };
   }
-  const soon = () => now() + random() * AUTOMATIC_ANSWERS_TO_STRANGERS_AFTER_LOGIN_WITHIN_MS;
+  const soon = () => now() + random() * MAX_DELAY_OF_RECEIPTS_TO_STRANGERS_AFTER_LOGIN_MS;
 
   function answer() {
-    // If the device was asleep when strangers were to be answered, choose another moment. An answer right after the device wakes up would
+    // If receipts to strangers were due while the device was asleep, choose another moment. Receipts right after the device wakes up would
     // reveal that the user is online.
     const isLate = Math.abs(now() - (moment?.at ?? 0)) > DEVICE_WAS_ASLEEP_IF_TIMER_LATE_BY_MS;
     if (isLate || !services.session?.gateway.isReady()) return waitUntil(soon());
@@ -111,14 +114,14 @@ export function createPresenceGuard({ store, services, now, random = Math.random
     settle();
     setTimeout(() => {
       answered = new Set();
-    }, ALLOW_AUTOMATIC_ANSWERS_TO_STRANGERS_FOR_MS);
+    }, TIME_TO_SEND_ALL_DELAYED_RECEIPTS_TO_STRANGERS_MS);
   }
 
-  /** Chooses the random moment at which strangers are answered, unless there is one already. */
+  /** Chooses the random moment for which receipts and other automatic answers to strangers wait, unless there is one already. */
   function plan() {
     if (moment) return;
     const known = readTime(readLocalJson(STRANGER_ANSWER_TIME_KEY));
-    // If the stored moment for answering strangers is further away than the longest delay, ignore it, because it comes from a wrong clock.
+    // If the stored time is further away than the longest delay, it comes from a wrong clock, so ignore it.
     if (known !== undefined && known - now() <= MAX_STRANGER_ANSWER_DELAY_MS)
       return waitUntil(known > now() ? known : soon());
     const at = Math.round(
@@ -131,7 +134,10 @@ export function createPresenceGuard({ store, services, now, random = Math.random
   return {
     mayAnswer,
 
-    /** Resolves once this person may be answered. Nothing is stored about it, so callers have to call this again after a reload. */
+    /**
+     * Resolves once this person may notice that the app is open, for example by a receipt. Callers have to call this again after a reload,
+     * because nothing is stored about the person.
+     */
     whenMayAnswer(peerDid: Did): Promise<void> {
       const did = normalizeDid(peerDid);
       if (mayAnswer(did)) return Promise.resolve();
@@ -149,7 +155,10 @@ export function createPresenceGuard({ store, services, now, random = Math.random
       return entry.isOver;
     },
 
-    /** Called when the user signs out. Resolves all promises of `whenMayAnswer`. The answers then fail, because there is no connection. */
+    /**
+     * Called when the user signs out. Resolves all promises of `whenMayAnswer`. Whatever their callers then try to send fails, because
+     * there is no connection.
+     */
     stop(): void {
       clearTimeout(moment?.timer);
       moment = undefined;

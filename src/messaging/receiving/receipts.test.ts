@@ -159,7 +159,7 @@ test('a person who sends a message again gets another receipt for it', async () 
 });
 
 test.each(['never comes again', 'fails again', 'waits for its turn'])(
-  'while a message cannot be processed, no receipt covers later ones until the app gives it up (after the next login, the message %s)',
+  'messages after a failed one get no receipt until the app gives up the failed one (after the next login, the failed one %s)',
   async (what) => {
     const receipts = start();
     receipts.arrived(BEA, T);
@@ -264,8 +264,8 @@ test('when one of several missing messages arrives, the receipt asks for the oth
   expect(await takes(T + 30, T)).toEqual([[BEA, delivered(T + 30, [[T + 30, T + 98]])]]);
   receipts = start();
   expect(await takes(T + 60, T + 30)).toEqual([[BEA, delivered(T + 60, [[T + 60, T + 98]])]]);
-  // This message names no earlier one, because Bea's app has none any more. The receipt still asks for the missing ones, so that her app
-  // says whether they are lost.
+  // Bea's app does not name the message before this one, because it has lost all earlier ones. The receipt still asks for the missing
+  // messages, so that her app says whether they are lost.
   const gaps = [
     [T + 60, T + 79],
     [T + 80, T + 98],
@@ -309,7 +309,7 @@ test('stored receipts take little space even if many people write, and none is s
 test('a message that arrived but was not stored is requested again only after a reload', async () => {
   const saves: (() => void)[] = [];
   const receipts = start(true, [], (then) => void saves.push(then));
-  // The empty list says that no messages before this first one are missing.
+  // The last argument says that none of Bea's earlier messages are missing.
   receipts.follow(BEA, T, T - 1, undefined, () => []);
   for (const id of [T + 1, T + 2]) receipts.follow(BEA, id, id - 1);
   receipts.arrived(BEA, T + 2);

@@ -71,10 +71,7 @@ type Deps = {
 export function createReceipts({ store, services, now }: Deps) {
   const stored = createStoredReceipts();
   const showMissed = createMissedMembers({ store, now });
-  /**
-   * Messages that have arrived but are not stored yet. They do not count as missing, although the conversation does not contain all of
-   * them yet, and never contains those that have expired.
-   */
+  /** Messages that have arrived but are not stored in their conversation yet. They do not count as missing. */
   const beingStored = new Set<string>();
   /**
    * The newest message that has arrived from each person since the app started. Messages from before the start are left out, because
@@ -82,8 +79,8 @@ export function createReceipts({ store, services, now }: Deps) {
    */
   const newest = new Map<Did, MessageId>();
   /**
-   * Deliveries that could not be processed, for each person from whom they came. `before`: the newest message that arrived before them. It
-   * is set when the app goes on with this person's later deliveries.
+   * For each person, their deliveries that could not be processed. Once the app goes on with the person's later deliveries, `before` is the
+   * newest message that arrived before the failed ones. Receipts cover no later message.
    */
   const missing = new Map<Did, { deliveries: Set<string>; before?: MessageId }>();
   /** Deliveries that failed before the last login and that the gateway has not sent again since, each with its sender. */
@@ -141,8 +138,9 @@ export function createReceipts({ store, services, now }: Deps) {
     encode: (but: Required<ReceiptExceptions>) => string,
     sent: () => void,
   ): Receipt {
-    // List all missing messages, even those after `upTo`, because the writer's app sends only some of them at a time. But while deliveries
-    // from this person fail, stop at `upTo`, because later messages may have arrived without being processed.
+    // The writer's app sends only some missing messages at a time, and the receipt for these requests the next ones. So list all missing
+    // messages, even those after `upTo`, the last message that the receipt covers. But while deliveries from this person fail, stop at
+    // `upTo`, because later messages may have arrived without being processed.
     const end = () => (missing.has(did) ? upTo : Number.POSITIVE_INFINITY);
     const look = () => {
       const { ids: unseen, stretches } = refusedFrom(from);
@@ -259,9 +257,8 @@ export function createReceipts({ store, services, now }: Deps) {
     read: (peerDid: Did, upTo: MessageId, groupId?: GroupId): void => readAll(new Map([[peerDid, upTo]]), groupId),
 
     /**
-     * Called when the user has read messages in another tab. That tab has stored which receipt is due. But if the messages arrived late,
-     * after the user had read newer ones, that tab may not have known that they need a new receipt, because changes of local storage reach
-     * other tabs with a delay. So this function checks that again.
+     * Called when the user has read messages in another tab. If an earlier receipt already covers such a message, the message arrived late
+     * and needs a new receipt. The other tab may not know that, because changes of local storage reach other tabs with a delay.
      */
     readElsewhere(upToByDid: ReadonlyMap<Did, MessageId>, groupId?: GroupId): void {
       if (!store.get().isCryptoLeader) return;
@@ -272,8 +269,8 @@ export function createReceipts({ store, services, now }: Deps) {
     },
 
     /**
-     * Whether the user has already read this message. That is so if an earlier page was closed before it could store the message, which
-     * therefore arrives again.
+     * Whether the user has already read this message. It arrives again if the page was closed after the user had read it, and before it was
+     * stored.
      */
     wasRead(peerDid: Did, id: MessageId, groupId?: GroupId): boolean {
       const from = receiptKey(peerDid, groupId);
@@ -366,7 +363,7 @@ export function createReceipts({ store, services, now }: Deps) {
 
     /**
      * To be called after each login. Asks again for missing messages. Also gives up failed deliveries that do not arrive again after this
-     * login: the gateway has deleted them, or they were never real.
+     * login, because the gateway does not have them.
      */
     loggedIn(): void {
       for (const { from, latest } of writersToAsk(now())) {

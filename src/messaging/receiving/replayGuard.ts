@@ -24,7 +24,7 @@ function idOf(envelope: unknown, deliveryId = ''): string {
 }
 
 export function createReplayGuard(clock: () => number) {
-  /** The ids of accepted envelopes, each with the time at which it was accepted, oldest first. */
+  /** The ids of the envelopes that this device has accepted, each with the time at which it did, oldest first. */
   const seenIds = new Map<string, number>();
 
   function evictExpired(now: number): void {

@@ -32,11 +32,14 @@ import { forgetProfileSent } from './sentProfiles';
 
 export const MIN_INTERVAL_BETWEEN_AUTOMATIC_ENCRYPTION_SESSION_RESETS_MS = 60_000;
 const ENCRYPTION_SESSION_RECOVERY_ATTEMPTS_BEFORE_FATAL_ERROR = 3;
-/** The reason for a new session when nothing is wrong: the account is in use on another device than before. */
+/** The reason that this device gives for a new encryption session if the user has only changed to another device. */
 export const ENCRYPTION_SESSION_RESET_REASON_DEVICE_CHANGE = 'DEVICE_TRANSFER';
 /** After the first message that a person's app sends again, all others arrive within this time. */
 const STOP_WAITING_FOR_MORE_RESENT_MESSAGES_AFTER_MS = 3_000;
-/** The pause between two new sessions, because the gateway limits how many envelopes a device may send in a short time. */
+/**
+ * The pause between beginning two encryption sessions. Each needs an envelope, and the gateway limits how many a device may send in a short
+ * time.
+ */
 const PAUSE_BETWEEN_NEW_ENCRYPTION_SESSIONS_MS = 450;
 
 type Deps = {
@@ -85,8 +88,8 @@ export function isUnreadableError(error: unknown): boolean {
 export function createSessionRecovery({ store, services, now, nextMessageId }: Deps) {
   const failuresInARow = new Map<Did, number>();
   /**
-   * The last automatic attempt to begin a new session with each person. `at`: when the attempt was made. Undefined while the attempt still
-   * has to wait, either until this person may notice that the user is online, or until the user touches this device.
+   * The last automatic attempt to begin a new session with each person. `at`: when it was made, or undefined while it still has to wait,
+   * for example until the user touches this device.
    */
   const attempts = new Map<Did, { at?: number; isRenewed: Promise<boolean> }>();
   const inRank = createRankedQueue();
@@ -172,8 +175,8 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
         if (attempts.get(peerDid) === attempt) void attemptFor(peerDid);
       }, MIN_INTERVAL_BETWEEN_AUTOMATIC_ENCRYPTION_SESSION_RESETS_MS);
     }
-    // If there is no connection, forget this attempt to begin a new session. The next login brings the undecrypted message again, and a new
-    // attempt must then not have to wait.
+    // If there is no connection, forget this attempt to begin a new session. The next login brings the undecrypted message again, and the
+    // next attempt should then begin without a pause.
     if (!session?.gateway.isReady()) attempts.delete(peerDid);
     return false;
   }
@@ -278,8 +281,8 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
 
     recordSuccess(peerDid: Did): void {
       failuresInARow.delete(normalizeDid(peerDid));
-      // The person's app now sends the missing messages again. After the first one, all others arrive within seconds, so the chat then
-      // stops waiting for them.
+      // The person's app now sends the missing messages again. After the first one, all others arrive within seconds. Then the chat no
+      // longer says that it waits for them.
       if (findContact(store.get().contacts, peerDid)?.owesTexts)
         setTimeout(() => setAwaitingMessages(peerDid, undefined), STOP_WAITING_FOR_MORE_RESENT_MESSAGES_AFTER_MS);
       services.otherDevice.writesHere(normalizeDid(peerDid));

@@ -96,7 +96,7 @@ export function createStoredReceipts() {
   };
 }
 
-/** Limits how many ids are read from local storage. A conversation never has this many unread messages. */
+/** Limits how many ids of read messages are loaded from local storage. A conversation never has this many unread messages. */
 const MAX_STORED_IDS_OF_MESSAGES_ALREADY_READ = 10_000;
 const seenName = (did: Did) => `${MESSAGE_RECEIPTS_STORAGE_KEY_PREFIX}:seen:${did}` as const;
 const seenIn = (name: LocalName) =>

@@ -44,7 +44,7 @@ test('a friend who sends envelopes that nobody can decrypt does not fill the mai
   await eventually(() => expect(texts(bob, ann)).toEqual(['hello']));
 });
 
-test('a device that was off gets all messages, although another device could not decrypt them and let the gateway delete the oldest', async () => {
+test('if the gateway deletes messages that the user’s phone cannot decrypt, the laptop later gets them from their sender', async () => {
   const { onDevice } = stubDevices();
   const storage = memoryStorage();
   const onPhone = <R>(work: () => R): R => onDevice(storage, work);

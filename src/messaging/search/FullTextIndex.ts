@@ -25,7 +25,10 @@ type Block = {
   categories: readonly (SearchCategory | null)[];
   /** The texts of all messages in this part of the conversation, joined to one string in lower case. */
   lowerCase: string;
-  /** Where the text of each message begins in `lowerCase`, and where the last one ends. */
+  /**
+   * For each message in this part of the conversation, the position in `lowerCase` at which its text begins. The last number is the end of
+   * the last text.
+   */
   starts: readonly number[];
 };
 

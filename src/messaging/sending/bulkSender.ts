@@ -16,7 +16,7 @@ type Gateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'deliver
 type Deps = {
   store: Store;
   services: { session: { crypto: Pick<Session['crypto'], 'encrypt'>; gateway: Gateway } | null };
-  /** The name of the service that uses this sender. Each warning in the console begins with it. */
+  /** The name of the service that uses this sender, such as "Moments". Warnings in the console begin with it. */
   sender: string;
   /**
    * For how many people a text is encrypted and sent at the same time. One after the other would be slow, because looking up a person's

@@ -20,9 +20,9 @@ export type EntryState =
   /** The message or signal must be encrypted for a new session and sent again. Its reader may already have a copy from the old session. */
   | { name: 'owed' }
   /**
-   * Encrypted and sent; the gateway may have it. A retry uses the same envelope, so that the gateway recognises the duplicate.
-   * `isOutdated`: the reader has begun a new session since. The old envelope is still sent again, because the answer tells whether this
-   * unsending or edit came in time. Then the signal is encrypted for the new session.
+   * Encrypted and sent, so the gateway may have it. A retry uses the same envelope, so that the gateway recognises the duplicate.
+   * `isOutdated`: the reader has begun a new session since, and cannot decrypt this envelope. An unsending or edit is still sent again in
+   * it, because the gateway's answer says whether the change came in time. After that, it is encrypted for the new session.
    */
   | { name: 'sealed'; envelope: RelayEnvelope; isOutdated?: true }
   /**
@@ -30,10 +30,7 @@ export type EntryState =
    * the envelope id of that message: if the gateway knows the id, it answers with the earlier time at which it accepted the message.
    */
   | { name: 'asking'; envelopeId: string; takenLateAt: Time }
-  /**
-   * The gateway has the message or signal. The entry is still here because the disk is full, so the new status of the message cannot be
-   * stored.
-   */
+  /** The gateway has the message or signal. The outbox entry stays until the disk, which is full, has room for the message's new status. */
   | { name: 'taken'; at: Time; envelopeId?: string }
   /** An unsending or edit that came too late, so readers ignore it. It has yet to be undone on this device. */
   | { name: 'late' };
@@ -115,7 +112,10 @@ export type EntryEvent =
   | { name: 'attempt failed'; retriesForever: boolean; at: Time }
   | { name: 'new session' }
   | { name: 'edited'; body: string; at: Time }
-  /** Readers ignore this unsending or edit, because it came too late. `at`: when the gateway accepted it, or would have. */
+  /**
+   * Readers ignore this unsending or edit, because it came too late. `at`: when the gateway accepted it, or the present time if the gateway
+   * has not answered.
+   */
   | { name: 'too late'; at: Time };
 
 export const MESSAGE_OUTBOX_MAX_ATTEMPTS = 5;
@@ -142,8 +142,8 @@ const isUnchanged = (entry: MessageOutboxEntry, from: MessageOutboxEntry) =>
 const isOutdated = ({ state }: MessageOutboxEntry) => state.name === 'sealed' && state.isOutdated === true;
 
 /**
- * Returns the entry after an event. Returns null if the entry has to be removed from the outbox, and the same object if the event changes
- * nothing.
+ * Returns what becomes of an outbox entry after an event: null if it has to be removed from the outbox, and the same object if the event
+ * changes nothing.
  */
 export function next(entry: MessageOutboxEntry, event: EntryEvent): MessageOutboxEntry | null {
   const { state } = entry;

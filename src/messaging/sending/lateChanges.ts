@@ -49,8 +49,8 @@ export function createLateChanges({ store, services, now, update, resending }: D
     findCurrent(messagesOf(store.get().conversations, conversationId), former);
 
   /**
-   * For an unsending in the state "asking", which was sent under the envelope id of its message: whether the gateway did not know that
-   * id, and so accepted the unsending in place of the message.
+   * Whether the gateway did not have the unsent message, and has accepted the unsending in its place. This can only happen in the state
+   * "asking", in which the unsending is sent under the envelope id of its message.
    */
   const hasReplacedMessage = ({ state }: MessageOutboxEntry, answeredAt: number): boolean =>
     state.name === 'asking' && answeredAt > state.takenLateAt;
@@ -104,8 +104,8 @@ export function createLateChanges({ store, services, now, update, resending }: D
 
   /**
    * Called when an edit or unsending reached the gateway early enough for readers to accept it. After an edit: if a later change of the
-   * message comes too late, the message returns to this edit, even if the later change was made in a tab that did not know it. After an
-   * unsending: later changes are removed from the outbox, because undoing one of them would show the message again.
+   * message comes too late, the message returns to the text of this edit. After an unsending: later changes are removed from the outbox,
+   * because undoing one of them would show the message again.
    */
   function confirmChange(entry: MessageOutboxEntry, entries: Entries): void {
     const control = parsePeerControl(entry.text);
@@ -143,8 +143,7 @@ export function createLateChanges({ store, services, now, update, resending }: D
     if (!former) return;
     const isLater = ({ recalled, editedAt = 0 }: ChatMessage) =>
       control?.kind === 'edit' && (recalled || editedAt > (control.editedAt ?? 0));
-    // Whether the message still shows a version that no reader has: the one after the late change, or after an earlier edit that was
-    // removed from the outbox because of the late change.
+    // Whether the message still shows the change that has to be undone, and not a newer one.
     const isStillChanged = (message: ChatMessage) =>
       (message.recalled || message.editedAt !== former.editedAt) && !isLater(message);
     const { conversations } = store.get();
@@ -158,7 +157,7 @@ export function createLateChanges({ store, services, now, update, resending }: D
           : messages;
       }),
     );
-    // Tell the user. If a newer edit or unsending has replaced this change, nothing was undone, so there is nothing to tell.
+    // Tell the user that the change was undone. Nothing was undone if a newer edit or unsending had already replaced it.
     if (store.get().conversations !== conversations || (isGone && control?.kind === 'recall'))
       services.toast(translate(control?.kind === 'edit' ? 'toast.editTooLate' : 'toast.recallTooLate'));
   }
@@ -216,8 +215,8 @@ export function createLateChanges({ store, services, now, update, resending }: D
       if (stored.state.name === 'late') return stored;
       // The message itself was not sent yet. The gateway will get the unsending or edit right after the message, so readers will accept it.
       if (entries[former.id]) return undefined;
-      // Remove the envelope id, so that the unsending is undone immediately. With that id, the gateway would first be asked whether it has
-      // the message.
+      // With the envelope id of the unsent message, the app would first ask the gateway whether it has that message. Without the id, the
+      // unsending is undone immediately.
       const withoutEnvelope = { ...stored, changes: { former } } as MessageOutboxEntry;
       return markTooLate(withoutEnvelope, entries, now()) && entries[entry.id];
     });

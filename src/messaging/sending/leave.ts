@@ -87,13 +87,12 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
       if (sealed) entries[entry.id] = sealed;
       return sealed;
     });
-    // The entry is not in the outbox any more. Or it is an unsending or edit that came too late, and is being undone here or in another
-    // tab.
+    // Send nothing if the entry was removed from the outbox meanwhile, or if it is an unsending or edit that came too late.
     if (!current || current.state.name === 'late') return null;
     if (current.sessions !== entry.sessions || preparingResends.has(normalizeDid(entry.conversationId)))
       return 'not yet';
     const envelopeId = readFilledText(envelope?.id);
-    // Encrypt the entry again if it was edited meanwhile, encrypted by another tab, or encrypted for an old session.
+    // The message was edited meanwhile, encrypted by another tab, or encrypted for an old session. So begin again with the stored entry.
     if (current.text !== from.text || envelopeIdOf(current) !== envelopeId) return handOver(current);
     rows.showSentVersion(entry, from);
     if (state.name !== 'sealed') resending.resetReceipts(entry);

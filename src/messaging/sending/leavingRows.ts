@@ -39,10 +39,7 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
     return messagesOf(store.get().conversations, conversationId).find((row) => row.isSelf && row.id === id);
   }
 
-  /**
-   * Returns the place of a message in the chat, or a lower one if the message would otherwise stand above those that the user had sent
-   * before it. This device may show those lower than their readers do, because it does not know which attempt to send them has arrived.
-   */
+  /** Returns the place of a message in the chat, but never one above messages that the user had sent before it. */
   const belowEarlierMessages = (place: Time, former: ChatMessage, did: Did): Time =>
     Math.max(
       place,
@@ -85,7 +82,8 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
       if (waiting.state.name !== 'written' || waiting.notify === false) return waiting;
       const thread = messagesOf(store.get().conversations, waiting.conversationId);
       const row = rowOf(waiting);
-      // The quote may already be empty in the conversation but not in the outbox, because the page was closed in between.
+      // The quote may already be empty in the conversation, although the outbox entry still has its text. That happens if the page was
+      // closed before it changed the entry.
       const isEmptied = row && messageContent(row).reply?.text === '';
       const isGone: IsGone = (name) => isEmptied || isTemporary(findMessage(thread, name) ?? {});
       const [entry = waiting] = withoutQuotesOf(isGone, [waiting]);
@@ -151,8 +149,8 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
 
     /**
      * Called when the gateway has accepted a message. Moves the message to the place where its readers see it. A message that was sent
-     * again keeps its place. `isDoubted`: the gateway doubts its clock. `arrivedBefore`: when this attempt to send the message began, if
-     * the reader already had it by then.
+     * again keeps its place. `isDoubted`: the gateway doubts its own clock. `arrivedBefore`: when this attempt to send the message began,
+     * if the reader already had it then.
      */
     noteTaken(
       { id, conversationId: did, notify, isAgain }: Attempt,

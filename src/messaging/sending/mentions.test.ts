@@ -13,7 +13,7 @@ test.each<[text: string, called: string[]]>([
   ['@Beatrice, tea?', [DAN]],
   ['@Beatrice and @Bea, tea?', [BEA, DAN]],
   ['@All Stars, tea?', [EVE]],
-])('%j mentions people by the name that they gave themselves, or that the user gave them', (text, called) => {
+])('the text %j mentions people by the name that they gave themselves, or that the user gave them', (text, called) => {
   const contacts = [
     person(BEA, 'Bea', { remark: 'the miser' }),
     person(CAL, '~Cal'),

@@ -193,7 +193,7 @@ test.each([
   ['unsent', encodeRecallControl(T), { recalled: true }],
   ['given a reaction', encodeReactionControl(T, '👍', ME), { reactions: [{ emoji: '👍', dids: [ME] }] }],
 ])(
-  'if a page is closed right after a message was %s, the tab that sends the signal also changes the message',
+  'if a page is closed right after a message was %s, another tab sends that change and stores the changed message',
   async (_what, text, expected) => {
     const kv = createMemoryKv();
     const other = await openTab(kv);
@@ -949,13 +949,13 @@ test('a message that waited for an hour can be unsent right after it was sent, e
 });
 
 test.each([
-  ['got, though its answer was lost', 3],
-  ['has confirmed', 1],
+  ['was lost', 3],
+  ['had arrived', 1],
 ])(
-  'if the unsending of a message came too late, the message is sent again for its reader’s new session (it is a message that the gateway %s)',
+  'a message that was unsent too late is sent again for its reader’s new session (the gateway’s answer to the message %s)',
   async (what, times) => {
     const { outbox, store, services, world, text } = outboxHarness();
-    const isConfirmed = what === 'has confirmed';
+    const isConfirmed = what === 'had arrived';
     if (isConfirmed) store.set('conversations', (all) => setOutgoingStatus(all, BEA, T, 'sent'));
     else await outbox.enqueue({ ...text(T), state: { name: 'sealed', envelope: { id: 'first' } as CipherEnvelope } });
     const [[former], recall] = [store.get().conversations[BEA]!, encodeRecallControl(T)];
@@ -1033,7 +1033,7 @@ test('a message that was unsent too late shows the last edit that its readers ha
   const words = [encodeEditControl(T, 'better', T + 10), encodeRecallControl(T)];
   for (const [i, text] of words.entries()) {
     const word = { id: T + 10 + i, conversationId: BEA, isGroup: false, notify: false, text, former } as const;
-    // The page was closed while the edit was on its way, so its state is "owed". The unsending was not sent yet.
+    // The page was closed while the edit was being sent, so it has to be sent again (state "owed"). The unsending was not sent yet.
     await outbox.enqueue(i ? word : { ...word, state: { name: 'owed' } });
     applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
   }
@@ -1051,7 +1051,7 @@ test.each([
   ['edited once more', 'too late'],
   ['edited once more', 'too late, from a page that closed before it stored that'],
 ] as const)(
-  'a waiting edit is not sent if the message is %s before that, and the writer sees the same text as the readers (the later change comes %s)',
+  'an edit that waits is not sent if the message is then %s, and the writer sees the same text as the readers (the later change comes %s)',
   async (what, when) => {
     const { outbox, store, services, world } = outboxHarness();
     const row = () => store.get().conversations[BEA]![0]!;
@@ -1089,7 +1089,7 @@ test('a message that was unsent in two tabs stays unsent, even if the second uns
 });
 
 test.each([0, 500])(
-  'two edits that reached the gateway too late are both undone, even if undoing the first one takes %i ms longer',
+  'two edits that reached the gateway too late are both undone, even if undoing the first one is delayed by %i ms',
   async (slowness) => {
     const { outbox, store, services, world } = outboxHarness();
     const row = () => store.get().conversations[BEA]![0]!;
@@ -1097,7 +1097,8 @@ test.each([0, 500])(
     for (const [i, body] of ['better', 'best'].entries()) {
       const text = encodeEditControl(T, body, T + 10 + i);
       const word = { id: T + 10 + i, conversationId: BEA, isGroup: false, notify: false, text, former: row() } as const;
-      // The page was closed while the first edit was on its way, so its state is "owed". The second edit was not sent yet.
+      // The page was closed while the first edit was being sent, so it has to be sent again (state "owed"). The second edit was not sent
+      // yet.
       await outbox.enqueue(i ? word : { ...word, state: { name: 'owed' } });
       const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
       applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
@@ -1127,8 +1128,12 @@ test('a reaction to a new message is sent after it, even if the message takes lo
 test.each<[what: string, before: string | undefined, word: string]>([
   ['a reaction arrives after its message', undefined, encodeReactionControl(T, '❤️', ME)],
   ['an edit arrives after its message', undefined, encodeEditControl(T, 'new text', T + 9)],
-  ['the last reaction arrives last', encodeReactionControl(T, '👍', BEA), encodeReactionControl(T, '❤️', BEA)],
-])('%s, even if the connection fails for a moment just before that', async (_what, before, word) => {
+  [
+    'of two reactions, only the later one arrives',
+    encodeReactionControl(T, '👍', BEA),
+    encodeReactionControl(T, '❤️', BEA),
+  ],
+])('signals arrive in the right order even if the first attempt to send fails: %s', async (_what, before, word) => {
   const { outbox, world, text } = outboxHarness();
   const taken: string[] = [];
   world.accepts = (sent) => {

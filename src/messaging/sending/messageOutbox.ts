@@ -32,7 +32,6 @@ import { createUserChanges } from './userChanges';
 import { readWaiting, subjectOf } from './waitingSignals';
 
 export const MESSAGE_OUTBOX_KEY = 'halvex_msg_outbox_v1';
-/** The key under which scheduled messages are stored. */
 export const SCHEDULED_MESSAGES_KEY = 'halvex_scheduled_messages_v1';
 
 export type OutboxFlushResult = { sent: number; failed: number };
@@ -103,7 +102,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     // there to try again, so the message waits.
     const own = leaving.begin(job.id, stored, !job.isGroup && !isSignal && storeEntry === queue.enqueue);
     const [entry] = await stored;
-    // There is no entry if the message was unsent or deleted meanwhile.
+    // The message was unsent or deleted meanwhile, so there is nothing to send.
     if (!entry) return { outcome: 'sent' };
     user.withdraw([changesOf(entry)?.envelopeId]);
     if (isReady()) {
@@ -111,7 +110,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
       const leave = () =>
         leaving.leave(job.conversationId).catch((error) => console.warn('[MessageOutbox] it has to wait', error));
       await leave();
-      // The signal refers to a message that this tab was still sending. That is done now, so the signal can be sent.
+      // If the signal refers to a message that this tab is still sending, it is sent after that message.
       const subject = subjectOf(job, store.get());
       if (!own.delivery && subject && (await leaving.answerTo(subject))) await leave();
       if (own.delivery) return own.delivery;

@@ -84,7 +84,7 @@ test('a typed message is shown immediately and sent, and the composer and its dr
   expect(row!.expireAt! - row!.id).toBeCloseTo(30_000, -2);
 });
 
-test('the first answer to a stranger exchanges names with them, and later messages do not', async () => {
+test('the user’s name is sent to a stranger with the user’s first answer, and not with later ones', async () => {
   const { send, maybeExchangeProfile } = harness({ contacts: [person(BEA, 'User 20c94c', { unconfirmed: true })] });
   await send(BEA, { body: 'who is it?' });
   expect(maybeExchangeProfile).toHaveBeenCalledExactlyOnceWith(BEA);
@@ -92,7 +92,7 @@ test('the first answer to a stranger exchanges names with them, and later messag
   expect(maybeExchangeProfile).toHaveBeenCalledOnce();
 });
 
-test('the app assumes that a stranger’s device does not know the user until the stranger writes back or becomes a friend', async () => {
+test('the app assumes that a stranger does not have the user as a contact until the stranger writes back or becomes a friend', async () => {
   const stranger = () => harness({ contacts: [person(BEA, 'Bea', { unconfirmed: true })] });
   const { send, store } = stranger();
   expect(isKnownTo(store.get(), BEA)).toBe(false);

@@ -50,7 +50,7 @@ export type Draft = {
   forward?: RichMessage['forward'];
   /** Set if the user typed this message for this conversation. Only such messages are passed to the assistant. */
   isTyped?: true;
-  /** If this is false and there is no connection, the message fails immediately instead of waiting for one. */
+  /** If false, the message does not wait for a connection. Without one, it fails immediately. */
   waits?: false;
 };
 export type SendOutcome = SendResult['outcome'] | 'refused';
@@ -126,8 +126,8 @@ export function createMessageSender(deps: Deps) {
     withoutDid(thread.memberDids ?? findGroup(store.get().groups, thread.did)?.members, me.did);
 
   /**
-   * When a disappearing message expires, if it is sent right after `id`, which is the time of writing. If it is sent later, the outbox sets
-   * a new time.
+   * When a disappearing message expires, if it is sent as soon as it is written. `id` is the time of writing. If it is sent later, the
+   * outbox sets a new time.
    */
   const expiryIn = (thread: Contact, id: MessageId) =>
     thread.isAi ? undefined : expireAtFromTtl(thread.expireAfterSec, id);
@@ -314,7 +314,7 @@ export function createMessageSender(deps: Deps) {
       const thread = findContact(contacts, did);
       const row = messagesOf(conversations, did).find((message) => message.id === id);
       if (!me || !thread || !row) return;
-      // The user has just unsent the message, while its upload was being finished.
+      // The user has unsent the message while its file was being uploaded.
       if (row.recalled) return void (await services.mediaOutbox.takeBack(id));
       const text = updateShown(did, row, { body, expireAt: expiryIn(thread, id) });
       await deliver(thread, { id, text }, { by: 'deliverUploaded' });
@@ -388,7 +388,7 @@ export function createMessageSender(deps: Deps) {
       // If the timer for disappearing messages is off by now, the message still disappears after the time that was set when it was written.
       const newExpiry = expireAt && (expiryIn(open.thread, from) ?? from + expireAt - id);
       const text = newExpiry ? updateShown(did, message, { expireAt: newExpiry }) : message.text;
-      // "owed": the reader may already have the message from the user's other device.
+      // In the state "owed", the message may have reached its reader already.
       const state = claimedId === undefined ? undefined : ({ name: 'owed' } as const);
       const { outcome, error } = await deliver(open.thread, { id, text }, { state });
       if (error) showError(did, errorMessageFor(error, 'sendErr.resendGenericFail'));

@@ -39,7 +39,7 @@ test('a connection is replaced if the gateway does not answer in time', async ()
   }
 });
 
-test('only one forced reconnection runs at a time, and none if the connection is ready', async () => {
+test('two requests to reconnect at the same time cause one attempt, and none if the connection works', async () => {
   const { watchdog, gateway } = harness({ ready: false });
   const both = [watchdog.ensureNetworkReadyForSend(gateway), watchdog.probeAndHeal(gateway, true)];
   expect(await settle(Promise.all(both))).toEqual([true, false]);
@@ -49,7 +49,7 @@ test('only one forced reconnection runs at a time, and none if the connection is
   expect(ready.gateway.checkAndReconnect).not.toHaveBeenCalled();
 });
 
-test('listeners hear of network changes even if one of them throws, and hear nothing after the watchdog has ended', () => {
+test('listeners hear of network changes even if another listener throws, and hear nothing after they unsubscribe', () => {
   const { watchdog, world, page } = harness();
   const logged = vi.spyOn(console, 'error').mockReturnValue();
   const heard: string[] = [];

@@ -73,7 +73,7 @@ export function createOutboxSync({ services }: Deps) {
       }, GROUP_MESSAGE_DECRYPT_RETRY_DELAY_MS);
     },
 
-    /** Stops sending what waits. If the app is just sending, it stops before the next step. */
+    /** Stops sending what waits in the outboxes. If the app is sending right now, it stops before the next step. */
     cancelOutboxFlush(): void {
       clearTimeout(timer);
       clearTimeout(followUp);

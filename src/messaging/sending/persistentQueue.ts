@@ -8,7 +8,7 @@ import { readFields, readNumber } from '../../foundation/readers';
 import type { Did, MessageId } from '../../foundation/records';
 
 export type QueueJob = {
-  /** The id of the message that this job sends. */
+  /** The id of the message that the job has to send. */
   id: MessageId;
   conversationId: Did;
   attempts: number;
@@ -24,7 +24,7 @@ export type NewJob<J extends QueueJob> = J extends QueueJob
 
 export type QueueDeps = { kv: Kv; now(): number; locks?: LockManager };
 
-/** Whether a stored value is a job. Only checks the fields that all jobs have. The others are checked by the code that uses them. */
+/** Whether a stored value has the fields that the jobs of all queues have. Further fields are checked by the code that uses them. */
 const isJob = (value: unknown): boolean => {
   const fields = readFields(value);
   return [fields?.id, fields?.attempts, fields?.createdAt].every((field) => readNumber(field) !== undefined);

@@ -16,8 +16,8 @@ function reactionTarget(entry: NewJob<MessageOutboxEntry>): string | null {
 }
 
 /**
- * Removes the last edits of a message if they were never sent, and returns the message as it was before them. That is the version that
- * readers have. If the new unsending or edit comes too late, the message returns to that version.
+ * When the user changes a message again, removes its last edits from the outbox if they were never sent. Returns the message as it was
+ * before these edits, because that is what its readers see. If the new change comes too late, the app shows the message like that again.
  */
 function removeWaitingEdits(former: ChatMessage, entries: Entries): ChatMessage {
   const edits = Object.values(entries)

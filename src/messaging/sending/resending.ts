@@ -88,7 +88,7 @@ export function createResending({ store, services, now, update }: Deps) {
       const { sessions, leftAt, isAgain } = entries[id] ?? {};
       return { sessions, leftAt, isAgain };
     });
-    // Replace the entries that these messages still have in the outbox. There are some if the gateway has only just accepted the message.
+    // A message still has an outbox entry if the gateway has only just accepted it. Replace that entry.
     for (const row of rows) delete entries[sharedIdOf(row)];
     const first = Math.min(now(), ...Object.values(entries).map(({ createdAt }) => createdAt));
     for (const [i, row] of rows.entries()) {
@@ -112,8 +112,8 @@ export function createResending({ store, services, now, update }: Deps) {
   /** Adds a signal to the end of the outbox. */
   function addSignalLast(entries: Entries, did: Did, id: MessageId, text: string) {
     const createdAt = Math.max(now(), ...Object.values(entries).map((entry) => entry.createdAt + 1));
-    // If the outbox already has a signal with this id, keep `sessions`, which counts the reader's new sessions. The signal may be being
-    // encrypted right now, and the number shows that this was for an old session.
+    // `sessions` counts how many new sessions the reader has begun. If the outbox already has this signal, keep its number: by that number,
+    // the app notices that the signal is just being encrypted for an old session.
     const { sessions } = entries[id] ?? {};
     const common = { conversationId: did, isGroup: false, attempts: 0, state: { name: 'written' } } as const;
     entries[id] = { ...common, id, createdAt, sessions, text, notify: false };
@@ -126,8 +126,7 @@ export function createResending({ store, services, now, update }: Deps) {
    */
   function addTimer(entries: Entries, did: Did) {
     const { expireAfterSec = 0, expireSetAt } = findContact(store.get().contacts, did) ?? {};
-    // If the notice about the present timer for disappearing messages is the user's own, the user has chosen that timer. Otherwise there is
-    // no timer to send.
+    // Send the timer for disappearing messages only if the user has chosen it. The notice about the timer is then the user's own.
     const own = rowsOf(did).find(({ id, isSystem }) => isSystem && id === expireSetAt);
     if (own) addSignalLast(entries, did, own.id + 0.5, encodeExpireControl(expireAfterSec, own.id));
   }
@@ -248,8 +247,8 @@ export function createResending({ store, services, now, update }: Deps) {
     },
 
     /**
-     * To be called when a message was encrypted again and is about to be sent. Removes what receipts have said about it meanwhile,
-     * because they were about later messages: nobody has this copy yet.
+     * To be called when a message was encrypted again and is about to be sent. Forgets that a receipt has covered it meanwhile: the receipt
+     * was for a later message, because nobody has this copy yet.
      */
     resetReceipts({ id, conversationId: did }: MessageOutboxEntry): void {
       showWaiting(

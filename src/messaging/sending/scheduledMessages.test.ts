@@ -98,7 +98,7 @@ test('the text of a cancelled scheduled message is added to the draft once, even
     ann.close();
     ann = await start('Ann', { disk: first.disk });
     await ann.services.scheduledMessages.checkAndDispatch();
-    // If the page was closed before the message was cancelled, it is still scheduled, and can be cancelled again.
+    // If the page was closed too early, the message is still scheduled, and can be cancelled again.
     for (const { id } of ann.store.get().scheduledMessages) await ann.services.scheduledMessages.cancel(id);
     expect(listed(ann)).toEqual([]);
   }

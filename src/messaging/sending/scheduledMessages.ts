@@ -94,8 +94,8 @@ export function createScheduledMessages({
   const aheadMs = () => Math.max(0, deviceNow() - queueDeps.now());
 
   /**
-   * Whether the time has come that the user chose, by the device's clock as it was then. If that clock has jumped ahead since, the
-   * message still waits for the real time.
+   * Whether the message is due. The time that the user chose is compared with this device's clock, even if that is wrong. But if the clock
+   * has jumped ahead since the choice, the message waits for the real time.
    */
   const isDue = ({ scheduledForMs, aheadMs }: Job) =>
     clock.isKnown() && scheduledForMs <= Math.min(deviceNow(), queueDeps.now() + aheadMs);

@@ -83,8 +83,8 @@ export function createSealing({ store, services, now }: Deps) {
         assertMayPost(entry);
         return { envelope: fanout, deliver: () => gateway.deliverFanout(recipients, fanout) };
       }
-      // Only the user reads a channel, so there is nothing to send. The entry is still here because the page was closed before it removed
-      // it.
+      // Messages in a channel are not sent, because only the user reads them. This one is still in the outbox because the page was closed
+      // before it could remove it.
       if (isChannelDid(did)) return { deliver: async () => true };
       if (!service && isBlocked(store.get().blockedPeers, did)) throw new ErrorForUser('sendErr.blocked');
       const envelope = sealedBefore ?? {

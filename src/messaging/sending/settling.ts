@@ -15,14 +15,14 @@ import { mustArrive } from './waitingSignals';
 
 /**
  * An attempt to send an outbox entry. `envelopeId`: the envelope in which it was given to the gateway. `leftAt`: when the entry was first
- * sent. `arrivedBefore`: when this attempt began, if the reader already had the message by then. `accepted`: the gateway's answer.
+ * sent. `arrivedBefore`: when this attempt began, if the reader already had the message then. `accepted`: the gateway's answer.
  */
 export type HandedOver = { envelopeId?: string; arrivedBefore?: Time; leftAt?: Time; accepted: Promise<Accepted> };
 /**
  * Used as the time at which an unsending or edit was accepted, if the gateway names none. Readers then accept the change, even if the
  * message is old.
  */
-const UNKNOWN_GATEWAY_ACCEPTANCE_TIME = 1;
+const ACCEPTANCE_TIME_IF_GATEWAY_NAMES_NONE = 1;
 export type Outcome = 'sent' | 'parked' | 'failed';
 
 type Deps = {
@@ -57,7 +57,7 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
     // `accepted` is true if the gateway named no time, because it doubts its own clock. Readers then accept every unsending and edit.
     accepted === true
       ? changesOf(entry)
-        ? UNKNOWN_GATEWAY_ACCEPTANCE_TIME
+        ? ACCEPTANCE_TIME_IF_GATEWAY_NAMES_NONE
         : entry.createdAt
       : Math.min(accepted, latestTime(now()));
 
@@ -72,7 +72,7 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
    * "failed" for an unsending or edit that came too late and was undone.
    */
   async function removeAccepted(entry: MessageOutboxEntry, takenAt: Time, envelopeId?: string): Promise<Outcome> {
-    // Read the conversation again: another tab may have just sent the message that this entry changes, and has then stored when the
+    // Read the conversation again: another tab may have just sent the message that this unsending or edit changes, and stored when the
     // gateway accepted it.
     if (changesOf(entry)) await services.stateSaver.reread([entry.conversationId]);
     const result = await update((entries) => {
@@ -189,8 +189,8 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
     removeOnceStored,
 
     /**
-     * Whether the gateway has this entry, which only waits until the disk has room. False if the entry was encrypted again for a new
-     * session since, because it then has to be sent once more.
+     * Whether the gateway has the message or signal, and its entry only stays in the outbox because the disk is full. False if the entry
+     * was encrypted again for a new session since, because it then has to be sent once more.
      */
     isWaitingForDisk: (entry: MessageOutboxEntry): boolean =>
       waitingForDisk.has(entry.id) && waitingForDisk.get(entry.id) === envelopeIdOf(entry),

@@ -118,9 +118,8 @@ export function createUserChanges({ store, services, queue, scheduled, inFlight,
 
     /**
      * Unsends a message that is still in the outbox. Returns true if it was never sent, so that its readers do not have to be told. In that
-     * case, `show` was called to change the message in its conversation. Until the conversation is stored, `signal` takes the place of the
-     * message in the outbox: if the page is closed before that, the next page finds the signal and unsends the message here. Readers ignore
-     * the signal.
+     * case, calls `show`, which changes the message in its conversation. Until that is stored, `signal` takes the message's place in the
+     * outbox: if the page is closed too early, the next page finds the signal there, and unsends the message in the conversation.
      */
     async unsend(id: MessageId, signal: string, show: () => void): Promise<boolean> {
       if (await services.mediaOutbox.takeBack(id)) {

@@ -28,8 +28,8 @@ export const contentFromEntry = ({ text, editedAt }: Pick<Waiting, 'text' | 'edi
 });
 
 /**
- * Whether the conversation has an older version of the message than the outbox. That happens if the page was closed before it stored an
- * edit, or that an upload had finished. If the conversation has a newer edit, it stays, because it will be sent as well.
+ * Whether the outbox has a newer version of the message than the conversation, for example because the page was closed before it stored an
+ * edit. A newer edit in the conversation stays, because it will be sent as well.
  */
 const isOutdated = (row: ChatMessage, { text, editedAt = 0 }: Waiting): boolean =>
   !row.recalled &&
@@ -49,7 +49,7 @@ export function withWaitingMessages(
   let result = conversations;
   for (const entry of waiting) {
     const { id, conversationId: did, text, notify, isGivenUp, state, leftAt } = entry;
-    // Signals are not listed in the conversation, so they cannot be missing there.
+    // Signals are not listed in the conversation, so there is nothing to add.
     if (notify === false) continue;
     const there = messagesOf(result, did).find((message) => message.isSelf && message.id === id);
     if (there && isOutdated(there, entry)) result = changeRows(result, [{ did, id, to: contentFromEntry(entry) }]);

@@ -48,7 +48,7 @@ export const contactFields: { readonly [F in keyof Required<Contact>]: Row<Conta
   expireSetAt: { kept: 'account', tidy: asIs, meet: greater },
   groupClosed: { kept: 'account', tidy: whenTrue, meet: either },
   removedFromGroup: { kept: 'account', tidy: whenTrue, meet: either },
-  // A chat is archived only if both copies say so, because a visible chat must not vanish.
+  // When two copies of a contact are merged, the chat is archived only if both copies say so, because a visible chat must not vanish.
   archived: { kept: 'account', tidy: whenTrue, isDecided: true, meet: both },
   isUnread: { kept: 'account', tidy: whenTrue, meet: latest },
   muteAll: { kept: 'account', tidy: whenTrue, meet: latest },
@@ -67,7 +67,7 @@ export const contactFields: { readonly [F in keyof Required<Contact>]: Row<Conta
   decidedAt: { kept: 'account', tidy: asIs, meet: latest },
   unverifiedAt: { kept: 'account', tidy: asIs, meet: greater },
   owesTexts: { kept: 'account', tidy: whenTrue, meet: latest },
-  // A person counts as a stranger only if both copies say so.
+  // When two copies of a contact are merged, the person is a stranger only if both copies say so.
   unconfirmed: { kept: 'account', tidy: whenTrue, meet: both },
   unanswered: { kept: 'account', tidy: whenTrue, meet: both },
   isAi: { kept: 'run', tidy: asIs, meet: latest },

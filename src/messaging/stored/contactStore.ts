@@ -56,7 +56,10 @@ const mergeable = mergeableRecords<Contact>(
   ({ did }) => ({ did, name: '' }),
 );
 
-/** The stored contacts, and the marks of deleted ones. A deleted person may have written again and is then in both lists, as a stranger. */
+/**
+ * The stored contacts, and the marks of deleted ones. A deleted person who has written again is in both lists: as a stranger, and as
+ * deleted.
+ */
 function readList(stored: unknown): { contacts: Contact[]; marks: Contact[] } {
   const entries: (Contact | null)[] = Array.isArray(stored) ? stored : [];
   const isMark = (entry: Contact | null) => entry?.isDeleted === true;
@@ -158,7 +161,8 @@ export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): nu
             if (!next) return contact;
             const old = former.get(contact.did);
             if (old) return withDecisions(old, next, at);
-            // Strangers are stored without dates. This person may have been a friend before, so remove the dates of that time.
+            // Strangers are stored without `since` and `decidedAt`. This person may still have these dates from a time as a friend, so
+            // remove them.
             return next.since || next.decidedAt ? { ...next, since: undefined, decidedAt: undefined } : next;
           };
           const next = joined.map(dated);

@@ -11,8 +11,8 @@ import { byNormalDid } from './storedMap';
 
 const DELETED_MESSAGES_KEY: LocalKey = 'halvex_deleted_messages_v1';
 /**
- * How many deleted messages of a conversation are remembered by id. Older ones can only come back from backups, so for them ranges of ids
- * are enough.
+ * For each conversation, the ids of this many deleted messages are kept one by one. The ids of earlier ones are only kept as ranges, which
+ * are needed when an old backup is restored.
  */
 const DELETED_MESSAGE_IDS_KEPT_PER_CONVERSATION = 50;
 const MAX_DELETED_MESSAGE_ID_RANGES_PER_CONVERSATION = 50;
@@ -41,7 +41,10 @@ const write = ({ ids, stretches }: Deleted, most: number) => [
   ...[...ids].slice(-most),
 ];
 
-/** Joins ranges of deleted message ids that overlap, and those between which no message is left. `left` has the remaining ids. */
+/**
+ * Joins two ranges of deleted message ids if they overlap, or if no message is left between them. `left` has the ids of the messages that
+ * are left.
+ */
 function joinRanges(stretches: readonly IdRange[], left: readonly MessageId[] | null): IdRange[] {
   const joined: IdRange[] = [];
   for (const [from, to] of [...stretches].sort(([a], [b]) => a - b)) {

@@ -7,7 +7,7 @@ import { normalizeDid, sameDid } from '../../foundation/did';
 import { readList, readText } from '../../foundation/readers';
 import type { Did, Time } from '../../foundation/records';
 
-export const DELETED_MOMENTS_KEY = 'halvex_moments_deleted_v1';
+export const DELETIONS_IN_MOMENTS_STORAGE_KEY = 'halvex_moments_deleted_v1';
 
 /**
  * How many deletions in Moments are remembered. Each friend has a limit, so that nobody can displace the deletions of others. Deleted
@@ -79,7 +79,7 @@ function peopleOf(name: string): { owner?: Did; writer?: Did } {
 }
 const isOwn = (name: string) => !peopleOf(name).owner;
 
-/** Returns the newest remembered deletions, as many as the limits above allow. Their order stays the same. */
+/** Returns the newest deletions in Moments, as many as may be remembered. Their order stays the same. */
 function newest(names: readonly string[]): string[] {
   const counts = new Map<string, number>();
   const hasRoom = (name: string) => {
@@ -95,7 +95,7 @@ function newest(names: readonly string[]): string[] {
             : ['own', MAX_REMEMBERED_DELETED_OWN_POSTS],
         ];
     if (writer) shares.push([`${owner ?? 'own'} ${writer}`, MAX_REMEMBERED_DELETED_COMMENTS_PER_COMMENTER]);
-    // A deleted like includes all earlier ones of the same person under this post.
+    // Deleting a like also deletes all earlier likes of the same person under this post, so only the latest deletion is remembered.
     if (ID_OF_DELETED_LIKE_PATTERN.test(name)) shares.push([name.replace(ID_OF_DELETED_LIKE_PATTERN, ''), 1]);
     if (shares.some(([share, most]) => (counts.get(share) ?? 0) >= most)) return false;
     for (const [share] of shares) counts.set(share, (counts.get(share) ?? 0) + 1);
@@ -141,19 +141,20 @@ export function createDeletedMoments({ read, write }: Place = { read: readLocal,
   function keep(all: readonly string[]): void {
     const next = [...readDeletedMoments(all), ...newest(all.filter((name) => !isOwn(name)))];
     know(next);
-    isStored = write(DELETED_MOMENTS_KEY, JSON.stringify(next));
-    text = read(DELETED_MOMENTS_KEY);
+    isStored = write(DELETIONS_IN_MOMENTS_STORAGE_KEY, JSON.stringify(next));
+    text = read(DELETIONS_IN_MOMENTS_STORAGE_KEY);
   }
 
   /** Reads all stored deletions in Moments, also those that other tabs have stored. */
   function load(): Deleted {
-    const stored = read(DELETED_MOMENTS_KEY);
-    // If the disk had no space for the deletions of this tab, try to store them again.
+    const stored = read(DELETIONS_IN_MOMENTS_STORAGE_KEY);
+    // If the disk had no space for the list of deletions when this tab changed it, try to store it again.
     if (stored === text && !isStored) keep([...deleted.names]);
     if (stored === text) return deleted;
     text = stored;
     know(parseNames(stored));
-    // Add the deletions again that another tab has overwritten. But if no list is stored, the user has signed out, so add nothing.
+    // Another tab may have overwritten the list of deletions in Moments, so add this tab's latest ones again. But if no list is stored, the
+    // user has signed out, so add nothing.
     const missing = stored === null ? [] : latest.filter((name) => !deleted.names.has(name));
     latest = [];
     if (missing.length) keep([...deleted.names, ...missing]);

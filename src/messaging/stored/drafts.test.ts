@@ -84,7 +84,7 @@ test('the composer follows changes of another tab, unless the user is writing he
   store.set('composer', (old) => ({ ...old, text: 'tea? or' }));
   expect(both(write(''), store).text).toBe('tea? or');
 
-  // If the user ends the edit in the other tab, it ends here, too. If they begin one there, none begins here.
+  // If the user stops editing a message in the other tab, this tab stops, too. But if they begin there, this tab does not begin.
   const edit = (there: Store) => setComposer(there, { ...emptyComposer, did: BEA, text: 'hello', editing: own });
   expect(both(edit, store)).toMatchObject({ text: 'tea? or', editing: null });
   edit(store);

@@ -21,9 +21,9 @@ export const normalizeDrafts = (map: unknown): Drafts =>
 export const draftFor = (drafts: Drafts, did: Did): string =>
   drafts[normalizeDid(did)] || drafts[did] || normalizeDrafts(drafts)[normalizeDid(did)] || '';
 
-/** The key under which the drafts contain the message to which the user is replying, as `<id> <author>`. */
+/** In the drafts, the value under this key says to which message the user is replying: `<id> <author>`. */
 const replyKey = (did: Did): string => `${normalizeDid(did)}#reply`;
-/** The key under which the drafts contain an unfinished edit, as `<id> <new text>`, or only as the id if the text is not changed yet. */
+/** In the drafts, the value under this key is an unfinished edit: `<id> <new text>`, or only `<id>` if the text is not changed yet. */
 const editKey = (did: Did): string => `${normalizeDid(did)}#edit`;
 
 /** The conversation to which a stored draft belongs. */
@@ -121,7 +121,7 @@ export function endEdit(store: Store, words: 'done' | 'keep'): void {
 export function resumeComposer(store: Store, did: Did, now = sharedNow()): void {
   const state = store.get();
   const edit = editIn(state, did, now);
-  // Until all messages are loaded, the edited one may only seem to be missing.
+  // While messages are still loading, the message that the user was editing may not be there yet. So keep the edit.
   if (edit || !state.storedStateLoaded) store.set('composer', edit ?? draftIn(state, did));
   else leaveEdit(store, did, readEntry(state.drafts[editKey(did)])?.rest);
 }

@@ -78,7 +78,7 @@ test("two tabs keep each other's new messages, deletions and statuses", async ()
   inB = await b.saveConversations(inB, [BEA]);
   expect(inB).toEqual(inA);
 
-  // Both tabs change something, and neither knows of the other's change yet.
+  // Each tab changes the conversation before it knows of the other tab's change.
   inA = { [BEA]: inA[BEA]!.filter(({ text }) => text !== 'gone') };
   inA = setOutgoingStatus(appendMessages(inA, BEA, message(T + 5, 'from a')), BEA, T + 2, 'delivered');
   inB = setOutgoingStatus(appendMessages(inB, BEA, message(T + 4, 'from b')), BEA, T + 2, 'sent');
@@ -89,7 +89,7 @@ test("two tabs keep each other's new messages, deletions and statuses", async ()
   expect(inA[BEA]?.[1]?.status).toBe('delivered');
   expect(inB).toEqual(inA);
   expect(await openTab().loadConversations()).toEqual(inA);
-  // Without changes, saving reads and writes nothing, and the same map is returned.
+  // Saving unchanged conversations neither reads nor writes anything, and returns the same object.
   expect(await a.saveConversations(inA)).toBe(inA);
 });
 
@@ -140,7 +140,7 @@ test('a tab does not delete messages that it has read from the disk but not show
   const joined = await a.saveConversations(appendMessages(inA, BEA, message(T + 1)));
   expect(joined[BEA]).toHaveLength(2);
 
-  // Forget what was loaded, as the app does when it starts again in the same page.
+  // Make this tab forget the conversations that it has loaded, as when the app starts again in the same page.
   a.forget();
   await expect(a.saveConversations({})).rejects.toThrow('not loaded');
   expect(await a.saveConversations(await a.loadConversations())).toEqual(joined);
@@ -183,7 +183,8 @@ test('an older copy of the account adds missing contacts, but does not bring bac
     person(DEE, 'Dee'),
   ];
   await tab.restoreKnown({ contacts: copy, verified: { [BEA]: { digits: '1', verifiedAt: 1 } } });
-  // The copy has a later change of Cal than this device, but only an older one of Bea. So Cal comes back, and Bea stays deleted.
+  // The older copy of the account has a change of Cal's contact that was made after this device deleted it, so Cal comes back. Its only
+  // change of Bea's contact was made before that, so Bea stays deleted.
   expect((await tab.loadContacts()).map(({ name }) => name).sort()).toEqual(['Cal', 'Dee']);
   expect(await tab.loadVerified()).toEqual({});
   const { contacts = [] } = (await tab.loadKnown()) ?? {};

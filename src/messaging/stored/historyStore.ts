@@ -79,7 +79,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
       const some = left.has(wanted) ? [wanted] : [...left].slice(0, CONVERSATIONS_LOADED_FROM_DISK_PER_BATCH);
       for (const key of some) left.delete(key);
       const piece = kv.getMany(some);
-      // The generator awaits this promise later and reports its error. Without a handler until then, the error would count as unhandled.
+      // This promise is awaited only later. Without a handler until then, its error would count as unhandled.
       piece.catch(() => undefined);
       return piece;
     }

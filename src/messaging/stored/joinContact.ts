@@ -10,7 +10,7 @@ import { contactFields } from './contactFields';
 type Field = keyof Contact;
 const fields = Object.keys(contactFields) as Field[];
 const decided = fields.filter((field) => contactFields[field].isDecided);
-/** Fields of a contact that are the same on all devices, besides the user's choices. */
+/** Fields of a contact that are synchronised between the user's devices, in addition to those in `decided`. */
 const shared: readonly Field[] = ['isDeleted', 'expireAfterSec', 'expireSetAt', 'unverifiedAt'];
 const agreed = [...decided, ...shared];
 
@@ -18,7 +18,7 @@ const storedAs = (contact: Contact, field: Field): unknown =>
   (contactFields[field].tidy as (value: unknown) => unknown)(contact[field]);
 const textOf = (contact: Contact, field: Field) => JSON.stringify(storedAs(contact, field));
 
-/** When a person was added to or deleted from the contacts. `since` is left out if it equals `updatedAt`. */
+/** When a person was last added to or deleted from the contacts. The field `since` is missing if it would equal `updatedAt`. */
 export const sinceOf = ({ since, updatedAt = 0 }: Pick<Contact, 'since' | 'updatedAt'>): Time => since ?? updatedAt;
 const decidedAtOf = (contact: Contact, field: Field): Time => contact.decidedAt?.[field] ?? sinceOf(contact);
 

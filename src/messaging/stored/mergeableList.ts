@@ -11,15 +11,18 @@ import { type Meet, type Mergeable, mergeableRecords } from './mergeableRecords'
 
 type Options<T> = {
   key: LocalKey;
-  /** Reads the list from the stored value, which may be invalid. Returns each record only once. */
+  /** Reads the records from local storage, where they may be invalid. Returns each record only once. */
   read(value: unknown): readonly T[];
   keyOf(record: T): string;
   bare(record: T): T;
   /** Decides which record of a person counts if two lists have different ones. By default, this is the later one. */
   meet?: Meet<T>;
-  /** How many records the stored list may have, and how many marks of removed records. The newest ones are kept. */
+  /** The list stores at most this many records, and at most as many marks of removed records. The newest ones are kept. */
   most?: number;
-  /** True for records that the user has created. They have a limit of their own, so that records from others cannot displace them. */
+  /**
+   * True for records that the user has created, such as a friend request to somebody. They have a limit of their own, so that records from
+   * others cannot displace them.
+   */
   isOwn?(record: T): boolean;
 };
 
@@ -53,15 +56,15 @@ export function mergeableList<T extends Mergeable>({
     loadAll,
     load,
 
-    /** Stores the changes between `before` and `list`. Returns false if the device has no space for them. */
+    /** Stores how the list of records has changed from `before` to `list`. Returns false if the device has no space for it. */
     save(list: readonly T[], before: readonly T[] = load()): boolean {
       if (isSame(list, load())) return true;
       const [old, own] = [byKey(before), byKey(list)];
       const changed = [...new Set([...old.keys(), ...own.keys()])].filter((id) => !isSame(old.get(id), own.get(id)));
       const now = sharedNow();
       /**
-       * When this tab first wrote its change of each record. Another tab may overwrite the list at the same moment, and the change is then
-       * written again, unless the other tab has changed the same record later.
+       * For each record that this tab has changed: when it first stored the change. If another tab overwrites the list at the same moment,
+       * this tab stores its change again, unless the other tab has changed the same record later.
        */
       const since = new Map<string, number | undefined>();
       return editLocalJson(key, (value) => {
@@ -74,7 +77,7 @@ export function mergeableList<T extends Mergeable>({
           else next.delete(id);
         }
         const kept = newest([...next.values()]);
-        // Records beyond the limit are left out but not marked as removed, because the user has not removed them.
+        // If the list is too long, its oldest records are left out. They are not marked as removed, because the user has not removed them.
         const isKept = byKey(kept);
         const others = stored.filter((one) => isKept.has(keyOf(one)) || !next.has(keyOf(one)));
         const all = newest(withMarks(others, kept, now));
@@ -85,12 +88,12 @@ export function mergeableList<T extends Mergeable>({
     },
 
     /**
-     * Joins the stored list with a copy, such as that of the account. Throws if the device has no space for the result, because a sign-in
-     * must not continue without the blocked people.
+     * Adds the records of a copy, such as that of the account at the gateway, to the stored list. Throws if the device has no space for the
+     * result: a sign-in must not continue without the list of blocked people.
      */
     restore(copy: readonly T[]): void {
       const stored = loadAll();
-      // Sort by date, so that the oldest records are left out if the list is too long.
+      // Sort the records by date, so that the oldest are left out if there are too many.
       const all = joined(copy, stored).sort((a, b) => (a.updatedAt ?? 0) - (b.updatedAt ?? 0));
       if (!isSame(newest(all), stored) && !writeLocalJson(key, newest(all)))
         throw new ErrorForUser('common.storageFull');

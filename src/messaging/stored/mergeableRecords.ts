@@ -6,16 +6,19 @@
 export type Mergeable = { updatedAt?: number; isDeleted?: boolean };
 
 export type MergeableRecords<T> = {
-  /** Prepares a list from the app for storing: adds dates, and marks for removed records. `now` is the date of changes. */
+  /** Prepares the app's list of records for storing: adds dates, and marks for removed records. `now` is the date of changes. */
   withMarks(stored: readonly T[], list: readonly T[], now: number): T[];
-  /** Joins two lists, including their marks of removed records. If both lists have the same record, `meet` decides which version counts. */
+  /**
+   * Joins two lists of records, with their marks of removed records. If both lists have the same record, `meet` decides which version
+   * counts.
+   */
   join(copy: readonly T[], own: readonly T[], meet?: Meet<T>): T[];
 };
 export type Meet<T> = (copy: T, own: T) => T;
 
 /**
- * The newer of two records. If they are equally old, the record in the copy wins over the device's own. Otherwise two devices would
- * overwrite each other's record again and again.
+ * The newer of two records: one from a copy, such as a backup, and the one on this device. If they are equally old, the copy's wins.
+ * Otherwise two devices would overwrite each other's record again and again.
  */
 const later = <T extends Mergeable>(copy: T, own: T): T => ((own.updatedAt ?? 0) > (copy.updatedAt ?? 0) ? own : copy);
 

@@ -65,7 +65,7 @@ export const ProfileStore = {
   clear: (): void => removeLocal(PROFILE_KEY),
 };
 
-/** Whether the user should be asked for a name. `nickname` is the one that would be used otherwise. */
+/** Whether the user should be asked for a name, because neither the stored name nor `nickname` was chosen by the user. */
 export function needsProfileSetup(nickname: string): boolean {
   const stored = ProfileStore.load().nickname;
   return (!stored || isDefaultNickname(stored)) && isDefaultNickname(nickname);

@@ -64,8 +64,8 @@ function sendingOf({ id: given, claimedId, status, reported }: Fields) {
 }
 
 /**
- * Reads a message from a backup. Undefined if it is invalid, or a file that was not uploaded yet, because its content is on the other
- * device.
+ * Reads a message from a backup. Undefined if it is invalid. Also undefined for a file that was never uploaded, because its content is only
+ * on the device that made the backup.
  */
 export function readStoredMessage(value: unknown): ChatMessage | undefined {
   const fields = readFields(value);

@@ -1,6 +1,6 @@
 /**
- * Stores the state when it changes, at most a few times a second, because a closing page has no time for it. Tabs tell each other what they
- * wrote, so that all show the same.
+ * Stores the state soon after each change, because a page that is closing has no time for that. Tabs tell each other what they have stored,
+ * so that all show the same.
  */
 import { createTabChannel } from '../../device/tabChannel';
 import type { AppState, Store } from '../../foundation/app';
@@ -235,7 +235,10 @@ export function createStateSaver({ store, historyStore }: Deps) {
       historyStore.forgiveDeleted(did, ids);
     },
 
-    /** Immediately changes own messages in all tabs, because joining the stored copies could not tell that these changes are newer. */
+    /**
+     * Immediately changes own messages in all tabs. If the other tabs only found the changes in the stored copy, they could not tell that
+     * these are newer than their own version.
+     */
     changeMessages(changes: readonly RowChange[]): void {
       tell({ changed: changes });
       change(changes);
@@ -294,7 +297,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
         onWindowEvent('halvex:verified:saved', () => tell({ verified: true })),
         store.subscribe(() => {
           const now = store.get();
-          // The user has signed out, so nothing of this account may be stored for the next one.
+          // After the user has signed out, drop the signals that are not stored yet. Otherwise they would be stored for the next account.
           if (!now.storedStateLoaded) first.clear();
           const isChanged =
             now.composer !== composer || SAVED_APP_STATE_FIELDS.some((name) => now[name] !== saved[name]);

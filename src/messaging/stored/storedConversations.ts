@@ -97,7 +97,7 @@ const records = storedRecords<ChatMessage>(
       ...textOf(joined, [mine, theirs]),
       ...statusOf(mine, joined),
       reactions: joinReactions(before, mine, theirs),
-      // Join the lists of readers, because nobody who has read a message becomes unread again.
+      // A message that a person has read stays read by that person, so join the lists of readers.
       ...((theirs.readByDids || mine.readByDids) && {
         readByDids: [...toDidSet([...(theirs.readByDids ?? []), ...(mine.readByDids ?? [])])],
       }),

@@ -10,7 +10,8 @@ type DidMap<V> = Readonly<Record<Did, V>>;
 export type StoredMap<V> = {
   load(): Promise<DidMap<V>>;
   /**
-   * Stores what this tab has changed since it last loaded or saved, and resolves with the stored map. Does nothing before the first load.
+   * Stores the entries that this tab has changed since it last loaded or saved the map. Resolves with the whole stored map. Does nothing
+   * before the first load.
    */
   save(map: DidMap<V>): Promise<DidMap<V>>;
   /** Called when the user signs out. Nothing is saved until the next load. */

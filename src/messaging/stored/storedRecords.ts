@@ -95,7 +95,7 @@ export function storedRecords<T extends object>(
         joined.set(key, next);
         changed = true;
       }
-      // The records that are still in `known` are not in `theirs`, because another tab has deleted them.
+      // Only records that another tab has deleted are left in `known` now.
       for (const key of known.keys()) changed = joined.delete(key) || changed;
       return changed ? [...joined.values()] : mine;
     },

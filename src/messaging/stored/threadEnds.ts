@@ -1,6 +1,6 @@
 /**
- * The last messages of each conversation, in a small record of their own, so that the list of chats appears before the conversations are
- * loaded. Written together with its conversation.
+ * Each conversation has a small record with its last messages, so that the list of chats appears before the conversations are loaded. This
+ * record is written together with the conversation.
  */
 import type { KvRecordKey, KvRecords } from '../../device/kv';
 import type { ChatMessage, Conversations, Did } from '../../foundation/records';

@@ -45,8 +45,8 @@ test.each(cases)(
     expect(await hasWords()).toBe(stays);
     expect(emptied.length > 0).toBe(!stays);
 
-    // Another reply quotes the same message later. Its quote is emptied, or stays, like that of the first reply, even if the quoted message
-    // is not in the conversation any more.
+    // Later, a second reply quotes the same message. If the quote in the first reply was emptied, the new quote is emptied, too, even if
+    // the quoted message is not in the conversation any more.
     await history.saveConversations({ [BEA]: [answer(T + 1)] });
     const { [BEA]: thread } = await history.saveConversations({ [BEA]: [answer(T + 1), answer(T + 2)] });
     expect(await hasWords()).toBe(stays);

@@ -53,7 +53,7 @@ function withGone(names: Names, before: Thread, thread: Thread): Names {
   return result;
 }
 
-/** Returns a function that says whether a message from a backup was unsent or has expired. `stored`: the noted ids of such messages. */
+/** Returns a function that says whether a message from a backup was unsent or has expired. `stored` has the ids of such messages. */
 export function findGone(stored: KvRecords): (did: Did, message: ChatMessage) => boolean {
   const byDid = new Map([...stored].map(([key, names]) => [key, readNames(names)]));
   return (did, message) => {
@@ -62,7 +62,10 @@ export function findGone(stored: KvRecords): (did: Did, message: ChatMessage) =>
   };
 }
 
-/** For other people, an answer of the assistant is a message of the person who asked. */
+/**
+ * Whether the ids in `names` include this message. For answers of the assistant, the author does not matter: other people get them as
+ * messages of the person who asked.
+ */
 const isNamed = (names: Names, { msgId, author }: Required<MessageName>) =>
   Object.entries(names).some(
     ([did, ids]) => (did === normalizeDid(author) || isAgentDid(did) || isAgentDid(author)) && ids.includes(msgId),
@@ -90,9 +93,9 @@ export function emptyWaitingQuotes<J extends { id: MessageId; conversationId: Di
 }
 
 /**
- * Empties quotes of removed messages in a conversation, before it is stored in place of `before`. `stored`: the ids of removed messages
- * that were noted earlier. If more messages were removed since, returns all their ids as `newNames`. If a quote was emptied, returns
- * `isGone`, which says whether a message was removed: quotes in the outbox must be emptied, too.
+ * Empties quotes of removed messages in a conversation before it is stored. `before` is its former version, and `stored` has the ids of
+ * messages that were removed earlier. If more were removed since, returns the ids of all of them as `newNames`. If a quote was emptied,
+ * returns the function `isGone`, which says whether a message was removed, so that quotes in the outbox can be emptied, too.
  */
 export function withoutRemovedQuotes(
   thread: Thread | undefined,

@@ -1,4 +1,4 @@
-/** People, messages and a store for tests. */
+/** People, messages and the app's state for tests. */
 import { type AppState, createStore, type Store } from '../../foundation/app';
 import type { ChatMessage, Contact, MessageId } from '../../foundation/records';
 import { emptyMoments } from '../../moments/momentsState';
@@ -62,7 +62,7 @@ export const knownClock = (now: () => number) => ({
   whenKnown: async () => {},
 });
 
-/** Applies received signals to a store, and sends nothing. */
+/** Services that apply received signals to the state of a test, and send nothing. */
 export const ownSignals = (store: Store): SignalTarget['services'] => ({
   peerSignals: createPeerSignals({
     store,

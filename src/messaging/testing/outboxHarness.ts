@@ -17,7 +17,10 @@ export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
   });
   const world = {
     isOnline: true,
-    /** What the simulated gateway answers. The plaintexts that it got are in `relayed`. */
+    /**
+     * What the simulated gateway answers when it gets a message. This outbox does not encrypt, so the texts of these messages are in
+     * `relayed`.
+     */
     accepts: (_text: string): Accepted | Promise<Accepted> => true,
     relayed: [] as string[],
     envelopes: [] as RelayEnvelope[],

@@ -2,8 +2,8 @@ import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 
 /**
- * Patterns for the state of the connection, which is a code or an older text in one of the two languages. The first one that matches
- * decides.
+ * Finds the text for the state of the connection. The state is a code such as "rest", or a sentence in English or Chinese. The first
+ * pattern that matches decides.
  */
 const CONNECTION_STATUS_LABELS: readonly [status: RegExp, key: TextKey][] = [
   [/^load_fail$|加载失败|请刷新|Failed to load|refresh/i, 'thread.connLoadFail'],

@@ -28,7 +28,10 @@ type By = { byDid: Did; byName: string };
 /** The notice of an announcement shows only this many characters, because the whole announcement is shown above the chat. */
 const MAX_ANNOUNCEMENT_PREVIEW_LENGTH = 120;
 
-/** How long a member is muted, rounded to whole minutes, because the change reached the gateway a moment after it was made. */
+/**
+ * How long a member is muted. Rounded to whole minutes, because it is counted from when the gateway accepted the change, which was a moment
+ * after the user made it.
+ */
 const muteDuration = (expiresAt: number, from: number): string =>
   expiresAt === 0
     ? translate('groupSys.forGood')

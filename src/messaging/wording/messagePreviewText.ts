@@ -14,7 +14,10 @@ function mediaPreviewText({ mime, name }: { mime: string; name: string }): strin
   return translate('msg.file', { name: name || translate('msg.fileGeneric') });
 }
 
-/** The preview of a card. Undefined for a file offer without a name, whose text is shown instead. */
+/**
+ * The preview of a message that is drawn as a card, such as a contact or a place. Undefined for an offered file without a name: its preview
+ * is the text of the message.
+ */
 function cardPreviewText(card: StructuredBody): string | undefined {
   switch (card.type) {
     case 'card_v1':

@@ -22,7 +22,7 @@ afterEach(() => setLocale('en'));
 const reader = { contacts: [person(BEA, 'Bea')], me: { did: ME, nickname: 'Me', createdAt: 0 } };
 const system = { isSystem: true, isSelf: false };
 
-test('notices are shown as sentences, and hidden signals have no text', () => {
+test('notices are shown as sentences, and signals that are never shown, such as typing, have no text', () => {
   const cases: [text: string, more: Partial<ChatMessage>, sentence: string | undefined][] = [
     [encodeExpireControl(0), {}, translate('expire.offPeer')],
     [encodeSessionNoticeControl('auto'), {}, translate('groupErr.sessionRebuiltAuto')],

@@ -38,7 +38,9 @@ function decryptFailText(scope: 'dm' | 'group', hint: boolean): string {
   return hint ? translate('groupSys.groupDecryptHint', { text }) : text;
 }
 
-/** The text for each kind of signal; null if it is never shown. The compiler asks for a row for each new kind. */
+/**
+ * The notice for each kind of signal; null for kinds that are never shown, such as receipts. The compiler asks for a row for each new kind.
+ */
 const controlWording: {
   readonly [K in ControlMessage['kind']]: Says<Extract<ControlMessage, { kind: K }>> | null;
 } = {
@@ -64,7 +66,7 @@ const controlWording: {
   legacy_plain: ({ text }) => [translate('groupSys.legacyPlain'), text.trim()].filter(Boolean).join(' · '),
 };
 
-/** The text of a notice. Undefined for signals that are never shown. */
+/** The text of a notice in a conversation. Undefined for signals that are never shown, such as receipts. */
 export function systemMessageText(message: ChatMessage, reader: Reader): string | undefined {
   const { control } = messageContent(message);
   if (control) return (controlWording[control.kind] as Says<ControlMessage> | null)?.(control, message, reader);

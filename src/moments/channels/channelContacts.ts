@@ -19,8 +19,8 @@ const channelFields = ({ creatorDid, admins, subscriberCount }: ChannelRecord) =
 });
 
 /**
- * Contacts that come from another device can lack the fields that only channels have. Adds these fields to the contacts of the user's own
- * channels.
+ * In a contact list that comes from another device, the entries of the user's own channels can lack the fields that only channels have.
+ * Adds these fields.
  */
 function withChannelFields(contacts: readonly Contact[], me: Did): readonly Contact[] {
   const isBare = ({ did, isChannel }: Contact) => !isChannel && isChannelDid(did);
@@ -44,7 +44,7 @@ function withNewChannels(contacts: readonly Contact[]): readonly Contact[] {
 const channelsIn = (contacts: readonly Contact[]) => contacts.flatMap(({ did }) => (isChannelDid(did) ? did : []));
 
 /**
- * Keeps contacts and channels in step, also with other tabs: a new channel gets a contact, and a deleted contact deletes its channel.
+ * Shows each channel in the contact list, also if another tab has created it, and deletes a channel when its entry in this list is deleted.
  * Returns the function that stops this.
  */
 export function followChannels({ store }: App): () => void {
@@ -56,7 +56,7 @@ export function followChannels({ store }: App): () => void {
     last = withChannelFields(store.get().contacts, store.get().myIdentity?.did ?? '');
     const before = shown;
     shown = channelsIn(last);
-    // A channel cannot be opened without its contact, so it is deleted as well.
+    // A channel is opened from its entry in the contact list. When the user deletes this entry, delete the channel, too.
     for (const did of before) if (!shown.includes(did)) ChannelStore.removeChannel(did);
     store.set('contacts', last);
   }

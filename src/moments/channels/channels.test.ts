@@ -45,7 +45,7 @@ test('every tab shows channels that another tab created, and no deleted ones', (
   const names = () => store.get().contacts.map(({ name, isChannel }) => (isChannel ? `#${name}` : name));
   expect(names()).toEqual(['#Notes', 'Cal']);
 
-  // Another tab creates a channel. Its contact arrives without the fields that make it a channel.
+  // Another tab creates a channel. Its entry in the contact list arrives without the fields that make it a channel.
   const news = create('News');
   store.set('contacts', (all): readonly Contact[] => [...all, person(news.id, 'News')]);
   tellTab({ key: CHANNELS_KEY });

@@ -22,7 +22,7 @@ const AUDIENCE_BUTTONS: readonly [MomentVisibility, TextKey][] = [
   ['exclude', 'moments.chipExclude'],
 ];
 
-/** The texts for each visibility: the first is shown while no friends are chosen, the second when some are. */
+/** The texts for each visibility of a post: the first is shown while no friends are chosen, the second when some are. */
 const CURRENT_AUDIENCE_TEXT_KEYS: Record<MomentVisibility, readonly [nobody: TextKey, some: TextKey]> = {
   all: ['moments.viewAll', 'moments.viewAll'],
   private: ['moments.viewPrivate', 'moments.viewPrivate'],

@@ -22,11 +22,11 @@ export type Draft = {
 
 const POST_DRAFT_TEXT_STORAGE_KEY = 'halvex_moments_draft_v1';
 const POST_DRAFT_PHOTOS_STORAGE_KEY = 'halvex_moments_draft_photos_v1';
-const MAX_FRIENDS_PER_LIST_IN_POST_DRAFT = 5_000;
+const MAX_FRIENDS_SELECTED_IN_POST_DRAFT = 5_000;
 
 type DraftWithoutPhotos = Omit<Draft, 'photos'>;
 
-const readDids = (value: unknown): readonly Did[] => readList(value, MAX_FRIENDS_PER_LIST_IN_POST_DRAFT, readDid) ?? [];
+const readDids = (value: unknown): readonly Did[] => readList(value, MAX_FRIENDS_SELECTED_IN_POST_DRAFT, readDid) ?? [];
 
 export function loadDraftText(): DraftWithoutPhotos {
   const fields = readFields(readLocalJson(POST_DRAFT_TEXT_STORAGE_KEY));

@@ -56,7 +56,7 @@ export function MomentCommentBar({ answered, text, onChangeText, onSend, onClose
           autoFocus
           onKeyDown={(event) => {
             if (!isEnter(event)) return;
-            // Sending moves the focus to a button, which would otherwise be pressed by the same Enter key.
+            // Sending moves the focus to a button. Without this, the same Enter key would then press that button.
             event.preventDefault();
             onSend();
           }}

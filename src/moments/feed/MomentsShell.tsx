@@ -186,7 +186,7 @@ function usePosts(author: Author | null): readonly MomentPost[] {
 function useComment() {
   const { momentsActions } = useServices();
   const [target, setTarget] = useState<Target | null>(null);
-  /** The typed text, stored together with its post, so that it never appears under another post. */
+  /** The typed comment, stored together with its post, so that it never appears under another post. */
   const [typed, setTyped] = useState<{ post: PostRef; text: string } | null>(null);
   const posts = useApp((state) => state.moments.posts);
   // The post may have been deleted while the user was writing a comment.

@@ -1,6 +1,6 @@
 /**
- * Names and photos of people in the feed. Contacts look like everywhere in the app. For other people, the name and photo in the post are
- * shown.
+ * Names and photos of people in the feed. For contacts, these are the same as everywhere in the app, and for other people those in the
+ * post.
  */
 import { useApp } from '../../foundation/app';
 import { contactByDid } from '../../foundation/contactByDid';

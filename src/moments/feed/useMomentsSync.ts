@@ -29,7 +29,7 @@ export function useMomentsSync(): { isSyncing: boolean; sync(): void } {
   const request = useCallback(
     (isWanted: boolean) => {
       if (!isWanted && performance.now() - lastAt.current < MIN_FEED_SYNC_INTERVAL_MS) return;
-      // Without friends nothing is requested, but a user who pressed "Sync" still sees the animation.
+      // Without friends there is nobody to ask for posts, but a user who pressed "Sync" still sees the animation.
       if (!momentsActions.requestMomentsSync(isWanted) && !isWanted) return;
       lastAt.current = performance.now();
       setSyncing({});

@@ -17,7 +17,7 @@ type Props = {
   onDispatchStrategy(text: string): void;
 };
 
-/** The live room in which the user speaks or listens, shown above the open conversation. */
+/** The live broadcast in which the user speaks or listens, shown above the open conversation. */
 export function LiveRoomPanel({ room, onDispatchStrategy }: Props) {
   const t = useT();
   const { liveRoom } = useServices();

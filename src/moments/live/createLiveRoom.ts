@@ -1,6 +1,6 @@
 /**
- * The live room in which the user takes part. It exists only on this device: nothing is sent yet, and the number of listeners is an
- * estimate.
+ * The live broadcast in which the user speaks or listens. It exists only on this device: nothing is sent yet, and the number of listeners
+ * is an estimate.
  */
 import { acquireCallMedia, isScreenShareSupported, stopStream } from '../../calls/link/capture';
 import { Haptics } from '../../device/haptics';
@@ -11,8 +11,8 @@ import { translate } from '../../foundation/translate';
 import { createLiveRoomPolicy } from './liveRoomPolicy';
 import type { LiveRoomState } from './liveRoomState';
 
-/** The number of listeners that is shown for a live room of which this device knows nothing yet. */
-const PLACEHOLDER_LIVE_ROOM_LISTENER_COUNT = 5;
+/** The number of listeners that a live broadcast shows at first. This device cannot count them. */
+const PLACEHOLDER_LIVE_BROADCAST_LISTENER_COUNT = 5;
 
 type Mode = LiveRoomState['mode'];
 type Room = { groupId: GroupId; groupName: string; mode?: Mode };
@@ -32,11 +32,11 @@ async function capture(mode: Mode, signal: AbortSignal): Promise<MediaStream | n
 
 export function createLiveRoom({ store }: { store: Store }) {
   const policy = createLiveRoomPolicy();
-  /** True while the browser asks the user for the microphone. */
+  /** Set while the browser asks the user for the microphone or screen. Aborting it cancels the start of the live broadcast. */
   let starting: AbortController | null = null;
 
   const getState = () => store.get().liveRoom;
-  /** Entering another live room closes the microphone of the one before. */
+  /** Closes the microphone of the current live broadcast. Then joins `room`, or none if it is null. */
   function enter(room: LiveRoomState | null) {
     stopStream(getState()?.localStream);
     store.set('liveRoom', room);
@@ -89,7 +89,7 @@ export function createLiveRoom({ store }: { store: Store }) {
     },
 
     joinBroadcast({ mode = 'audio', ...room }: Listener): Outcome {
-      const known = getState()?.audienceCount ?? PLACEHOLDER_LIVE_ROOM_LISTENER_COUNT;
+      const known = getState()?.audienceCount ?? PLACEHOLDER_LIVE_BROADCAST_LISTENER_COUNT;
       const permission = policy.canJoinAudience(known);
       if (!permission.allowed) {
         Haptics.warning();
@@ -111,7 +111,7 @@ export function createLiveRoom({ store }: { store: Store }) {
       return { success: true };
     },
 
-    /** Mutes the host's microphone. Listeners have none. */
+    /** Mutes or unmutes the host of the live broadcast. Listeners have no microphone there. */
     toggleMute(): void {
       const room = getState();
       if (!room?.isHost || !room.localStream) return;
@@ -126,7 +126,7 @@ export function createLiveRoom({ store }: { store: Store }) {
       Haptics.medium();
     },
 
-    /** Leaves the live room when the account is closed, without vibration. */
+    /** Leaves the live broadcast when the account is closed, without vibration. */
     end(): void {
       cancelStart();
       enter(null);

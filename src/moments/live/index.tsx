@@ -19,12 +19,13 @@ function LiveRoom() {
   return room && <LiveRoomPanel room={room} onDispatchStrategy={(text) => void messageSender.handleSend(text)} />;
 }
 
-/** Live rooms, in which a host speaks to a group. No screen starts one yet. */
+/** Live broadcasts, in which a host speaks to a group. No screen starts one yet. */
 export const live = {
   state: () => ({ liveRoom: null }),
   sessionServices: async () => {
     const [{ createLiveRoom }, { liveTexts }] = await Promise.all([import('./createLiveRoom'), import('./texts')]);
-    // The service for live rooms shows messages to the user even before the panel is loaded, so their translations are added here.
+    // The service for live broadcasts shows messages to the user even before the broadcasts' panel is loaded, so their translations are
+    // added here.
     addTexts({ live: liveTexts });
     return (app: App) => ({ liveRoom: createLiveRoom(app) });
   },

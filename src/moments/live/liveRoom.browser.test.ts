@@ -9,7 +9,7 @@ afterEach(() => {
   mediaDevices.getUserMedia = capture;
 });
 
-test('only the live room that was started last hears the user, and leaving it closes the microphone', async () => {
+test('only the live broadcast that was started last uses the microphone, and leaving it closes the microphone', async () => {
   const streams: MediaStream[] = [];
   mediaDevices.getUserMedia = async (wish) => {
     const stream = await capture(wish);
@@ -22,7 +22,7 @@ test('only the live room that was started last hears the user, and leaving it cl
 
   expect(await room.startBroadcast({ ...host, isGroupOwner: false })).toMatchObject({ success: false });
   await room.startBroadcast(host);
-  // If two live rooms are started at the same time, the first start is cancelled.
+  // If the user starts two live broadcasts at the same time, the first start is cancelled.
   const [early, late] = await Promise.all([room.startBroadcast(host), room.startBroadcast(host)]);
   expect([early.success, late.success, live().length]).toEqual([false, true, 1]);
   room.toggleMute();

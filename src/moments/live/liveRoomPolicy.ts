@@ -1,9 +1,9 @@
-/** Decides who may start a live room, and if another listener may join. */
+/** Decides who may start a live broadcast in a group, and whether there is room for another listener. */
 import { sameDid, toDidSet } from '../../foundation/did';
 import type { Did } from '../../foundation/records';
 import { translate } from '../../foundation/translate';
 
-/** People who may start live rooms in any group. */
+/** People who may start live broadcasts in any group. */
 export const PRIVILEGED_LIVE_HOST_DIDS: readonly Did[] = [];
 export const LIVE_AUDIENCE_LIMIT = 25;
 
@@ -25,7 +25,7 @@ export function createLiveRoomPolicy(privileged: readonly Did[] = PRIVILEGED_LIV
         ? { allowed: true }
         : { allowed: false, reason: translate('live.isFull', { n: LIVE_AUDIENCE_LIMIT }) },
 
-    /** Allows a person to start live rooms until the app is closed. */
+    /** Allows a person to start live broadcasts until the app is closed. */
     grantHostPrivilege(did: Did): void {
       for (const one of toDidSet([did])) customAllowedDids.add(one);
     },

@@ -10,19 +10,19 @@ export type LiveRoomState = {
   isHost: boolean;
   isActive: true;
   mode: 'audio' | 'screen';
-  /** The estimated number of listeners. It is not counted, because the devices in a room do not know each other yet. */
+  /** The estimated number of listeners. They are not counted, because the devices in a live broadcast do not know each other yet. */
   audienceCount: number;
-  /** True if the host's microphone is muted. Always true for listeners. */
+  /** True if this device sends no sound to the live broadcast. Always true for listeners. */
   isMuted: boolean;
   isScreenSharing: boolean;
   localStream: MediaStream | null;
-  /** When this device entered the live room. */
+  /** When this device started or joined the live broadcast. */
   startedAt: number;
 };
 
 declare module '../../foundation/app' {
   interface AppState {
-    /** The live room in which the user takes part, or null. */
+    /** The live broadcast in which the user speaks or listens, or null. */
     liveRoom: LiveRoomState | null;
   }
 }

@@ -1,6 +1,6 @@
 import type { Rows } from '../../foundation/texts/rows';
 
-/** Texts that the app shows in live rooms, where a host speaks and others listen, in Chinese and English. */
+/** Texts of live broadcasts, where a host speaks and others listen, in Chinese and English. */
 export const liveTexts = {
   needIdentity: ['请先登录您的去中心化身份', 'Sign in to your decentralised identity first'],
   hostsOnly: [

@@ -36,19 +36,19 @@ export function createSharedRecords(mostCharacters = Number.POSITIVE_INFINITY) {
       for (const key of views[0]!.keys()) onTheirWay.push({ from: -1, key, value: null });
     },
 
-    /** Delivers all pending changes to all tabs. */
+    /** Shows each tab what the other tabs have written. */
     settle(): void {
       while (onTheirWay.length) {
         const writes = onTheirWay;
         onTheirWay = [];
         for (const { from, key, value } of writes) {
           views.forEach((view, index) => {
-            // A tab that has changed the same record meanwhile still sees its own version.
+            // A tab that has written the same record meanwhile keeps its own version at first.
             const isOlder = writes.some((one) => one.from === index && one.key === key && one.value !== value);
             if (index !== from && !isOlder) put(view, key, value);
           });
         }
-        // In the end, all tabs see the last write.
+        // In the end, all tabs have the version that was written last.
         for (const { key, value } of writes) for (const view of views) put(view, key, value);
         for (const tell of listeners.flat()) tell();
       }

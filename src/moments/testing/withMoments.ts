@@ -10,10 +10,10 @@ import type { LocalRecords } from '../storedFeed';
 import { createSharedRecords } from './sharedRecords';
 
 export type MomentsDisk = ReturnType<typeof createMomentsDisk>;
-/** What the feed stores on a simulated device. It stays when the app is closed. */
+/** The stored posts of the Moments feed on a simulated device. They stay when the app is closed. */
 export const createMomentsDisk = () => ({ kv: createMemoryKv(), records: createSharedRecords() });
 
-/** Opens the storage for a page. After the page is closed, nothing is written any more. */
+/** Opens the simulated storage for a simulated page, which can write nothing more after it was closed. */
 function openDisk({ kv, records }: MomentsDisk, page: { isClosed: boolean }) {
   const guarded = Object.entries(kv).map(([name, operation]) => [
     name,
@@ -25,7 +25,10 @@ function openDisk({ kv, records }: MomentsDisk, page: { isClosed: boolean }) {
   return { kv: Object.fromEntries(guarded) as typeof kv, records: { ...tab, write } };
 }
 
-/** Starts the feed in a user's app. The returned function closes the page suddenly: from then on, nothing is stored. */
+/**
+ * Starts the Moments feed in a simulated user's app. The returned function simulates that the page closes suddenly: from then on, nothing
+ * is stored.
+ */
 export function addMoments({ store, services }: TestUser, disk = createMomentsDisk()): () => void {
   const page = { isClosed: false };
   const { kv, records } = openDisk(disk, page);

@@ -17,5 +17,5 @@ export type PeerTag =
   | 'p2p_direct'
   | 'moments';
 
-/** Notices that the app writes into a chat for its own user. */
+/** The tags of notices that the app writes into a chat for its own user. */
 export type LocalTag = 'call_log' | 'sess' | 'dec_fail' | 'peer_off' | 'legacy';

@@ -8,7 +8,10 @@ import { encodeControl } from './encodeControl';
 
 export type LinkOver = { kind: 'link_over'; groupId: GroupId; hash: string; isFull?: true };
 
-/** `hash` is the hash of the link's token. It says which link was refused, because a newer link may still work. */
+/**
+ * Tells a person that an invite link cannot be used. `hash`, the hash of the link's token, says which link is meant, because a newer one
+ * may still work.
+ */
 export const encodeLinkOverControl = (groupId: GroupId, hash: string, isFull?: true): string =>
   encodeControl('link_over', { gid: groupId, h: hash, full: isFull });
 

@@ -1,4 +1,4 @@
-/** Notices that the app writes into a chat for its own user. They are never sent, and refused if a peer sends one. */
+/** The notices that the app writes into a chat for its own user. They are never sent, and refused if a peer sends one. */
 import { MAX_PERSON_NAME_LENGTH_IN_MESSAGES } from '../../foundation/nickname';
 import { type Fields, readOneOf, readText, readTrimmed, readWhole } from '../../foundation/readers';
 import { encodeControl } from './encodeControl';
@@ -49,8 +49,9 @@ export function parseCallLog(fields: Fields): ({ kind: 'call_log' } & CallLog) |
 
 const ENCRYPTION_RENEWAL_NOTICE_TYPES = ['peer', 'auto', 'manual', 'elsewhere', 'soft', 'hard'] as const;
 /**
- * Who renewed the encrypted session. "elsewhere" does not name anybody: the message can only be decrypted on another device of the user.
- * "soft" and "hard" may be in stored chats, but are not written any more.
+ * Why a chat shows a notice about its encryption. "peer", "auto" and "manual" say who renewed the session: the other person, the app or the
+ * user. "elsewhere": a message can only be decrypted on another device of the user. "soft" and "hard" are older values, which the app can
+ * still read.
  */
 export type SessionNotice = (typeof ENCRYPTION_RENEWAL_NOTICE_TYPES)[number];
 

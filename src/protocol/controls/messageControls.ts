@@ -47,7 +47,7 @@ const readMissing = ({ m }: Fields): Gap[] | undefined => readList(m, MAX_MESSAG
  */
 export type ReceiptExceptions = { missing?: readonly Gap[]; unseen?: readonly MessageId[]; stretches?: readonly Gap[] };
 
-/** Writes a read receipt. All messages up to and including `upTo` were read, except those listed. */
+/** Encodes a read receipt. All messages up to and including `upTo` were read, except those listed. */
 export const encodeReceiptControl = (
   upTo: MessageId,
   groupId?: GroupId,
@@ -82,8 +82,8 @@ export function parseDelivered(fields: Fields): { kind: 'delivered'; upTo: Messa
 }
 
 /**
- * Answers a receipt that reports missing messages: the writer's app cannot send any more messages for these id ranges. `lost` is the latest
- * message that was sent once, but that the writer's app does not have any more.
+ * Tells a reader who has reported missing messages that nothing more will come for these id ranges. `lost`: the latest of these messages
+ * that was sent once, but is no longer on the writer's device.
  */
 export const encodeGapClosedControl = (gaps: readonly Gap[], groupId?: GroupId, lost?: MessageId): string =>
   encodeControl('gap_closed', { ...encodeMissing(gaps), gid: groupId || undefined, l: lost });
@@ -104,9 +104,8 @@ export function parseTyping(fields: Fields) {
 }
 
 /**
- * Writes a reaction to a message; an empty `emoji` removes it. `author` is the message's writer, because messages of
- * different people can have the same id. `chosenAt`: when the user chose the reaction. The latest one counts, whichever
- * arrives last.
+ * Encodes a reaction to a message; an empty `emoji` removes it. `author` is the message's writer, because messages of different people can
+ * have the same id. `chosenAt`: when the user chose the reaction. The latest one counts, whichever arrives last.
  */
 export const encodeReactionControl = (msgId: MessageId, emoji: string, author?: Did, chosenAt?: Time): string =>
   encodeControl('react', {
@@ -140,8 +139,8 @@ export function parseExpire(fields: Fields): { kind: 'expire'; ttlSec: number; s
 }
 
 /**
- * Writes the user's profile. `v` is the protocol version of this app. So after an update with a newer version, the signal differs from the
- * last one, and the profile is sent to friends again. Their apps answer with their own profile.
+ * Encodes the user's profile for their friends. `v` is the protocol version of this app. So after an update with a newer version, the
+ * signal differs from the last one, and is sent to friends again. Their apps answer with their own profile.
  */
 export const encodeProfileControl = (nickname: string, avatar?: MediaDescriptor | null): string =>
   encodeControl('profile', {

@@ -35,7 +35,7 @@ export type MomentsEvent = { kind: 'moments' } & (
 );
 
 type WithoutKind<E> = E extends { kind: 'moments' } ? Omit<E, 'kind'> : never;
-/** A Moments signal as the sender's app creates it. `kind` is added when the signal is written. */
+/** A Moments signal as the sender's app creates it. `kind` is added when the signal is encoded. */
 export type NewMomentsEvent = WithoutKind<MomentsEvent>;
 
 const withoutAudience = (post: MomentPost): MomentPost => ({
@@ -44,10 +44,7 @@ const withoutAudience = (post: MomentPost): MomentPost => ({
   excludedDids: undefined,
 });
 
-/**
- * Writes a Moments signal. The lists of people who may or may not see a post are removed, because only its author may
- * know them.
- */
+/** Encodes a Moments signal. The lists of people who may or may not see a post are removed, because only its author may know them. */
 export function encodeMomentsControl(event: NewMomentsEvent): string {
   if (event.action === 'post') return encodeControl('moments', { ...event, post: withoutAudience(event.post) });
   if (event.action === 'sync_resp')

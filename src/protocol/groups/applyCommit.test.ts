@@ -81,7 +81,7 @@ test.each<[string, readonly Made[], { did: Did; heard: readonly number[]; silent
 test.each<[string, GroupChange]>([
   ['leaves and joins again by the link', { kind: 'add', dids: [CAL], names: [''], byLink: true }],
   ['comes back because their removal was undone', { kind: 'kick', did: DAN, name: '', known: [ANN, BOB, CAL, DAN] }],
-])('a muted member stays muted: the member %s', (_, back) => {
+])('a muted member who returns to the group stays muted: the member %s', (_, back) => {
   const goes: Made =
     back.kind === 'add' ? [20, CAL, { kind: 'leave' }] : [20, DAN, { kind: 'kick', did: CAL, name: '' }];
   const muted: Made[] = [
@@ -100,18 +100,18 @@ test('removing a member also removes people whom that member added without the r
     [BOB, CAL],
     [1, BOB, add(DAN)],
     [2, BOB, { kind: 'leave' }],
-    // Ann does not know of this commit when she removes Cal.
+    // Ann removes Cal before she learns that Cal has added Bob.
     [3, CAL, add(BOB)],
     [4, ANN, { kind: 'kick', did: CAL, name: '', known: [ANN, CAL, DAN] }],
   );
   expect(log.record?.members).toEqual([ANN, DAN]);
 });
 
-test('notices also name people who leave or come back because another member was removed', () => {
+test('the notices in the chat also name people who leave or come back because another member was removed', () => {
   const log = logOf(
     [BOB, CAL],
     [1, ANN, { kind: 'admins', dids: [CAL] }],
-    // Ann does not know of these two commits when she removes Cal.
+    // Ann removes Cal before she learns that Cal has added Dan and removed Bob.
     [2, CAL, { kind: 'add', dids: [DAN], names: [''] }],
     [3, CAL, { kind: 'kick', did: BOB, name: '' }],
   );
@@ -143,13 +143,16 @@ describe('undoing the actions of a removed member gives nobody new rights', () =
   });
 
   test.each<[string, Did, GroupChange]>([
-    ['when that former admin leaves', CAL, { kind: 'leave', known }],
-    ['when that former admin is removed', DAN, kick(CAL, known)],
-  ])('a person whom a former admin had removed does not come back %s', (_, by, last) => {
-    const demoted: Made = [3, ANN, { kind: 'admins', dids: [DAN] }];
-    const log = logOf([BOB, CAL, DAN], founded, [2, CAL, kick(BOB)], demoted, [4, by, last]);
-    expect(log.record?.members).toEqual([ANN, DAN]);
-  });
+    ['the former admin leaves', CAL, { kind: 'leave', known }],
+    ['the former admin is removed', DAN, kick(CAL, known)],
+  ])(
+    'a person whom an admin removed stays out if that admin first loses this role and then leaves or is removed: %s',
+    (_, by, last) => {
+      const demoted: Made = [3, ANN, { kind: 'admins', dids: [DAN] }];
+      const log = logOf([BOB, CAL, DAN], founded, [2, CAL, kick(BOB)], demoted, [4, by, last]);
+      expect(log.record?.members).toEqual([ANN, DAN]);
+    },
+  );
 
   test('a commit that had no effect cannot be sent again later to make somebody an admin', () => {
     const vain = (count: number) => Array.from({ length: count }, (): Made => [3, ANN, admins()]);

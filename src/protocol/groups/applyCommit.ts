@@ -115,7 +115,7 @@ export function applyCommit(
   };
 }
 
-/** The people who joined and left by one change. */
+/** The people who joined by a change, and those who left. */
 type MembershipChanges = { came: readonly Did[]; left: readonly Did[] };
 
 function missingIn(some: readonly Did[] = [], all: readonly Did[] = []): readonly Did[] {
@@ -133,7 +133,7 @@ function missingIn(some: readonly Did[] = [], all: readonly Did[] = []): readonl
 
 const noteAll = <V>(dids: readonly Did[], note: V) => dids.map((did) => [did, note] as const);
 
-/** Notices about people who joined or left because of a change that did not name them. */
+/** Notices in the chat about people who joined or left because of a change that did not name them. */
 const rowsOfOthers = (id: GroupId, { did, name = '' }: Actor, { came, left }: MembershipChanges): readonly string[] => [
   ...(came.length ? [addPayload(id, came, [], did, name)] : []),
   ...left.map((one) => kickPayload(id, one, '', did, name)),
@@ -154,16 +154,16 @@ function departuresAfter(
  * A message that arrives within this time after its writer was muted is still accepted, because it may have been sent
  * before.
  */
-const ACCEPT_MESSAGES_OF_MUTED_MEMBER_FOR_MS = 15_000;
+const DELAY_BEFORE_MUTE_APPLIES_TO_MESSAGES_MS = 15_000;
 
 /** Whether this person was muted at the time `at`, when the gateway accepted their message. */
 export function wasMuted({ record, mutes, owned }: LoggedGroup, did: Did, at: number): boolean {
   const covers = (mute: Mute | undefined) =>
     mute !== undefined &&
-    at > mute.from + ACCEPT_MESSAGES_OF_MUTED_MEMBER_FOR_MS &&
+    at > mute.from + DELAY_BEFORE_MUTE_APPLIES_TO_MESSAGES_MS &&
     (mute.until === 0 || at < mute.until);
   const isOwner =
-    did === record?.createdBy || at <= (getEntry(owned, did) ?? 0) + ACCEPT_MESSAGES_OF_MUTED_MEMBER_FOR_MS;
+    did === record?.createdBy || at <= (getEntry(owned, did) ?? 0) + DELAY_BEFORE_MUTE_APPLIES_TO_MESSAGES_MS;
   return covers(getEntry(mutes, did)) || (!isOwner && covers(getEntry(mutes, ID_FOR_MUTING_ALL_GROUP_MEMBERS)));
 }
 

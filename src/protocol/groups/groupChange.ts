@@ -30,7 +30,7 @@ export type GroupChange =
   | ({ kind: 'leave' } & KnownMembers)
   | { kind: 'rename'; name: string }
   | { kind: 'avatar'; avatar: MediaDescriptor }
-  /** Sets the group's notice; an empty text removes it. */
+  /** Sets the group's announcement; an empty text removes it. */
   | { kind: 'notice'; text: string }
   | ({ kind: 'admins'; dids: Did[] } & KnownMembers)
   | ({ kind: 'transfer'; did: Did; name: string } & KnownMembers)

@@ -6,7 +6,7 @@ import { groupIdOf } from './groupId';
 
 const ANN = `did:quor:${'a'.repeat(32)}`;
 const TEST_GROUP_ID = groupIdOf(ANN, 'r');
-const CREATE_TEST_GROUP_CHANGE = {
+const CHANGE_THAT_CREATES_TEST_GROUP = {
   kind: 'create',
   random: 'r',
   name: 'Lab',
@@ -20,7 +20,7 @@ const CREATE_TEST_GROUP_CHANGE = {
  */
 function read(...commits: readonly (readonly [number: number, change: object])[]) {
   let log = emptyLog;
-  for (const [number, change] of [[1, CREATE_TEST_GROUP_CHANGE] as const, ...commits]) {
+  for (const [number, change] of [[1, CHANGE_THAT_CREATES_TEST_GROUP] as const, ...commits]) {
     const proof = { id: 'x', number, identityKey: 'a'.repeat(64), signature: 'b'.repeat(128) };
     const payload = toHex(
       utf8(JSON.stringify({ kind: 'sk_dist_v1', protocolVersion: 1, needs: 1, groupId: TEST_GROUP_ID, change, proof })),

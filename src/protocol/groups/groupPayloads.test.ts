@@ -9,7 +9,7 @@ const BOB = `did:quor:${'b'.repeat(32)}`;
 const TEST_GROUP_ID = 'did:quor:group:0123456789abcdef';
 const json = (fields: object) => JSON.stringify(fields);
 
-test('signals and notices of groups are written and read back, and long names are cut', () => {
+test('invitations to groups, sender keys and notices about changes are read as they were written, and long names are cut', () => {
   const link = { token: 'ab', createdAt: 1, expiresAt: 0, createdBy: ANN };
   const key = { group_id: TEST_GROUP_ID, sender_did: ANN, chain_id: 'c'.repeat(22), more: 1 };
   const group: GroupRecord = {
@@ -51,8 +51,7 @@ test('names from other people lose line breaks and characters that reverse text'
     [payloads.addPayload(TEST_GROUP_ID, [ANN], [bad], ANN, bad), { addedNames: [good], byName: good }],
     [payloads.kickPayload(TEST_GROUP_ID, ANN, bad, ANN, bad), { kickedName: good }],
     [json({ kind: 'group_invite', groupId: TEST_GROUP_ID, groupName: bad }), { groupName: good }],
-    // A name without any readable character becomes empty. The text must still be read as a notice about the new name, and not as a
-    // message.
+    // A name without any readable character becomes empty. The notice about the new name is still recognised, and not shown as a message.
     [payloads.renamePayload(TEST_GROUP_ID, '\u202e', ANN, ''), { kind: 'group_rename', name: '' }],
   ];
   for (const [text, fields] of rows) expect(parsePayload(text)).toMatchObject(fields);

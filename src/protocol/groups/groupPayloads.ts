@@ -1,6 +1,6 @@
 /**
- * Writes the JSON texts of groups. Some are sent between members: invitations, keys and requests. Others are notices in
- * the chat about a change of the group; they become sentences when they are shown.
+ * Encodes the signals and notices of groups as JSON. Signals are sent between members: invitations, keys and requests. Notices are written
+ * into the chat when a group changes, and become sentences when they are shown.
  */
 import { normalizeDid } from '../../foundation/did';
 import { MAX_PERSON_NAME_LENGTH_IN_MESSAGES } from '../../foundation/nickname';
@@ -19,9 +19,9 @@ export type Distribution = Readonly<Record<string, unknown>>;
  */
 export type SharedState = { seq?: number; inviteLink?: InviteLink; timer?: GroupTimer };
 
-/** Signals that hand out sender keys or request them. */
+/** Signals by which the apps of members send or request sender keys. */
 export const GROUP_ENCRYPTION_KEY_SIGNALS = ['group_sk_dist', 'group_sk_request'] as const;
-/** All signals that one group member sends to another. */
+/** All signals that the app of one group member sends to that of another. */
 export const SIGNALS_BETWEEN_GROUP_MEMBERS = [
   ...GROUP_ENCRYPTION_KEY_SIGNALS,
   'group_invite',
@@ -30,7 +30,7 @@ export const SIGNALS_BETWEEN_GROUP_MEMBERS = [
   'group_missed',
 ] as const;
 export type GroupSignalTag = (typeof SIGNALS_BETWEEN_GROUP_MEMBERS)[number];
-/** Signals to a whole group, and notices in its chat. */
+/** Signals to the apps of all members, and notices in the group's chat. */
 type OtherTag =
   | 'group_link'
   | 'group_created'
@@ -99,8 +99,8 @@ export const senderKeyPayload = (distribution: Distribution, soFar: SharedState 
   payload('group_sk_dist', { distribution, ...soFar });
 
 /**
- * Requests a missing sender key or group messages. `chainId` is the id of the key. `taken` is for messages that are older than the key that
- * this member received: the times at which the gateway accepted them.
+ * With `chainId`, requests the sender key with this id. With `taken`, requests group messages that are older than the sender key that the
+ * user has: `taken` lists the times at which the gateway accepted them.
  */
 export const skRequestPayload = (
   groupId: GroupId,
@@ -110,7 +110,7 @@ export const skRequestPayload = (
 /**
  * Sends group messages again to one member who could not read them. Of the requested messages, `unsent` names those that their writer has
  * unsent, and `gone` those that the writer's app does not have any more. `lostKey` is the id of a requested key that the writer's app has
- * lost; the member should then request the messages themselves.
+ * lost; the member should then request the messages instead of the key.
  */
 export const missedPayload = (
   groupId: GroupId,

@@ -1,7 +1,7 @@
 /** The versions of group encryption. Version 2 is recognised, but not supported yet. */
 export const GROUP_PROTOCOL_V1 = 1;
 export const GROUP_PROTOCOL_V2 = 2;
-/** The version that this app writes into every commit, signal and notice of a group. */
+/** The protocol version that this app writes into every commit, signal and notice of a group. */
 export const GROUP_PROTOCOL_VERSION = GROUP_PROTOCOL_V1;
 export const GROUP_PROTOCOL_MAX_SUPPORTED = GROUP_PROTOCOL_V1;
 

@@ -8,13 +8,14 @@ import type { Did } from '../../foundation/records';
 export type StoredMap<V> = Readonly<Record<string, V>>;
 export type ImmutableMap<V> = {
   readonly all: StoredMap<V>;
-  /**
-   * The latest changes of the map, which replace entries of `all`. An undefined value means that the entry was deleted.
-   */
+  /** The latest changes of an immutable map, which replace entries of `all`. An undefined value means that the entry was deleted. */
   readonly latest: ReadonlyMap<string, V | undefined>;
 };
 
-/** Each change of a map also copies its recent changes. If there are more than this, they are merged into the other entries. */
+/**
+ * An immutable map keeps its latest changes apart from its other entries, because each further change copies them. If there are more than
+ * this, they are merged into the other entries.
+ */
 const MAX_CHANGES_BEFORE_IMMUTABLE_MAP_IS_COPIED = 250;
 
 export const toImmutableMap = <V>(all: StoredMap<V> = {}): ImmutableMap<V> => ({ all, latest: new Map() });

@@ -58,7 +58,7 @@ function readTimer(value: unknown): GroupTimer | undefined {
   const [seconds, setAt] = [readWhole(timer?.seconds), readTime(timer?.setAt)];
   return seconds === undefined || setAt === undefined ? undefined : { seconds: clampExpireSeconds(seconds), setAt };
 }
-/** Reads what the sender knows about the group; keys and invitations contain it. */
+/** Reads what the sender of a key or invitation knows about the group. */
 export const readSharedState = (fields: Fields) => ({
   seq: readWhole(fields.seq),
   inviteLink: readInviteLink(fields.inviteLink),

@@ -27,8 +27,8 @@ function link(value: unknown): CommittedLink | undefined {
 }
 
 /**
- * Reads `known`, the list of members whom the sender knew of. If a modified app has left it out, it becomes an empty list, so that other
- * members can still hand in the commit again if the gateway loses it.
+ * Reads `known`, the list of members whom the sender knew of. If a modified app has left out the list, it counts as empty: a commit without
+ * a list could not be handed in again after the gateway has lost it.
  */
 const known = (fields: Fields): KnownMembers => ({ known: dids(fields.known) ?? [] });
 

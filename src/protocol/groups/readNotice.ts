@@ -5,8 +5,8 @@ import type { GroupNotice, GroupRecord } from '../../foundation/records';
 import { MAX_GROUP_ANNOUNCEMENT_LENGTH } from './groupPayloads';
 
 /**
- * Reads the notice of a group. Undefined if it is blank. A notice that is only a text gets the group's owner and
- * creation time as its author and time.
+ * Reads the announcement of a group. Undefined if it is blank. If it is only a text, it gets the group's owner and creation time as its
+ * author and time.
  */
 export function readNotice(
   value: unknown,

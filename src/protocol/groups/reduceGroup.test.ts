@@ -86,7 +86,7 @@ const refused: [what: string, by: Did, change: GroupChange][] = [
   ['more than two hundred members', ANN, add(...Array.from({ length: 197 }, (_, i) => person(i + 10)))],
   ['a second first commit', ANN, create],
 ];
-test.each(refused)('a group refuses %s', (_what, by, change) => {
+test.each(refused)('a change of a group is refused: %s', (_what, by, change) => {
   expect(reduceGroup(lab, change, { did: by }, 9)).toBe('refused');
 });
 

@@ -119,8 +119,8 @@ export function reduceGroup(group: Group, change: GroupChange, by: Actor, at: nu
       const did = normalizeDid(change.did);
       if (did === me || !PERSON_DID_PATTERN.test(did) || !canKickMember(role, roleOf(did))) return 'refused';
       if (isBanned(group.bannedDids, did)) return 'repeat';
-      // A removal brings a new invite link. But if the link was revoked since the sender wrote this change, the group
-      // stays without one.
+      // When a member is removed, the group gets a new invite link. But if the link was revoked since the sender wrote this change, the
+      // group stays without one.
       const link = group.link && change.link;
       return {
         record: { ...withoutMember(group, did), bannedDids: withBan(group.bannedDids, did), link },

@@ -18,8 +18,8 @@ export type Revocation = Extract<GroupChange, { kind: 'kick' | 'leave' | 'admins
 export type Departure = { at: Time; seq: number; by?: Did };
 
 /**
- * What is remembered of one member's changes of one kind: `last` is the highest number of a change that took effect, and `vain` lists
- * changes that had no effect.
+ * Protects a group against old changes that are sent again. For one member and one kind of change, `last` is the highest number of a change
+ * that took effect, and `vain` lists the changes that had no effect.
  */
 export type PastRevocations = { last: number; vain: readonly IneffectiveRevocation[] };
 type IneffectiveRevocation = readonly [number: number, about: Did];
@@ -54,13 +54,14 @@ export function withoutKnownMembers(change: GroupChange): GroupChange {
 const revocationKeyOf = (kind: Revocation['kind'], by: Did) => `${kind} ${by}`;
 const NO_PAST_REVOCATIONS: PastRevocations = { last: 0, vain: [] };
 /**
- * How many changes without effect are remembered for each member and kind. If there are more, the oldest one is forgotten, and all changes
- * with its number or a lower one are refused.
+ * How many changes without effect are remembered for each member and kind of change. When the oldest one is forgotten, all changes with its
+ * number or a lower one are refused.
  */
 const MAX_GROUP_CHANGES_REMEMBERED_AGAINST_REPLAY = 20;
 /**
- * If a change names a new owner, that person is remembered together with the change's number. Otherwise, after the gateway has lost the
- * change, the former owner could block it for good by a second change of this kind with the same number.
+ * The new owner whom this commit names; empty for other kinds of change. Two commits of one sender with the same number only count as the
+ * same if they also name the same owner. Otherwise a former owner could sign a second one, and members could no longer hand in the first
+ * one after the gateway has lost it.
  */
 const aboutWhom = (change: Revocation): Did => (change.kind === 'transfer' ? normalizeDid(change.did) : '');
 
@@ -78,8 +79,8 @@ export function isNewCommit({ numbers, lastWords }: Logged, change: GroupChange,
 }
 
 /**
- * Remembers a change that takes away membership or rights, so that nobody can send it to the gateway again if it had no effect or was
- * undone. Removals that took effect are permanent and need no entry.
+ * Remembers a change that takes away membership or rights, and that had no effect or was undone. Nobody can then make it take effect by
+ * sending it to the gateway again. Removals that took effect are permanent and need no entry.
  */
 export function rememberRevocation(
   { numbers, lastWords }: Logged,
@@ -109,12 +110,12 @@ export function losingRightsBy(
     case 'kick':
     case 'leave': {
       const did = change.kind === 'kick' ? normalizeDid(change.did) : by;
-      // If the person who leaves or is removed is a plain member, there is nothing to undo. People whom this person removed earlier, while
-      // still an admin, stay out.
+      // Plain members lose no rights when they leave or are removed. People whom they removed earlier, when they still were admins, stay
+      // out.
       return members.includes(did) && groupRoleOf(did, createdBy, admins) === 'member' ? [] : [did];
     }
-    // Handing over the group takes away the rights of the sender, and also those of the present owner, if somebody else
-    // owns the group by now.
+    // Handing over the group takes away the rights of the sender. If somebody else has become the owner since, that person loses the rights
+    // of an owner, too.
     case 'transfer':
       return [by, createdBy];
     case 'admins': {
@@ -125,8 +126,8 @@ export function losingRightsBy(
 }
 
 /**
- * The people whom this member removed and who have not come back, latest first. A change that removes this member and lists these people in
- * `known` brings them back.
+ * The people whom this member removed and who have not come back, latest first. A change that takes away this member's rights brings them
+ * back if it lists them in `known`.
  */
 export const removedBy = ({ went }: Pick<Logged, 'went'>, did: Did): readonly Did[] =>
   Object.entries(toPlainObject(went))
@@ -135,8 +136,8 @@ export const removedBy = ({ went }: Pick<Logged, 'went'>, did: Did): readonly Di
     .map(([gone]) => gone);
 
 /**
- * People who lose rights by this change may have removed members whom the sender of the change knew. Such members come back as plain
- * members. `voided`: the people who had removed them.
+ * If members lose their rights by this change, people whom they had removed come back as plain members, provided that the sender of the
+ * change still counted these people as members. `voided`: the members whose removals were undone.
  */
 export function withRemovalsUndone(
   { record, went, added }: Logged & { record: Group },
@@ -168,8 +169,8 @@ export function withRemovalsUndone(
 }
 
 /**
- * The members whom this person added, directly or through others, except the `known` ones. They may have joined by the
- * invite link, if this person's app let them in.
+ * The members whom this person added, directly or through others, except the `known` ones. These include people who joined by the invite
+ * link, if this person's app let them in.
  */
 export const addedBy = (
   { record, added }: Pick<Logged, 'record' | 'added'>,

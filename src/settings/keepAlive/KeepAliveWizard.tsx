@@ -8,8 +8,8 @@ import type { KeepAliveState } from './useKeepAlive';
 import { keepAliveVendorTips } from './vendorTips';
 
 /**
- * Explains the phone settings that the background service needs. It is open while one of them is missing, until the user opens or closes
- * it.
+ * Instructions for the phone settings that the background service needs. They are open at first if one of these settings is missing or the
+ * phone has stopped the service. The user can open and close them.
  */
 export function KeepAliveWizard({ state, hasNewKills }: { state: KeepAliveState; hasNewKills: boolean }) {
   const { t, locale } = useLocale();

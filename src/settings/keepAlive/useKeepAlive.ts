@@ -5,7 +5,10 @@ const BACKGROUND_SERVICE_STATE_REFRESH_INTERVAL_MS = 5_000;
 /** After the user has turned the background service on or off, the phone may still report the former state for this long. */
 const IGNORE_BACKGROUND_SERVICE_STATE_AFTER_TOGGLE_MS = 3_000;
 
-/** The state of the phone's background service. `health` is null if the phone's app shell does not measure it. */
+/**
+ * The state of the phone's background service. `health` has its connection and heartbeats, or is null if the phone's app shell does not
+ * report them.
+ */
 export type KeepAliveState = {
   isRunning: boolean;
   isBatteryReady: boolean;

@@ -15,7 +15,7 @@ const VERSION_SHOWN_IF_GATEWAY_REPORTS_NONE = '0.3.0';
 export type MeshMetricsSnapshot = {
   activeGatewayUrl: string;
   gatewayCandidates: readonly GatewayNode[];
-  /** True if another tab is connected to the gateway. This tab then cannot measure the connection. */
+  /** True if another tab is connected to the gateway. This tab then cannot measure the latency of the connection. */
   isFollower: boolean;
   directPeersCount: number;
   lanPeers: readonly LanPeer[];

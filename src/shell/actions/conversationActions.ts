@@ -119,7 +119,8 @@ export function createConversationActions(app: Deps) {
       } catch (error) {
         return services.toast(errorMessageFor(error, 'profile.saveFail'));
       }
-      // Leave a running call in this group or with this person first. If it ended later, its entry would appear in the deleted chat.
+      // Leave a running call in this group or with this person first. If it ended later, the message about the call would appear in the
+      // deleted chat.
       void services.calls?.leave(did);
       await purgePeerLocal(did, true);
     },

@@ -1,4 +1,4 @@
-/** Sends and answers friend requests. They are not encrypted, because strangers have no session yet. */
+/** Sends and answers friend requests. They are not encrypted, because strangers have no encrypted session yet. */
 
 import type { Services, Store } from '../../foundation/app';
 import { parseContactInput } from '../../foundation/contactInput';
@@ -61,7 +61,7 @@ export function createFriendActions(app: Deps) {
     if (!session || !myIdentity) return false;
     const { gateway, crypto } = session;
     if (!gateway.isReady() && !(gatewayStatus === 'wait' && (await gateway.waitForAuth()))) return false;
-    // Do not send the user's handle and keys to a person whose request is declined.
+    // Do not send the user's handle and keys to a person whose friend request is declined.
     const ownBundle = async () => (await crypto.publicBundle().catch(() => undefined))?.bundle;
     const more = action === 'decline' ? {} : { quorId, bundle: await ownBundle() };
     const request = envelope(action, recipientDid, myIdentity, more);
@@ -172,7 +172,7 @@ export function createFriendActions(app: Deps) {
     } else openSheet(store, 'friendRequests', { hadRequests: true });
     services.session?.gateway.requestOnlinePeers();
     const isSent = await sendOnce(request);
-    // If the person answered before the gateway confirmed the request, another toast has already told the user.
+    // If the friend request was answered before the gateway confirmed it, another toast has already told the user.
     if (requestTo(store.get().friendReqs, did)) report(isSent, 'toast.friendSent');
   }
 

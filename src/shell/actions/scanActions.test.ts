@@ -77,7 +77,7 @@ test.each([
   ],
   ['an ordinary word copies that word', 'hello', [{ copied: 'hello' }, 'Scanned content copied']],
   ['the DID of a group joins the group', GROUP_DID, [{ joined: GROUP_DID }]],
-  // This pairing code contains a secret, so the app neither looks it up in the directory nor copies it.
+  // This pairing code contains a secret, so the app neither looks it up in the directory nor copies it to the clipboard.
   ['the pairing code of an old device does nothing', 'halvex-sync://v1/pair?id=1&sec=2', []],
 ])('a scanned text causes the action that fits it: %s', async (_what, text, events) => {
   expect(await scan(text)).toEqual(events);
@@ -93,7 +93,7 @@ test('an account moves to this device only after the user has agreed and chosen 
   ]);
 });
 
-test('if the disk is full or copying fails, the user is told, and the scanned text is not lost', async () => {
+test('after scanning a QR code, the user is told if the disk is full or if the text cannot be copied', async () => {
   const typed = ['correct horse'];
   const [, ...full] = await scan(TEST_ACCOUNT_PRIVATE_KEY, { typed, refuses: 'the disk' });
   expect(full).toEqual([translate('common.storageFull')]);

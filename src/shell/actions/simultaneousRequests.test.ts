@@ -1,4 +1,7 @@
-/** One person withdraws a friend request at the moment when the other person answers it. Only the page is faked. */
+/**
+ * One person withdraws a friend request at the moment when the other person answers it. These tests use the app's own services, but show no
+ * page.
+ */
 import { beforeEach, expect, test } from 'vitest';
 import { setLocale, translate } from '../../foundation/translate';
 import { buildFriendRequestEnvelope } from '../../messaging/contacts/friendRequests';
@@ -18,7 +21,7 @@ test.each([
   ['the user has not written to that person yet', []],
   ['the user has already written to that person', ['Hi Ann!']],
 ])(
-  'if a friend request is withdrawn just before it is accepted, no friendship begins, and the user is told so: %s',
+  'if a friend request is withdrawn just before it is accepted, no friendship begins, and the user who accepted it is told so: %s',
   async (_, texts) => {
     const [ann, bob] = await Promise.all([start('Ann'), start('Bob')]);
     const [asks, answers] = [ann, bob].map(({ store, services }) => createFriendActions({ store, services }));

@@ -68,7 +68,7 @@ test('tapping a chat while the app starts replaces the chat that a notification 
   const { store, threads } = start({ openingLink: { kind: 'chat', did: CAL } });
   threads.wantThread(BEA);
   expect(store.get()).toMatchObject({ wantedThread: BEA, openingLink: null });
-  // The notification's chat was also removed from the address, so that it does not open after a reload.
+  // The address no longer names the chat of the notification, so that this chat does not open after a reload.
   expect(history.replaceState).toHaveBeenCalledWith(null, '', '/');
   // Tapping a chat does not cancel a link that adds a friend, because the user still has to answer whether to add them.
   store.set('openingLink', { kind: 'befriend', did: CAL });
@@ -95,7 +95,7 @@ test('going to another chat or tab hides the open sheets, and returning shows th
   store.set('callUi', { phase: 'incoming' } as never);
   store.set('callMinimized', false);
   threads.openTab('profile', 'storage');
-  // A call that is still ringing is not minimised when the user goes to another tab.
+  // A call that is still ringing is not minimised when the user opens another tab of the app.
   expect(store.get()).toMatchObject({ callMinimized: false, activeTab: 'profile', settingsSection: 'storage' });
 });
 
@@ -185,7 +185,7 @@ test.each<[where: string, state: Partial<AppState>, isVisible: boolean, shown: S
   ['while the privacy shield covers the chat', { isShielded: true }, true, unseen],
   ['while a call covers the chat', { isCovered: true }, true, unseen],
   ['while the page is hidden', {}, false, unseen],
-  // Here a message in a muted chat causes an alert like any other. The service that gets the alerts leaves out muted chats.
+  // This test also counts an alert for a muted chat. In the app, the service that gets the alerts leaves out muted chats.
   ['in a muted chat', { inThread: false, ...bea({ muted: true }) }, true, { ...unseen, onIcon: 0 }],
   ['in an archived chat', { inThread: false, ...bea({ archived: true }) }, true, unseen],
 ])(
@@ -197,7 +197,7 @@ test.each<[where: string, state: Partial<AppState>, isVisible: boolean, shown: S
     );
     const stop = unread.start();
     unread.bumpUnread(BEA, { id: T });
-    // A missed call follows, which does not count as unread.
+    // A message about a missed call does not count as unread.
     const missed = message(T + 1, encodeCallLogControl({ reason: 'missed_remote' }), { isSystem: true });
     store.set('conversations', (all) => ({ [BEA]: [...all[BEA]!, missed] }));
     unread.maybeSendReceiptForThread(BEA);
@@ -228,7 +228,7 @@ test('new messages count as unread in chats that are not open, and bring a chat 
   isVisible = false;
   unread.bumpUnread(CAL, { id: T });
   expect(store.get().unreadByDid).toEqual({ [BEA]: 2, [CAL]: 1 });
-  // The chat was opened from a notification while the app was locked.
+  // While the app is locked, opening a chat does not mark it as read.
   store.set('appLocked', true);
   threads.openThread(BEA);
   expect(store.get().unreadByDid).toEqual({ [BEA]: 2, [CAL]: 1 });

@@ -1,4 +1,4 @@
-/** Navigation: opens and leaves conversations and tabs. All code that leads the user to another place uses these functions. */
+/** Navigation: opens and leaves conversations and tabs of the app. All code that leads the user to another place uses these functions. */
 import { Haptics } from '../../device/haptics';
 import type { Services, Store } from '../../foundation/app';
 import { isPersonDid, normalizeDid, sameDid } from '../../foundation/did';

@@ -13,7 +13,7 @@ declare module '../../foundation/app' {
   }
 }
 
-/** While the app is locked the latest notice waits, because it may name people, and nobody would see what its button does. */
+/** While the app is locked, the latest toast waits, because it may name people, and nobody would see what its button does. */
 export function createToast(store: Store): ShowToast {
   let stop = () => {};
   return (text, ms = 2_800, action) => {

@@ -92,7 +92,7 @@ function Entries({ contact }: { contact: Contact }) {
       haptic: 'medium',
       onPress: () => conversationActions.toggleMuteContact(did),
     },
-    // Ordinary members of a group cannot set the timer, because it would only apply to their own device.
+    // Ordinary members of a group cannot set the timer for disappearing messages, because it would only apply to their own device.
     timer: (kind !== 'group' || (role !== null && canEditGroupInfo(role))) && {
       icon: Timer,
       title: t('sessionMenu.expire') + timer,

@@ -6,7 +6,7 @@ export function askBeforeLeaving({ store, services }: App): () => void {
   const ask = (event: BeforeUnloadEvent) => {
     if (!services.unfinished.what()) return;
     event.preventDefault();
-    // Chromium before version 119 ignores `preventDefault` here, and only asks the user if `returnValue` is set.
+    // Chromium before version 119 ignores `preventDefault` in this event, and only asks the user if `returnValue` is set.
     event.returnValue = true;
   };
   // While a page listens to `beforeunload`, some browsers do not keep it in their back/forward cache. So listen only while something would

@@ -20,8 +20,8 @@ export function askForPassword({ services }: App): () => void {
   let isAsking = false;
   let isOver = false;
   /**
-   * Questions for the password that the user has closed. They come again after a reload, but not at every login, or a hostile gateway could
-   * ask for ever.
+   * Questions for the password that the user has closed. They are not asked again before the next reload. Otherwise a hostile gateway could
+   * cause one at every login.
    */
   const closed = new Set<Question>();
 

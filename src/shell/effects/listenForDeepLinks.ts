@@ -1,4 +1,4 @@
-/** Follows links and taps on notifications that the phone hands to the app. The phone keeps those that came before this starts. */
+/** Follows links and taps on notifications that the phone hands to the app. The phone keeps them until the app listens for them. */
 import { nativeBridge } from '../../device/nativeBridge';
 import type { App } from '../../foundation/app';
 import { readText } from '../../foundation/readers';

@@ -38,8 +38,8 @@ export function lockInBackground({ store, services }: App, clocks = deviceClocks
     deviceSettings.appLock.subscribe((pin) => {
       // If another tab switches the app lock on while this tab is in the background, this tab locks 15 minutes from now.
       if (pin && document.hidden) follow(false);
-      // If another tab removes the PIN, nobody could unlock this tab, so unlock it. Without a session, the user is signing out: stay
-      // locked.
+      // If another tab removes the PIN, nobody could unlock this tab any more, so unlock it. But without a session the user is signing out,
+      // and the tab stays locked.
       if (!pin && services.session) store.set('appLocked', false);
     }),
   ];

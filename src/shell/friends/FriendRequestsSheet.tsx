@@ -29,7 +29,8 @@ export function FriendRequestsSheet({ onClose, ...about }: Props) {
   const rows = useRef<HTMLDivElement>(null);
   const shown = [...inbound, ...outbound].map(({ did }) => did).join();
   useLayoutEffect(() => {
-    // Ignore taps for a moment after the list of requests has changed: they were meant for the request that was in this place before.
+    // Ignore taps for a moment after a friend request has appeared or disappeared, because the user meant the request that was in this
+    // place before.
     if (shown) rows.current?.animate({ pointerEvents: ['none', 'none'] }, IGNORE_TAPS_AFTER_FRIEND_REQUESTS_CHANGE_MS);
   }, [shown]);
   return (
@@ -57,7 +58,7 @@ export function FriendRequestsSheet({ onClose, ...about }: Props) {
   );
 }
 
-/** Closes the sheet after the last request was answered. A new friend appears in the list behind it. */
+/** Closes the sheet when the user has answered the last friend request in it. */
 function Settled() {
   const close = useCloseLayer();
   useEffect(close, [close]);

@@ -11,7 +11,7 @@ import styles from './MyCardPanel.module.css';
 import { PersonHead } from './PersonHead';
 import { useMyCard } from './useMyCard';
 
-const COPIED_NOTICE_MS = 2_000;
+const COPIED_NOTICE_DURATION_MS = 2_000;
 
 type Props = {
   showsCode?: boolean;
@@ -25,7 +25,7 @@ export function MyCardPanel({ showsCode = false, head }: Props) {
   const { toast } = useServices();
   const card = useMyCard();
   const [isCodeOpen, setCodeOpen] = useState(showsCode);
-  const [copied, setCopied] = useBriefly<'id' | 'link'>(COPIED_NOTICE_MS);
+  const [copied, setCopied] = useBriefly<'id' | 'link'>(COPIED_NOTICE_DURATION_MS);
 
   const mark = (action: Promise<'id' | 'link' | null>) => action.then(setCopied, () => toast(t('ui.copyFail')));
 

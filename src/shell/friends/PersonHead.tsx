@@ -10,7 +10,7 @@ type Props = {
   /** The picture to show. If it is missing, a picture is made from the name and the emoji. */
   picture?: ReactNode;
   quorId?: string;
-  /** The text of a third line, under name and handle. */
+  /** A third line of text, below the name and the handle. */
   detail?: ReactNode;
   /** A button beside the person's name and handle. */
   action?: ReactNode;

@@ -1,6 +1,6 @@
 /**
- * Looks up the handles of friends who came from the account's copy or another device. Only the directory knows these handles. Without them,
- * lists would show parts of DIDs.
+ * Asks the directory for the handles of friends who came from another device or from the gateway's copy of the account. Without the
+ * handles, lists would show parts of their DIDs.
  */
 import type { App } from '../../foundation/app';
 import { isPersonDid, normalizeDid } from '../../foundation/did';
@@ -29,7 +29,7 @@ export function learnHandles({ store, services: { quorIdService } }: App): () =>
       const isFriend = isPersonDid(did) && !isAi && !unconfirmed;
       return isFriend && !settled.has(normalizeDid(did)) ? normalizeDid(did) : [];
     });
-    // Usually no friend is new, because this runs at every change of the contacts. Then stop here.
+    // This runs at every change of the contacts. Most changes bring no new friend, so stop here.
     if (!friends.length) return;
     const { byDid } = quorIdService.loadRegistry();
     const unknown: Did[] = [];

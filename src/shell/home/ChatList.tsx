@@ -76,7 +76,7 @@ export function ChatList() {
   const isOpen = ({ contact }: ChatRowModel) => normalizeDid(contact.did) === openDid;
 
   const unreadRows = rows.filter((row) => row.unread > 0);
-  // In two columns, the open chat stays in the list of unread chats, although it has been read by now.
+  // If the chat list is shown beside the open chat, that chat stays in the list of unread chats, although it has been read by now.
   const shown = onlyUnread ? rows.filter((row) => row.unread > 0 || isOpen(row)) : rows;
 
   // When the user leaves a conversation, the keyboard's focus returns to the element from which it was opened.

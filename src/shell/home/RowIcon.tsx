@@ -2,7 +2,8 @@ import type { LucideIcon } from 'lucide-react';
 import styles from './RowIcon.module.css';
 
 /**
- * An icon in place of a contact's picture, for rows that are no conversation. `waits` highlights it, because something waits for the user.
+ * An icon for rows of the chat list that are no chats, in place of a contact's picture. `waits` highlights it, because something waits for
+ * the user.
  */
 export const RowIcon = ({ icon: Icon, waits }: { icon: LucideIcon; waits?: boolean }) => (
   <span className={styles.icon} data-waiting={waits || undefined}>

@@ -9,16 +9,17 @@ type TabScreenProps = {
   actions?: ReactNode;
   /** The search field, which stays visible under the title while the page scrolls. */
   search?: ReactNode;
-  /** The name of the page that the tab shows, such as "search". When it changes, the new page starts at its top. */
+  /** A name for what this tab of the app shows, such as "search". When the name changes, the tab scrolls to its top. */
   page?: string;
-  /** True if the tab shows cards instead of a list. */
+  /** Whether the page below the title shows cards instead of a list. */
   cards?: boolean;
   children: ReactNode;
 };
 
-/** The layout of every tab: a title with the state of the connection, and a page that scrolls below it. */
+/** The layout of every tab of the app: a title with the state of the connection, and a page that scrolls below it. */
 export function TabScreen({ title, actions, search, page, cards, children }: TabScreenProps) {
-  // In two columns, the open conversation is the `main` region for screen readers, and the tab beside it is an ordinary region.
+  // In a wide window, the open conversation is shown beside this tab of the app. Then screen readers treat the conversation as the `main`
+  // region, and the tab as an ordinary one.
   const role = useIsWide() ? 'region' : 'main';
   return (
     <div className={styles.tab}>

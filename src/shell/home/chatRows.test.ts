@@ -60,7 +60,7 @@ test('a group in the chat list names the sender, and says if unread messages men
     const messages = texts.map((text, i) =>
       message(T + i, text, { senderDid: BEA, isUnread: i >= texts.length - unread || undefined }),
     );
-    // A notice by the app follows the messages. It does not count as unread.
+    // The last message is a notice by the app, which does not count as unread.
     messages.push(message(T + 10, encodeSessionNoticeControl('auto'), system));
     const group = { ...flat, memberDids: [BEA, CAL] };
     const contacts = [group, person(BEA, 'Bea', { archived: true }), person(CAL, 'Melanie', { archived: true })];
@@ -142,7 +142,7 @@ test('a stranger stays in the chat list if the user has a draft, a scheduled mes
   expect(previews({ friendReqs: [{ ...asked, unsent: true }] })).toEqual(['Saved — will send when online']);
 });
 
-test('a new message changes only the row of its own chat, but a new day or another language changes all rows', () => {
+test('in the chat list, a new message changes only the row of its own chat, but a new day or another language changes all rows', () => {
   const contacts = [person(BEA, 'Bea'), person(CAL, 'Cal')];
   const conversations = { [BEA]: [message(T)], [CAL]: [message(T - 9)] };
   const { myIdentity } = shellStore().get();

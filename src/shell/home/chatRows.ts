@@ -34,7 +34,10 @@ export type ChatRowModel = {
   unreadMention: 'me' | 'all' | null;
   time: string;
   unread: number;
-  /** The time by which the list is sorted: that of the last message, or else of the friend request or of the channel's creation. */
+  /**
+   * The time by which the list of chats is sorted: that of the last message, or else that of the friend request or of the channel's
+   * creation.
+   */
   sortKey: number;
 };
 
@@ -91,7 +94,8 @@ function mentionIn(
   others: () => readonly MentionCandidate[],
 ): ChatRowModel['unreadMention'] {
   const me = { did, labels: [nickname.trim(), didShortCode(did).slice(0, 6)] };
-  // The user's name may be only the beginning of another member's longer name. So look up the members, but only if the name occurs.
+  // If the message contains the user's name, this may also be the beginning of another member's longer name. Only then look up the other
+  // members.
   const callsMe = (body: string) =>
     mentionsIn(body, [me]).dids.length > 0 && mentionsIn(body, [me, ...others()]).dids.includes(did);
   let found: ChatRowModel['unreadMention'] = null;
@@ -191,7 +195,7 @@ export type ChatListView = {
   showArchived: boolean;
   /** The conversation that is open beside the list. Its draft does not appear in the list. */
   openDid?: Did;
-  /** Any time of the current day. Messages of other days show the day instead of the time. */
+  /** Any moment of the current day. The list of chats shows the time of messages from this day, and the day of older ones. */
   today: number;
   locale: Locale;
 };

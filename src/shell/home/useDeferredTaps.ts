@@ -16,7 +16,7 @@ export function useDeferredTaps() {
 
   useEffect(() => {
     if (!isLoaded) return;
-    // The session starts right after the messages are loaded. Wait for it before repeating what the user tapped meanwhile.
+    // The services of the account start right after the messages are loaded. Wait for them before repeating what the user tapped meanwhile.
     const timer = setTimeout(() => {
       const event = early.current;
       early.current = null;

@@ -1,6 +1,9 @@
 import { useSyncExternalStore } from 'react';
 
-/** From 1,000 px on, the list stays beside the open conversation. In `em`, because larger letters need a wider window. */
+/**
+ * If the window is at least 1,000 px wide, the list of chats stays beside the open conversation. In `em`, because larger letters need a
+ * wider window.
+ */
 const TWO_COLUMN_LAYOUT_MEDIA_QUERY = '(min-width: 62.5em)';
 
 function subscribe(onChange: () => void) {

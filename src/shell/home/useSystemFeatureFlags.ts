@@ -11,7 +11,7 @@ export type SystemFeatures = { isMaintenanceMode: boolean; maintenanceNotice: st
 /** Asks the page's server whether it announces maintenance. Undefined if its answer cannot be read. */
 export async function fetchPublicFeatures(fetch = fetchWithTimeout): Promise<SystemFeatures | undefined> {
   try {
-    // Ask the server from which this page was loaded. The user may have chosen a gateway on another server.
+    // Ask the page's own server for its announcement, because the user may have chosen a gateway on another server.
     const answer = await fetch(`${location.origin}/api/features`, { cache: 'no-store' });
     const fields: UncheckedAnswer<'GET /api/features'> | null = answer.ok ? readFields(await answer.json()) : null;
     if (!fields) return undefined;

@@ -11,7 +11,7 @@ import { Button, isEnter, SettingsRow, TextField, useCopy, useEscape } from '../
 import { useMyCard } from '../friends/useMyCard';
 import styles from './AccountRows.module.css';
 
-const COPIED_NOTICE_MS = 2_000;
+const COPIED_NOTICE_DURATION_MS = 2_000;
 const MAX_SHOWN_DID_LENGTH = 8;
 
 export function NicknameRow() {
@@ -87,7 +87,7 @@ function NicknameEditor({ shown, onDone }: { shown: string; onDone(): void }) {
 export function QuorIdRow() {
   const t = useT();
   const { quorId, code } = useMyCard();
-  const [isCopied, copy] = useCopy(COPIED_NOTICE_MS);
+  const [isCopied, copy] = useCopy(COPIED_NOTICE_DURATION_MS);
   return (
     <SettingsRow
       icon={<AtSign size={20} />}

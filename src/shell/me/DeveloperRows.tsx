@@ -10,8 +10,8 @@ import { Button, Section, SettingsRow } from '../../ui';
 import styles from './DeveloperRows.module.css';
 
 const TAPS_FOR_DEVELOPER_MODE = 5;
-const DEVELOPER_MODE_TOAST_MS = 3_000;
-const APP_UPDATE_CHECK_TOAST_MS = 3_500;
+const DEVELOPER_MODE_TOAST_DURATION_MS = 3_000;
+const APP_UPDATE_CHECK_TOAST_DURATION_MS = 3_500;
 const { version } = BUILD_VERSION_INFO;
 
 export function DeveloperRows({ children }: { children?: ReactNode }) {
@@ -46,7 +46,7 @@ export function VersionFooter() {
     taps.current = 0;
     Haptics.medium();
     setGeek(!isGeek);
-    toast(t(isGeek ? 'me.geekOff' : 'me.geekOn'), DEVELOPER_MODE_TOAST_MS);
+    toast(t(isGeek ? 'me.geekOff' : 'me.geekOn'), DEVELOPER_MODE_TOAST_DURATION_MS);
   }
 
   async function findUpdate(): Promise<string> {
@@ -63,8 +63,8 @@ export function VersionFooter() {
   async function checkUpdate() {
     Haptics.light();
     setChecking(true);
-    toast(t('me.checkingNewest'), APP_UPDATE_CHECK_TOAST_MS);
-    toast(await findUpdate().catch(() => t('me.checkFailedNetwork')), APP_UPDATE_CHECK_TOAST_MS);
+    toast(t('me.checkingNewest'), APP_UPDATE_CHECK_TOAST_DURATION_MS);
+    toast(await findUpdate().catch(() => t('me.checkFailedNetwork')), APP_UPDATE_CHECK_TOAST_DURATION_MS);
     setChecking(false);
   }
 

@@ -37,7 +37,7 @@ export function ProfileHero() {
   }
 
   const paste = useEffectEvent((event: ClipboardEvent) => {
-    // Ignore the paste if it is meant for an open sheet, or for the conversation beside this tab.
+    // Ignore a pasted picture if it is meant for an open sheet, or for the conversation that wide screens show beside the Me tab.
     if (layers.depth() > 0 || layers.isCovering() || (isWide && store.get().inThread)) return;
     if (event.target instanceof Element && event.target.closest(EDITABLE_FIELDS_SELECTOR)) return;
     const picture = [...(event.clipboardData?.files ?? [])].find(({ type }) => type.startsWith('image/'));

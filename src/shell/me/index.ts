@@ -8,10 +8,7 @@ declare module '../../foundation/texts/catalogs' {
   }
 }
 
-/**
- * The Me tab: the user's profile and the settings. The home screen loads it with its texts. It is not in the list of features, so only its
- * texts are defined here.
- */
+/** The texts of the Me tab, which has the user's profile and the settings. The home screen loads them together with the tab. */
 export const me = {
   texts: () => import('./texts').then(({ meTexts, profileTexts }) => ({ me: meTexts, profile: profileTexts })),
 } satisfies Pick<Feature, 'texts'>;

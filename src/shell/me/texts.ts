@@ -18,7 +18,7 @@ export const meTexts = {
   checkFailedNetwork: ['检查更新失败，请检查网络连接', 'Could not check for updates. Check your connection'],
 } satisfies Rows;
 
-/** Texts of the settings. Texts about the profile that other screens show, too, are loaded with the app. */
+/** Texts of the settings. Texts about the profile are elsewhere, because other screens show them, too. */
 export const profileTexts = {
   theme: ['外观', 'Appearance'],
   themeDark: ['深色', 'Dark'],

@@ -43,7 +43,7 @@ export function createAccountHost({ store, services }: App): AccountHost {
       services.profileStore.clear();
       services.sessionRunner.forgetState();
       services.shownMedia.clear();
-      // The following services exist only after a session has run. Without one, there is nothing in memory that they would have to clear.
+      // Before the first session, these three services do not exist, and there is nothing in memory that they would have to clear.
       const { mediaCache, messageOutbox, historyStore }: Partial<Services> = services;
       mediaCache?.forget();
       await Promise.allSettled([messageOutbox?.clear(), historyStore?.clearAll()]);
@@ -79,8 +79,8 @@ export function createAccountHost({ store, services }: App): AccountHost {
     isInUse: () => services.otherDevice.mayActForAccount(),
 
     tellOldPeople(madeAt) {
-      // The list of friends comes from an old copy, whose date is compared with today. If the device's clock is behind, the copy would seem
-      // to come from the future. So use the gateway's time if that is later.
+      // The app tells the user from which day this copy of their list of friends is. If the device's clock is behind, that day would be in
+      // the future, so use the gateway's time if that is later.
       const date = madeAt ? dayDividerLabel(madeAt, Math.max(Date.now(), sharedNow())) : translate('gate.longAgo');
       void offerContacts(translate('gate.oldPeople', { date }), translate('gate.oldPeopleText'));
     },

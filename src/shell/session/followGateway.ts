@@ -35,8 +35,8 @@ export function followGateway(app: App, run: Run): () => void {
 
   const showPeers = (presence: readonly PeerPresence[]) => {
     const others = presence.map(({ did, state }) => [normalizeDid(did), state] as const).filter(([did]) => did !== me);
-    // The gateway says every few seconds who is online, and it is nearly always the same people. Then keep the old object in the store, so
-    // that nothing is drawn again.
+    // The gateway says every few seconds who is online. If these are the same people as before, keep the old object in the store, so that
+    // nothing is drawn again.
     store.set('presenceByDid', (now) =>
       others.length === Object.keys(now).length && others.every(([did, state]) => now[did] === state)
         ? now
@@ -67,8 +67,8 @@ export function followGateway(app: App, run: Run): () => void {
       showPeers([]);
     }, SHOW_DISCONNECTED_AFTER_MS);
   });
-  // The socket notices a lost network only later, so show it now. If the connection still works, its next ping sets the status to "ok"
-  // again.
+  // Show immediately that the connection is lost, because the socket notices it only later. If the connection still works, its next ping
+  // sets the status to "ok" again.
   const stopWatching = services.networkWatchdog.onNetworkChange(({ isOnline }) => {
     if (!isOnline) store.set('gatewayStatus', (now) => (now === 'ok' ? 'reconnect' : now));
   });

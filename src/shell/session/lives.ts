@@ -11,7 +11,10 @@ export function createLives(lives: readonly Life[]) {
   let leads = false;
   let hasEnded = false;
 
-  /** If one undo fails, the others must still run. Otherwise a feature could store data again after the user has signed out. */
+  /**
+   * If one feature fails to undo its step, the others must still undo theirs. Otherwise a feature could store data again after the user has
+   * signed out.
+   */
   function end(moment: Moment) {
     for (const step of undo[moment].splice(0).reverse())
       try {

@@ -165,7 +165,7 @@ test('a message that another tab sends while this tab loads appears only once, a
   const textOf = (id: number) => encodeRichMessage({ body: 'good night', id });
   const sent = message(T + 9, textOf(T + 9), { isSelf: true, status: 'sent' });
   const disk = await fillDisk({ [BEA]: [message(T, 'a'), sent] });
-  // When this tab started, the message was still in the outbox under its former id.
+  // When this tab reads the outbox, the message is still there under its former id, because the other tab has not sent it yet.
   const getAll = vi.fn(nothingWaits.getAll);
   getAll.mockResolvedValueOnce([{ id: T + 1, conversationId: BEA, text: textOf(T + 1) }]);
   const { store, readAll } = start(disk, undefined, { getAll });
@@ -177,7 +177,7 @@ test('a chat that the user taps while messages are loading is loaded first, but 
   const { store, threads, told, isListed, readOn, readAll } = start(await fillDisk());
   await isListed();
   store.set('wantedThread', CAL);
-  // The first of these two parts of the stored conversations was already being loaded when the user tapped the chat. The second one
+  // The stored conversations arrive in parts. The first part was already being loaded when the user tapped the chat. The second part
   // contains that chat.
   await readOn(2);
   await vi.waitFor(() => expect(store.get()).toMatchObject({ inThread: true, activeContactDid: CAL }), 60_000);
@@ -203,7 +203,7 @@ test('if loading the stored messages is cancelled, the next start keeps new mess
   first.store.set('conversations', (all) => appendMessages(all, BEA, message(T + 9, 'just came')));
   first.end();
   first.store.set('myIdentity', null);
-  // After loading was cancelled, another tab deletes some messages, and one is unsent.
+  // This tab has stopped loading. Another tab now deletes some messages, and stores that one was unsent.
   const other = openHistory(disk);
   const [, unsent, last] = (await other.loadConversations())[BEA]!;
   await other.saveConversations({

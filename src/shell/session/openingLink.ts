@@ -63,7 +63,10 @@ export function withoutOpeningLink(address: string): string {
   return url.pathname + url.search + (readLinkToken(url.hash) ? '' : url.hash);
 }
 
-/** Removes the link from the address, once it was followed or answered. Until then it stays there, so that a reload asks again. */
+/**
+ * Removes the link from the page's address, once it was followed, or the user has answered the question about it. Until then it stays
+ * there, so that a reload asks again.
+ */
 export const settleOpeningLink = (): void => history.replaceState(history.state, '', withoutOpeningLink(location.href));
 
 /**

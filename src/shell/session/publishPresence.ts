@@ -1,4 +1,7 @@
-/** Tells the gateway who may see that the user is online, and who their other friends are. */
+/**
+ * Tells the gateway who may see that the user is online, and who the user's other friends are. Calls from any of them ring even while the
+ * app is closed.
+ */
 import { deviceSettings } from '../../device/deviceSettings';
 import type { AppState } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
@@ -11,8 +14,8 @@ type People = Pick<AppState, 'contacts' | 'blockedPeers' | 'myIdentity' | 'frien
 export function presenceOf(people: People): Parameters<GatewayClient['publishPresence']> {
   const mode = deviceSettings.presenceMode.get();
   const friends = selectFriends(people).map(({ did }) => normalizeDid(did));
-  // The gateway also has to know to whom the user has sent a friend request. These people may have accepted it by now, and may call the
-  // user before this device knows that.
+  // People to whom the user has sent a friend request count as friends, too. They may have accepted it by now, and may call the user before
+  // this device knows that.
   const asked = people.friendReqs
     .filter(({ did, direction }) => direction === 'out' && !isBlocked(people.blockedPeers, did))
     .map(({ did }) => normalizeDid(did));

@@ -1,4 +1,7 @@
-/** Runs one session at a time. If a start fails, the app asks for the password when that can help, and else shows why on the splash. */
+/**
+ * Starts the session of the opened account, and ends it. If the start fails, the app asks for the password when this can help. Otherwise
+ * the splash shows the reason.
+ */
 import { codeOf } from '../../crypto/CryptoError';
 import { CryptoWorkerClient } from '../../crypto/CryptoWorkerClient';
 import type { App } from '../../foundation/app';
@@ -72,7 +75,8 @@ export function createSessionRunner(app: App) {
 
   function start(): void {
     if (running) return;
-    // This throws if the gateway's address does not use TLS. It stands outside of `run`, so that the error screen shows the error.
+    // `resolveWsUrl` throws if the gateway's address does not use TLS. It is called outside of `run`, so that the error screen shows the
+    // error.
     const wsUrl = resolveWsUrl();
     const current = new AbortController();
     running = current;
@@ -100,7 +104,7 @@ export function createSessionRunner(app: App) {
     });
   }
 
-  /** Clears everything about the former account, so that it is neither shown nor stored with the next one. */
+  /** Clears everything about the former account, so that it is neither shown nor stored with the next account. */
   function forgetState(): void {
     // While `storedStateLoaded` is false, the app stores nothing, so set it first. Otherwise the emptied list of contacts would be stored,
     // as if the user had deleted everybody.

@@ -25,8 +25,8 @@ export interface ViewState {
   bootError: string | null;
   vaultUnlocked: boolean;
   /**
-   * The account's data is being deleted from this device. "held open": the deletion waits, because another page still uses the data and
-   * does not answer.
+   * Only set while the account's data is being deleted from this device. "held open": the deletion waits, because another page still uses
+   * the data and does not answer.
    */
   leaving: 'clearing' | 'held open' | null;
   splashEntered: boolean;
@@ -47,7 +47,7 @@ export interface ViewState {
   appLocked: boolean;
   /** The messages that the user has selected in the open conversation. Null unless the user is selecting. */
   selection: { did: Did; msgIds: ReadonlySet<MessageId> } | null;
-  /** The notice that the user has closed in each group, by the group's normalised DID. */
+  /** The announcement that the user has closed in each group, by the group's normalised DID. */
   dismissedNoticeKeys: Readonly<Record<Did, string>>;
 }
 

@@ -15,9 +15,9 @@ export type Scene = {
   /** A third person, who neither writes nor reads the example message. */
   other: Did;
   group: GroupId;
-  /** The id of a message that `reader` already has. */
+  /** The id of a message that `reader` has received before. */
   msgId: MessageId;
-  /** The id of a post in Moments that `reader` has written. */
+  /** The id of a post in Moments whose author is `reader`. */
   postId: string;
 };
 type Example = (scene: Scene) => string | readonly string[];

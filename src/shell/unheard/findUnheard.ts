@@ -37,10 +37,10 @@ const momentsEvents: { [A in MomentsEvent['action']]: (event: Extract<MomentsEve
   comment: () => ['comment'],
   del_comment: () => ['deletedComment'],
   like: ({ liked }) => [liked ? 'like' : 'formerLike'],
-  // Does not count as undelivered, because the user has done nothing: the app only passes on that another person has taken back a like.
+  // The app of a post's author tells others that a friend has taken back a like. The author has done nothing, so this does not count as
+  // undelivered.
   del_like: () => [],
-  // These two signals never count as undelivered, because they only ask for posts or answer with them. They contain nothing that the user
-  // has done.
+  // Requests for posts, and the answers to them, do not count as undelivered, because the user has not done anything.
   sync_req: () => [],
   sync_resp: () => [],
 };
@@ -54,7 +54,7 @@ const places: Record<WaitingKey, (kv: Kv) => Promise<readonly Decision[]>> = {
     return entries.flatMap((entry): Decision[] => {
       if (entry.state.name === 'taken') return [];
       if (entry.notify !== false) return ['message'];
-      // An outbox entry that is neither a message nor a signal tells a group's members its new invite link.
+      // If the outbox entry contains neither a message nor a signal, it tells the members of a group its new invite link.
       const control = signalOf(entry);
       if (!control) return ['group'];
       // An edit that came too late does not count as undelivered, because nobody would accept it any more.

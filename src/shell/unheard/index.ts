@@ -33,8 +33,8 @@ declare module '../../foundation/app' {
 const WAIT_BEFORE_LISTING_UNDELIVERED_MESSAGES_MS = 600;
 const UNDELIVERED_MESSAGES_CHECK_INTERVAL_MS = 100;
 /**
- * If it takes longer than this to list the undelivered messages, signing out goes on without the list. Its code may have to load over a
- * dead connection.
+ * If it takes longer than this to list the undelivered messages, signing out goes on without the list. The code that makes the list may
+ * have to be loaded over a dead connection.
  */
 const LIST_UNDELIVERED_MESSAGES_TIMEOUT_MS = 4_000;
 

@@ -41,8 +41,8 @@ export function FileOfferCard({ body: { manifest }, message }: BodyProps<'p2p_fi
   const offered = useApp((state) => (message.isSelf ? state.offeredFiles[manifest.fileId] : undefined));
   const isOnOffer = includesDid(offered?.dids, did);
   const peerDid = message.senderDid || manifest.senderDid;
-  // If the offer is invalid, or names another person than the message's sender as the sender of the file, show only a line of text without
-  // buttons.
+  // If the description of the offered file is invalid, or names somebody else than the message's sender as the file's sender, show only a
+  // line of text without buttons.
   if (!isValidManifest(manifest) || !sameDid(peerDid, manifest.senderDid))
     return <span>{messagePreviewText(message, { contacts: [] }) || t('media.file')}</span>;
   const Icon = iconFor(manifest);

@@ -7,7 +7,7 @@ import { type NewRedPacket, type RedPacketRecord, RedPacketStore as store } from
 beforeEach(() => stubPage());
 afterEach(() => vi.unstubAllGlobals());
 
-/** Stores a red packet from a message, as the app of a group member does who receives that message. */
+/** Stores a red packet (a gift of money) from a message, as the app of a group member does who receives that message. */
 function arrive(more: object = {}): RedPacketRecord | null {
   const packet = { packetId: 'p', senderDid: 'ada', tokenSymbol: 'USDT', totalAmount: 1, totalCount: 3, ...more };
   const body = parseStructuredBody(JSON.stringify({ type: 'red_packet_v1', ...packet })) as RedPacketBody;

@@ -120,8 +120,8 @@ function shareOf({ type, totalAmount, totalCount, remainingAmount, remainingCoun
 }
 
 /**
- * The claims that are being processed, each as "packet id:claimer's DID". Storing a claim calls listeners, and without this they could make
- * the same claim again.
+ * Which claims to shares of red packets (gifts of money) are being stored, each as "packet id:claimer's DID". While a claim is stored,
+ * listeners are called, and without this they could make the same claim again.
  */
 const claimingLocks = new Set<string>();
 

@@ -52,7 +52,7 @@ export function OfferFilesDialog({ did, files, onClose }: Props) {
       actions={<Actions send={send} isWorking={share !== null} next={isLast ? null : () => setIndex(index + 1)} />}
       onClose={() => {
         onClose();
-        // Closing the dialog only means no to this file, so the dialog opens again for the next one.
+        // The dialog asks about one file at a time. So if the user closes it, it opens again for the next file.
         if (!isLast) openSheet(store, 'offerFiles', { did, files: files.slice(index + 1) });
       }}
     >

@@ -127,7 +127,7 @@ export function bubbleGesture(state: GestureState, event: GestureEvent): Step {
       if (touch?.mode !== 'undecided') return { state };
       return { state: { ...state, touch: { ...touch, mode: 'held' }, lastTap: null }, action: 'openMenu' };
     case 'contextMenu':
-      // Phones also send a `contextmenu` event at the end of a long press, when the menu is already open.
+      // At the end of a long press, phones also send a `contextmenu` event. Ignore it, because the menu is already open.
       if (touch?.mode === 'held') return { state };
       return { state: { ...state, touch: touch && { ...touch, mode: 'held' }, lastTap: null }, action: 'openMenu' };
     case 'end':

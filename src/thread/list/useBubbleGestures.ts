@@ -114,8 +114,8 @@ function createGestures({ find, openMenu, react, reply }: Options) {
       onTouchEnd(event: TouchEvent) {
         clearTimeout(timer);
         if (!touched) return;
-        // After a long press, the menu is open under the finger. Without this, some browsers would click the menu when the finger is
-        // lifted.
+        // After a long press, the message's menu is open under the finger. Some browsers would click it when the finger is lifted, so
+        // prevent that.
         if (state.touch?.mode === 'held') event.preventDefault();
         const { message, isControl } = touched;
         step(

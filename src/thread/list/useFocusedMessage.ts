@@ -21,7 +21,10 @@ type Options = {
  */
 export function useFocusedMessage({ focusMsgId, scroller, messages, first, end, drawAround }: Options): void {
   const store = useStore();
-  /** Whether the thread was already open before this jump. If not, the list shows the message immediately, without an animation. */
+  /**
+   * Whether the thread is already open when the reader jumps to a message. If not, the list shows the message immediately, without an
+   * animation.
+   */
   const isOpen = useRef(false);
   /**
    * The id of the message to which the list has already scrolled. This prevents a second scroll to the same message, because the reader may

@@ -19,7 +19,7 @@ type Options = {
   drawNewest(): void;
 };
 
-/** The index of the first message whose end is below the visible part of the list. */
+/** The index of the first message whose lower edge is below the visible part of the list. */
 function firstBelow(list: HTMLElement | null, messages: readonly ChatMessage[]): number {
   const edge = list?.getBoundingClientRect().bottom ?? 0;
   const rows = [...(list?.querySelectorAll<HTMLElement>('[data-msg-id]') ?? [])];

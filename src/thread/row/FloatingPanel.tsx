@@ -9,7 +9,7 @@ export type FloatingPanelProps = {
    * itself closes it.
    */
   anchor: HTMLElement;
-  /** The position of the panel on the screen. */
+  /** CSS that places the panel on the screen. */
   style: CSSProperties;
   className?: string;
   onClose(): void;

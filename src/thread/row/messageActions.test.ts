@@ -210,8 +210,8 @@ test.each(['recall', 'edit'] as const)(
     });
     for (const asked of [unsend, rewrite]) asked.mockReturnValue(looking);
     const done = change === 'recall' ? sendRecall(BEA, before) : sendEdit(BEA, T, 'hello');
-    // When a message was changed, the app stores the change soon afterwards. By then, the signal that tells the other person about the
-    // change must be in the outbox.
+    // When the app stores the changed message, the signal that tells the other person must already exist. Otherwise, if the page closed in
+    // between, that person would never learn of the change.
     const isTold: boolean[] = [];
     store.subscribe(() => queueMicrotask(() => isTold.push(control.mock.calls.length > 0)));
     await Promise.resolve();
@@ -312,7 +312,7 @@ test('if a message cannot be forwarded, the error appears in the chat it comes f
   }
 });
 
-test('an edit or reply that begins in a sheet opens the conversation of that sheet', () => {
+test('an edit or reply that begins in a sheet opens the conversation to which the sheet belongs', () => {
   const { beginEdit, beginReplyToMsg, store, openThread } = harness([own()], {
     activeContactDid: CAL,
     composer: { ...emptyComposer, did: CAL, text: 'for Cal' },

@@ -58,8 +58,8 @@ export function createMessageActions(deps: Deps) {
   const notStored = () => false;
 
   /**
-   * The user, and the contact with whom this conversation is. Null if it is with the assistant, or with somebody who is not in the list of
-   * contacts.
+   * Returns the user and the contact with whom this conversation is. Returns null if the conversation is with the assistant, or with
+   * somebody who is not in the list of contacts.
    */
   function conversation(did: Did): { me: Identity; thread: Contact } | null {
     const { myIdentity: me, contacts } = store.get();
@@ -68,7 +68,8 @@ export function createMessageActions(deps: Deps) {
   }
 
   /**
-   * Finds the conversation for an action that is sent to others. If nothing can be sent at the moment, tells the user why and returns null.
+   * Finds the conversation in which the user wants to react to, edit or unsend a message. If nothing can be sent at the moment, tells the
+   * user why and returns null.
    */
   function openFor(did: Did): ReturnType<typeof conversation> {
     const open = conversation(did);
@@ -190,8 +191,8 @@ export function createMessageActions(deps: Deps) {
       ensureThreadOpen(did);
       // A reply is a new message. So if the user was editing a message, that edit ends here.
       endEdit(store, 'keep');
-      // A reply names the quoted message by the id that its author gave it. If another message in this conversation has the same id, the
-      // reply would quote the wrong message, so use the id on this device instead.
+      // The composer names the quoted message by its author and the id that the author gave it. If another message has the same ones, name
+      // the message by its id on this device instead.
       const isNamed = canBeNamed(messagesOf(store.get().conversations, did), message);
       const name = { msgId: isNamed ? sharedIdOf(message) : message.id, author: message.senderDid };
       setComposer(store, { ...store.get().composer, replyTo: name });

@@ -39,7 +39,7 @@ export function createLiveThread(state: Partial<AppState>) {
   const initial = { myIdentity: { did: ME, nickname: 'Lin', createdAt: 0 }, gatewayStatus: 'ok' as const, ...state };
   for (const key of Object.keys(initial) as (keyof typeof initial)[]) store.set(key, () => initial[key] as never);
   const services = createServices(store);
-  // In the real app, the texts and services below are loaded when an account is opened.
+  // The real app adds these texts and services when an account is opened.
   addTexts(sessionTexts);
   const common = { store, services, kv, now: sharedNow, clock: sharedClock, nextMessageId, fetch: fetchWithTimeout };
   const network = { isOnline: () => true, page: window };

@@ -3,7 +3,7 @@ import { decodeQR } from 'qr/decode.js';
 
 type BarcodeDetector = { detect(source: CanvasImageSource): Promise<readonly { rawValue: string }[]> };
 
-/** In some browsers the built-in detector exists but always fails. So it is not used again after its first error. */
+/** In some browsers, the built-in detector for QR codes exists but always fails. So it is not used again after its first error. */
 let isDetectorBroken = false;
 
 function getBarcodeDetector(): BarcodeDetector | null {

@@ -33,7 +33,7 @@ function show({
   );
 }
 
-/** Chooses a picture for the scanner, as the user does from the phone's album. */
+/** Gives the QR code scanner a picture, as if the user had chosen it from the phone's album. */
 async function choose(picture: HTMLCanvasElement) {
   const content = await new Promise<Blob>((done) => picture.toBlob((blob) => done(blob!), 'image/jpeg', 0.85));
   const files = new DataTransfer();

@@ -9,7 +9,7 @@ const isEndless = (motion: Animation) => motion.effect?.getTiming().iterations =
 export async function accessibilityFaults(): Promise<string[]> {
   // Wait until all animations have ended, because elements have other colours while they fade in.
   await Promise.allSettled(document.getAnimations().map((motion) => isEndless(motion) || motion.finished));
-  // Do not compute selectors for elements without errors, which would take time.
+  // Don't compute a CSS selector for each element with an error: that takes time, and the selectors are not used.
   const { violations } = await axe.run(document.body, {
     runOnly: WCAG_RULES,
     resultTypes: ['violations'],

@@ -123,7 +123,7 @@ export class CompanionDeviceManager {
     return { invite, uri: serializeInviteToUri(invite), channel };
   }
 
-  /** Removes a paired device for good. Returns true if it was in the list. */
+  /** Removes a device for good from the list of paired devices. Returns true if it was in the list. */
   revokeDevice(
     deviceId: string,
     accountDid = OWN_DID_IN_PAIRING_SIMULATION,

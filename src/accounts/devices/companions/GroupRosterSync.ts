@@ -100,7 +100,7 @@ export class GroupRosterSync {
     return { ...snapshot, expiresAt: exportedAt + SNAPSHOT_TTL_MS, signature };
   }
 
-  /** Adds the groups and members of a snapshot that are missing on this device. Removes nothing. */
+  /** Adds the groups and members that another device's snapshot contains and this device lacks. Removes nothing. */
   importGroupRosterSnapshot(
     snapshot: GroupRosterSnapshot,
     key: string,
@@ -138,7 +138,7 @@ export class GroupRosterSync {
   verifyMlsMembershipTicket = (ticket: MembershipTicket, key: string, now = this.deps.now()): boolean =>
     now <= ticket.expiresAt && macOf(ticket, key) === ticket.authMac;
 
-  /** Adds the new members and the new notice of a group from a snapshot. Returns the same object if the snapshot contains nothing new. */
+  /** Adds the new members and the new notice of a group from another device's snapshot. Returns the same object if there is nothing new. */
   private merge(own: GroupRecord, { epoch = 1, members, noticeText, createdBy }: RosterSnapshotGroup): GroupRecord {
     const change: Partial<GroupRecord> = {};
     if (epoch > (own.epoch || 1)) change.epoch = epoch;

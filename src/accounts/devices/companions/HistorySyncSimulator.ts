@@ -60,8 +60,8 @@ export class HistorySyncSimulator {
   }
 
   /**
-   * Messages store their time as a label like "14:05", which cannot be parsed as a date. So the simulation treats nearly all of them as
-   * sent just now.
+   * Returns when a message was sent. Most messages only store a label like "14:05", which cannot be parsed as a date. They get the present
+   * time.
    */
   private timeOf(time: string): number {
     const asNumber = Number(time);

@@ -11,9 +11,9 @@ import type { CompanionDeps } from './companionDeps';
 export const COMPANION_LAN_CHANNEL = 'halvex_companion_lan_probe_v1';
 /** How often each device sends a beacon, by which the account's other devices notice it. */
 export const COMPANION_BEACON_INTERVAL_MS = 4_000;
-/** Another device counts as reachable for this long after its last beacon. */
+/** After a device has announced itself, it counts as reachable for this long. */
 export const COMPANION_REACHABLE_MS = 12_000;
-/** A beacon is refused if its time differs from this device's clock by more than this. */
+/** The message by which another device announces itself is ignored if its time differs from this device's clock by more than this. */
 export const COMPANION_CLOCK_SKEW_MS = 30_000;
 
 export type LanBeacon = {

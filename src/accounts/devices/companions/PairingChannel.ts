@@ -161,7 +161,7 @@ export class PairingChannel {
     return this.peer?.deviceId === senderDeviceId && this.peer.pubKey === ephemeralPubKey;
   }
 
-  /** Another page has joined the pairing: shows the six digits that both users compare. */
+  /** Another page wants to be paired with this one: shows the six digits that both users compare. */
   private meet(peer: PairingPeerInfo) {
     this.peer = peer;
     this.sasCode = PairingChannel.computeSasCode(this.localPubKey, peer.pubKey);

@@ -4,7 +4,10 @@ import type { RevocationRegistry } from '../revocationRegistry';
 import type { CompanionDeps } from './companionDeps';
 
 export type SyncDeps = CompanionDeps & { revocationRegistry: Pick<RevocationRegistry, 'isDeviceRevoked'> };
-/** The account for which a sync record is signed, and its keys. Without `secret`, only the object that signed the record can verify it. */
+/**
+ * An account and the keys for its sync records. Without `secret`, each sync engine signs with a random key of its own, so only that engine can
+ * verify the record.
+ */
 export type Origin = { accountDid: Did; publicKey: string; secret?: string };
 export type SyncRecord = {
   syncId: string;

@@ -101,7 +101,7 @@ type ActionCardProps = {
   title: string;
   text: string;
   action: string;
-  /** Called by the card's button. Returns whether the simulated sync succeeded, and the text that the card shows afterwards. */
+  /** Runs the simulated sync of a card in the dialog. Returns whether it succeeded, and the text that the card shows afterwards. */
   run(): Promise<{ isDone: boolean; text: string }>;
 };
 

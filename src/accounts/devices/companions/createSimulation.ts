@@ -30,7 +30,7 @@ export function createSimulation({ store, services }: App) {
   });
   const groups = {
     load: () => store.get().groups,
-    // The group is shown as in the snapshot until the app has read the group's log.
+    // Until the app has read the group's log, it shows the group as the other device's snapshot describes it.
     upsert: (group: ReturnType<typeof store.get>['groups'][number]) => groupLogs.begin(group.id, group),
   };
   const rosterSync = new GroupRosterSync({ ...deps, groups });

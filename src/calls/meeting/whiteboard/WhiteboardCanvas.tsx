@@ -70,7 +70,8 @@ export function WhiteboardCanvas({ engine, tool, color, strokeWidth, label, onFu
     const further = (moves.length ? moves : [nativeEvent]).map((move) => pointAt(move, canvas));
     points.push(...further);
     const isLine = sketch.tool === 'pen';
-    // A stroke with an outline is drawn again as a whole. If parts were added, the outline of each part would cover the one before.
+    // A stroke with an outline is drawn again as a whole. If only its new part were drawn, the outline of that part would cover the end of
+    // the former part.
     const isAddedTo = isLine && !needsOutline(sketch.color);
     if (!isAddedTo) clear(pen);
     const shape = isLine ? points : [points[0]!, points.at(-1)!];

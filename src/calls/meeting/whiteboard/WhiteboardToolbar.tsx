@@ -26,7 +26,7 @@ type Props = {
   tools: Tools;
   onSelect(changed: Partial<Tools>): void;
   onClear(): void;
-  /** Sends the drawing to the chat. Null while that is in progress. */
+  /** Sends the drawing to the chat. Null while the drawing is being sent. */
   onExport: (() => void) | null;
 };
 

@@ -1,4 +1,4 @@
-/** Turns the path of a pointer into the points of strokes. */
+/** Turns the path of a pointer on the whiteboard into the points of strokes. */
 import { MAX_POINTS_PER_WHITEBOARD_STROKE, type WhiteboardPoint, type WhiteboardTool } from './whiteboardMessage';
 
 /** Points of a line may be removed if the line moves by less than this. That is invisible on a board of 1280 pixels. */
@@ -33,8 +33,8 @@ function simplify(points: readonly WhiteboardPoint[]): WhiteboardPoint[] {
 }
 
 /**
- * The strokes for the path of a pointer: two points for a shape, and the whole path for a line, split into several strokes if it is too
- * long.
+ * Turns the path of a pointer on the whiteboard into strokes. A rectangle or circle only needs two points. A line keeps its path, and is
+ * split into several strokes if it is too long.
  */
 export function splitIntoStrokes(tool: WhiteboardTool, way: readonly WhiteboardPoint[]): WhiteboardPoint[][] {
   if (tool === 'rect' || tool === 'circle') return [way.length > 1 ? [way[0]!, way.at(-1)!] : [...way]];

@@ -43,7 +43,7 @@ export type WhiteboardSyncMessage = { chatId: GroupId } & (
 export const MAX_POINTS_PER_WHITEBOARD_STROKE = 5_000;
 const MAX_WHITEBOARD_STROKE_ID_CHARS = 64;
 const MAX_WHITEBOARD_STROKE_WIDTH_PX = 64;
-const HEX_COLOR = /^#(?:[0-9a-f]{3}|[0-9a-f]{6})$/i;
+const HEX_COLOR_PATTERN = /^#(?:[0-9a-f]{3}|[0-9a-f]{6})$/i;
 
 /** Reads a message from a participant of the meeting of `chatId`. Returns null if it is invalid or claims to be from somebody else. */
 export function readWhiteboardMessage(text: string, from: Did, chatId: GroupId): WhiteboardSyncMessage | null {
@@ -71,7 +71,7 @@ function readStroke(fields: Fields, authorDid: Did): WhiteboardStroke | null {
   const color = readText(fields.color);
   const size = numberInRange(fields.size, 0, MAX_WHITEBOARD_STROKE_WIDTH_PX);
   const points = readList(fields.points, MAX_POINTS_PER_WHITEBOARD_STROKE, readPoint);
-  if (!id || !tool || !color || !HEX_COLOR.test(color) || !size) return null;
+  if (!id || !tool || !color || !HEX_COLOR_PATTERN.test(color) || !size) return null;
   // A stroke with an invalid point is refused, because leaving out the point would change its shape.
   if (!points || points.length < (fields.points as unknown[]).length) return null;
   const authorName = readNickname(fields.authorName) ?? '';

@@ -45,7 +45,10 @@ function fail(world: World, what: string, more = ''): never {
 const isUncertain = ({ texts, gateway }: World, body: string) =>
   [...texts.of(body).envelopeIds].some((id) => gateway.doesTimeDiffer(id));
 
-/** The messages that all users should have, as this tab shows them. */
+/**
+ * The messages in this browser tab that all other users must have, too. Leaves out those that failed, were unsent, or are gone for one of
+ * the users.
+ */
 function shared(world: World, { rows }: View) {
   const isShared = (row: ChatMessage) => {
     if (row.recalled || row.status === 'failed') return false;

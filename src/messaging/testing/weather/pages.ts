@@ -25,7 +25,7 @@ const here = (): Page => pages.getStore()!;
 /** Runs code of the gateway or the network, which goes on when the page closes. */
 export const outsidePages = <R>(work: () => R): R => pages.run(undefined, work);
 export const inPage = <R>(page: Page, work: () => R): R => pages.run(page, work);
-/** Waits for an answer. If the page was closed meanwhile, the answer never comes, so that the page's code stops there. */
+/** Waits for `answer`. If the page was closed meanwhile, this never ends, so that the page's code stops there. */
 export const whileOpen = async <R>(page: Page, answer: Promise<R>): Promise<R> => {
   const value = await answer;
   return page.isClosed ? new Promise<never>(() => {}) : value;
@@ -165,7 +165,7 @@ export function stubPages(): void {
     const events = Object.fromEntries(
       (['addEventListener', 'removeEventListener', 'dispatchEvent'] as const).map((name) => [
         name,
-        // A timer that another test file has left behind runs in no page.
+        // Timers that another test file has left behind run outside all simulated pages, so their events are ignored.
         (...given: unknown[]) =>
           (pages.getStore()?.events[name] as ((...given: unknown[]) => unknown) | undefined)?.(...given),
       ]),

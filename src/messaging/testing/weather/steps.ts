@@ -30,7 +30,7 @@ type Step = (context: Context) => unknown;
 export type Steps = readonly [weight: number, name: string, Step][];
 
 type User = Context & { app: App; did: Did; rows: readonly ChatMessage[] };
-/** Calls `act` in this tab, as something that its user does. */
+/** Calls `act` in the simulated browser tab, as when its user does something there. */
 export const use = (context: Context, act: (user: User) => unknown): unknown => {
   const { app, page } = context.tab as Required<Tab>;
   const did = context.placeOf(context.person);

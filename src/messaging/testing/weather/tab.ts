@@ -46,7 +46,7 @@ type Deps = {
   /** One crypto worker for all tabs of the device. The test decides which tab leads. */
   crypto: CryptoWorkerClient;
   fetch: typeof fetch;
-  /** The position of this tab among the device's tabs, from 0. */
+  /** The number of this browser tab among the tabs of its device, from 0. */
   tabNumber(): number;
   texts: Pick<Texts, 'encrypted'>;
 };
@@ -162,11 +162,11 @@ export async function openApp({ page, name, kv, line, chance, fetch, tabNumber, 
       lives.lead(true);
       gateway.promoteToLeader();
     },
-    /** What the app does when its user comes back to it. */
+    /** Checks the connection, as the app does when its user returns to it. */
     resume: () => gateway.resume({ hard: true }),
     /** Logs in again, so that the gateway delivers everything that is still in the mailbox. */
     reconnect: () => gateway.forceReconnect(),
-    /** The messages of a conversation, without notices. Notices that begin with "🔒" say that a message is lost. */
+    /** The messages of a conversation, without notices. Leaves out the notices about lost messages, too, which begin with "🔒". */
     thread: (did: Did) =>
       (store.get().conversations[did] ?? []).filter(
         ({ isSystem, text }) => !isSystem && !parsePeerControl(text) && !text.startsWith('🔒'),

@@ -99,7 +99,7 @@ export function createTexts() {
         if (isLost || (!withChats && seenBy.has(by))) isGoneFor.add(by);
       }
     },
-    /** From now on, records every message that a tab of this person shows. */
+    /** From now on, records every message that this browser tab shows to the person. */
     watch(person: string, { store }: Pick<App, 'store'>) {
       let last: unknown;
       const look = () => {

@@ -16,7 +16,7 @@ const DEMO_NEARBY_DEVICES = [
   { did: 'did:quor:mesh_node_alpha7', name: 'Mira (MacBook Pro)', rssi: -48, isReady: true },
   { did: 'did:quor:mesh_node_beta9', name: 'Jonas (Pixel 9)', rssi: -62, isReady: true },
 ];
-/** An empty chunk is sent instead of the file's content, which is never read. */
+/** This demonstration sends empty chunks, because it never reads the content of the file. */
 const EMPTY_FILE_CHUNK_FOR_DEMO = new Uint8Array(QUORBEAM_CHUNK_SIZE);
 
 /** Simulates a file transfer while its dialog is open. */
