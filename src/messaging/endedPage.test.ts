@@ -178,6 +178,31 @@ test.each(cases)(
   },
 );
 
+test.each(['edited', 'unsent'])(
+  'a message that is %s too late returns to the words that its reader has, which another tab had just sent',
+  async (change) => {
+    const disk = createMemoryKv();
+    const tab = await openTab(disk);
+    const gateway = createGateway();
+    tab.world.accepts = () => gateway.take(tab);
+    const text = encodeRichMessage({ id: T, body: 'at six' });
+    tab.store.set('conversations', { [BEA]: [message(T, text, { isSelf: true, status: 'sending' })] });
+    await tab.outbox.deliver({ id: T, conversationId: BEA, isGroup: false, text });
+    const beside = await openTab(disk);
+    beside.world.accepts = () => gateway.take(beside);
+    const row = beside.store.get().conversations[BEA]![0]!;
+    await tab.actions.sendEdit(BEA, T, 'at eight');
+
+    beside.world.isOnline = false;
+    await changes[change]!(beside, row);
+    vi.setSystemTime(Date.now() + 180_000);
+    beside.world.isOnline = true;
+    await beside.outbox.flush();
+    expect(said(beside.store.get().conversations[BEA]!)).toEqual(['at eight']);
+    expect(said(gateway.read())).toEqual(['at eight']);
+  },
+);
+
 test('a message that is unsent while it waits to be sent stays unsent, whatever random id the unsending gets', async () => {
   const random = vi.spyOn(Math, 'random');
   onTestFinished(() => void random.mockRestore());
@@ -190,8 +215,8 @@ test('a message that is unsent while it waits to be sent stays unsent, whatever 
     tab.world.isOnline = false;
     void tab.outbox.deliver({ id: T, conversationId: BEA, isGroup: false, text });
     await settle();
-    // The page closes after the unsending is stored, and before the changed message is.
-    tab.page.writes = 1;
+    // The page closes after the message and its unsending are stored, and before the changed message is.
+    tab.page.writes = 2;
     void tab.actions.sendRecall(BEA, tab.store.get().conversations[BEA]![0]!);
     await settle();
     expect((await tab.outbox.getAll()).map(({ id }) => id)).toEqual([]);

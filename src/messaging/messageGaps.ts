@@ -117,13 +117,14 @@ function readReceived(from: string): ReceivedMessages {
 
 /**
  * The id of the message that was sent before this one. It is sent with the message, so that the reader notices a gap. Skips messages that
- * have disappeared, or were deleted or unsent. `own`: the user's messages in this conversation.
+ * have disappeared or were deleted, and those that the gateway never had because they were unsent. Other unsent messages are not skipped:
+ * their unsending may come too late, and is then undone. `own`: the user's messages in this conversation.
  */
 export function previousMessageId(did: Did, id: MessageId, own: readonly ChatMessage[]): MessageId | undefined {
   const left = readSentIds(did);
   const place = left.indexOf(id);
   const before = place < 0 ? left : left.slice(0, place);
-  const there = own.filter(({ recalled }) => !recalled);
+  const there = own.filter(({ recalled, takenAt }) => !recalled || takenAt);
   const sent = there.filter(({ status }) => status !== 'sending' && status !== 'failed').map(sharedIdOf);
   if (sent.includes(id)) {
     // The reader lacks this message, so it is sent again. The reader may lack earlier ones, too. To make their app notice that, name the
@@ -157,25 +158,27 @@ export function noteArrived(
 ): boolean {
   const came = readReceived(from);
   const { known, maybeLost, gaps } = came;
-  if (known.includes(id)) return false;
   const isThere = (one: MessageId) => known.includes(one) && !maybeLost.includes(one);
+  if (isThere(id)) return false;
   const isNoted = !former || isThere(former) || isInGap(gaps, former) || isInGap(gaps, id);
   const newest = Math.max(0, ...known.filter((one) => one < (former ?? 0) && isThere(one)));
   const found = isNoted ? [] : findGaps(former).filter(([, last]) => last > newest);
-  writeRecord('came', from, {
-    ...came,
-    known: [...known, id].slice(
+  const withId = (ids: readonly MessageId[]) =>
+    [...ids.filter((one) => one !== id), id].slice(
       isGroupDid(from)
         ? -REMEMBERED_RECEIVED_MESSAGE_IDS_PER_GROUP_MEMBER
         : -REMEMBERED_RECEIVED_MESSAGE_IDS_PER_FRIEND,
-    ),
-    maybeLost: [...maybeLost, id].slice(-REMEMBERED_RECEIVED_MESSAGE_IDS_PER_GROUP_MEMBER),
+    );
+  writeRecord('came', from, {
+    ...came,
+    known: withId(known),
+    maybeLost: withId(maybeLost),
     gaps: found.reduce<ReceivedMessages['gaps']>(
       (all, [after, last]) => withGap(all, [Math.max(after, newest), last]),
       gaps,
     ),
   });
-  return true;
+  return !known.includes(id);
 }
 
 /** Adds a gap of missing messages, and joins gaps that touch each other. */

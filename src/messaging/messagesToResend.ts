@@ -34,10 +34,11 @@ export function answerToGaps(
   { memberDid, groupId, disappear }: { memberDid?: Did; groupId?: GroupId; disappear: boolean },
 ): string | undefined {
   const own = thread.filter(({ isSelf, isSystem }) => isSelf && !isSystem);
-  // These messages may still reach the reader: a waiting one is sent later, and a failed one may be sent again by the user.
+  // These messages may still reach the reader: a waiting one is sent later, a failed one may be sent again by the user, and an unsending
+  // that waits may come too late and be undone.
   const coming = [
     ...messagesToResend(thread, gaps, memberDid),
-    ...own.filter((row) => !row.recalled && !hasBeenSent(row)),
+    ...own.filter((row) => (row.recalled ? row.isChangeWaiting : !hasBeenSent(row))),
   ];
   const closed = gaps.filter((gap) => !coming.some((row) => isInGap([gap], sharedIdOf(row))));
   const lost = disappear ? undefined : closed.findLast(([, last]) => !own.some((row) => sharedIdOf(row) === last));

@@ -330,3 +330,13 @@ test('a message that arrived but was not stored is requested again only after a 
     [CAL, delivered(T + 1, [[0, T]])],
   ]);
 });
+
+test('a message is requested if the page closed before it was stored, although the next one arrives a second time', async () => {
+  const closed = start(true, [], () => {});
+  for (let id = T; id < T + 20; id++) closed.follow(BEA, id, id - 1, undefined, () => []);
+  const next = start();
+  next.follow(BEA, T + 1, T);
+  next.arrived(BEA, T + 1);
+  await settle();
+  expect(gateway.got).toEqual([[BEA, delivered(T + 1, [[0, T]])]]);
+});

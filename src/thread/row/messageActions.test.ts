@@ -63,6 +63,7 @@ function harness(messages: ChatMessage[], state: Partial<AppState> = {}) {
       sendControl: control,
       stateSaver: {
         save: async () => {},
+        reread: async () => {},
         storeFirst: (write: () => Promise<unknown>) => write(),
         deleteMessages: async (did: string, gone: number[]) =>
           store.set('conversations', (all) => ({ ...all, [did]: all[did]!.filter(({ id }) => !gone.includes(id)) })),

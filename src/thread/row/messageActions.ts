@@ -89,6 +89,15 @@ export function createMessageActions(deps: Deps) {
     applyControl(control, { threadDid, actorDid, isSelf: true, rowId: 0 }, { store, services });
 
   /**
+   * Finds a message that the user changes. Another tab may have edited it a moment ago, so this reads what is stored: if the user's change
+   * comes too late for the others, the message has to return to the words that they have.
+   */
+  async function findLatest(did: Did, msgId: MessageId): Promise<ChatMessage | undefined> {
+    await services.stateSaver.reread([did]);
+    return messagesOf(store.get().conversations, did).find(({ id }) => id === msgId);
+  }
+
+  /**
    * Removes the mark "edited" from a message that was edited before it was sent, because nobody has seen its former text. `editedAt` stays,
    * because tabs compare it to find the latest version.
    */
@@ -205,9 +214,10 @@ export function createMessageActions(deps: Deps) {
      * Unsends a message. If the message is still in the outbox, it is removed from there, and nobody ever receives it. Otherwise, a signal
      * tells the apps of the others to remove it.
      */
-    async sendRecall(did: Did, message: ChatMessage): Promise<void> {
+    async sendRecall(did: Did, { id }: Pick<ChatMessage, 'id'>): Promise<void> {
       const open = openFor(did);
-      if (!open || message.isSystem || message.recalled) return;
+      const message = await findLatest(did, id);
+      if (!open || !message || message.isSystem || message.recalled) return;
       const { me, thread } = open;
       if (!message.isSelf && !isAnswerToGroup(message, thread)) return;
       const sharedId = sharedIdOf(message);
@@ -232,7 +242,7 @@ export function createMessageActions(deps: Deps) {
 
     async sendEdit(did: Did, msgId: MessageId, text: string): Promise<void> {
       const open = openFor(did);
-      const message = messagesOf(store.get().conversations, did).find(({ id }) => id === msgId);
+      const message = await findLatest(did, msgId);
       if (!open || !message) return;
       const { me, thread } = open;
       const sharedId = sharedIdOf(message);
