@@ -38,6 +38,7 @@ export type UnsignedCommit = {
   proof: Omit<CommitProof, 'signature'>;
 };
 
+/** The value of the field `kind` in every group commit. In spite of this value, commits distribute no sender keys. */
 const GROUP_COMMIT_FORMAT_NAME = 'sk_dist_v1';
 const GROUP_COMMIT_SIGNATURE_PATTERN = /^[0-9a-f]{128}$/;
 /**
