@@ -99,7 +99,7 @@ export async function startServices({ durable, pushToLoopback, onFrame, ...given
   const alerts = createAlerts({ ...base, push, groups });
   const delivery = createDelivery({ ...base, mailbox, alerts });
   const presence = createPresence(base);
-  ends.add(() => withTimeout(presence.settled()));
+  ends.add(() => withTimeout(presence.whenShownToOthers()));
   const meetings = createMeetings(base);
   const otherDevices = createOtherDevices(base);
   const bundles = createBundles(base);

@@ -150,8 +150,8 @@ function live(i: number) {
     const envelope = { ...me.write(readers[0]!, ''), thread, n, at: record.at, ct };
     const send = () =>
       thread.endsWith('pair')
-        ? client.deliverEnvelope(envelope)
-        : client.deliverFanout(readers, { ...envelope, type: 'GROUP_FANOUT' });
+        ? client.sendEnvelopeAndWait(envelope)
+        : client.sendFanoutAndWait(readers, { ...envelope, type: 'GROUP_FANOUT' });
     let taken = await send();
     while (!taken) {
       // All messages that are not sent yet wait for the same login, and are then sent in the order in which they were written.

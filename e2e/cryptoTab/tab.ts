@@ -37,7 +37,7 @@ function shuffled<T>(items: readonly T[]): T[] {
 
 /** Sends the envelope again until the gateway has accepted it. */
 async function deliver(envelope: CipherEnvelope): Promise<void> {
-  while (!(await gateway.deliverEnvelope(envelope))) await gateway.waitForAuth();
+  while (!(await gateway.sendEnvelopeAndWait(envelope))) await gateway.waitForAuth();
 }
 
 const tab = {

@@ -36,7 +36,7 @@ function start(count: number, envelope: string) {
       const page = waiting.filter((one) => one.n > n);
       take(page, page.length ? undefined : n);
     },
-    settle() {},
+    removeEnvelopes() {},
     toWake: () => [],
     readsInPieces: false,
     isNext: () => true,
@@ -66,7 +66,7 @@ test.each(['new', 'waiting'])(
     for (const connection of connections) delivery.begin(connection);
     if (when !== 'waiting') {
       waiting.push(item);
-      for (const { did } of connections) delivery.deliver(item, did, 1);
+      for (const { did } of connections) delivery.sendToConnected(item, did, 1);
     }
     expect(got.size).toBeLessThan(10);
     await expect.poll(() => got.size).toBe(50);

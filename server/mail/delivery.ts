@@ -126,13 +126,13 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     sentNow += bytes;
   }
 
-  function settle({ connection: { did }, unconfirmed }: Flow, deliveries: readonly Delivered[]) {
+  function removeFromMailbox({ connection: { did }, unconfirmed }: Flow, deliveries: readonly Delivered[]) {
     for (const [id] of deliveries) unconfirmed.delete(id);
     forget(did, deliveries);
-    mailbox.settle(did, deliveries);
+    mailbox.removeEnvelopes(did, deliveries);
   }
 
-  function settleConfirmed(flow: Flow, ids: readonly unknown[]) {
+  function removeConfirmed(flow: Flow, ids: readonly unknown[]) {
     const deliveries: Delivered[] = [];
     for (const id of ids) {
       if (typeof id !== 'string' || id.length > MAX_DELIVERY_ID_LENGTH) continue;
@@ -141,7 +141,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
       else if (flow.stage !== 'live' && flow.confirmedEarly.size < memoryLimits.namedEarly.most)
         flow.confirmedEarly.add(id);
     }
-    settle(flow, deliveries);
+    removeFromMailbox(flow, deliveries);
   }
 
   function send(flow: Flow, item: MailboxItem, n = item.n) {
@@ -149,7 +149,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     const id = deliveryId(item, did);
     // This envelope was already sent on this connection, and has been read from the mailbox a second time. So it is not sent again.
     if (flow.unconfirmed.get(id) === n) return;
-    if (item.expiresAt <= clock.earliest() || flow.confirmedEarly.delete(id)) return settle(flow, [[id, n]]);
+    if (item.expiresAt <= clock.earliest() || flow.confirmedEarly.delete(id)) return removeFromMailbox(flow, [[id, n]]);
     if (flow.unconfirmed.size >= memoryLimits.openDeliveries.most)
       flow.unconfirmed.delete(flow.unconfirmed.keys().next().value!);
     flow.unconfirmed.set(id, n);
@@ -208,15 +208,15 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
           resetPosition(flow);
           return readPage(flow, false);
         }
-        if (fromFriends) takeFriends(flow, page, last);
-        else takePage(flow, page, last);
+        if (fromFriends) sendPageOfFriends(flow, page, last);
+        else sendPage(flow, page, last);
         if (flow.whenRead.length) for (const run of flow.whenRead.splice(0)) run();
       },
       { fromFriends, mostBytes: fromFriends ? undefined : sendWindow.room() },
     );
   }
 
-  function takePage(flow: Flow, page: MailboxItem[], last?: number) {
+  function sendPage(flow: Flow, page: MailboxItem[], last?: number) {
     const { connection } = flow;
     for (const item of page) {
       flow.sent = item.n;
@@ -236,7 +236,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
    * Sends a page of envelopes from friends before the older envelopes of strangers. Later, all envelopes are read in their order, and those
    * that were already sent are skipped.
    */
-  function takeFriends(flow: Flow, page: MailboxItem[], last?: number) {
+  function sendPageOfFriends(flow: Flow, page: MailboxItem[], last?: number) {
     const { connection } = flow;
     for (const item of page) {
       flow.sentOfFriends = item.n;
@@ -336,7 +336,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
      * Sends a new envelope on each connection that has already got all earlier ones. All other connections get it later, when it is read
      * from the mailbox.
      */
-    deliver(item: MailboxItem, recipient: Did, n: number) {
+    sendToConnected(item: MailboxItem, recipient: Did, n: number) {
       for (const connection of sockets().of(recipient)) {
         const flow = flows.get(connection);
         if (!flow) continue;
@@ -370,7 +370,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
       const flow = flows.get(connection);
       if (!flow) return;
       flow.heardAt = elapsed();
-      if (Array.isArray(saved)) settleConfirmed(flow, saved);
+      if (Array.isArray(saved)) removeConfirmed(flow, saved);
     },
   };
 }

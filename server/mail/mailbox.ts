@@ -125,7 +125,7 @@ export type Mailbox = {
    */
   after(recipient: Did, n: number, take: (page: MailboxItem[], last?: number) => void, options?: PageOptions): void;
   /** Removes envelopes from the mailbox, because the recipient's app has saved them, or because they have expired. */
-  settle(recipient: Did, deliveries: readonly Delivered[]): void;
+  removeEnvelopes(recipient: Did, deliveries: readonly Delivered[]): void;
   /**
    * Resolves to true if this gateway has to send the recipient a push notification for this envelope. False if none is needed any more, or
    * if another gateway is sending it.
@@ -418,7 +418,7 @@ export function createMailbox(deps: Deps): OwnMailbox {
       take(page, page.length ? undefined : fromFriends ? lastN : n);
     },
 
-    settle(recipient, deliveries) {
+    removeEnvelopes(recipient, deliveries) {
       const written: number[] = [];
       for (const [, n] of deliveries) {
         const waiting = heldAt(n);

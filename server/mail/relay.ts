@@ -247,10 +247,10 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
         if (isFull) noteFull(from.did, recipient, text.length);
         // If the envelope could be stored for none of its recipients, its sender reads that sending failed. So it must not be delivered to
         // recipients who are connected, either.
-        if (place === 'here' && !isRefused) delivery.deliver(item, recipient, n);
+        if (place === 'here' && !isRefused) delivery.sendToConnected(item, recipient, n);
         if (tellsSender && (!stored || (dropped && place === 'away'))) tellFull(from, recipient, { stored, dropped });
         if (isFleeting && stored && place === 'away' && n)
-          mailbox.settle(recipient, [[deliveryId(item, recipient), n]]);
+          mailbox.removeEnvelopes(recipient, [[deliveryId(item, recipient), n]]);
         if (call && (stored || call.action !== 'invite')) alerted.push(alerts.noteCall(from.did, recipient, call));
         if (!wake || !stored) continue;
         if (place === 'here') delivery.watch(recipient, n, wake);

@@ -222,7 +222,7 @@ export function createPresence(deps: Deps) {
       dids.filter((did) => !people.has(did)),
     );
 
-  function settledOnce() {
+  function runNextRound() {
     if (!nextRound) {
       nextRound = lastRound.then(runRound, runRound);
       lastRound = nextRound;
@@ -232,23 +232,23 @@ export function createPresence(deps: Deps) {
   /**
    * Resolves when others see this person as they are now: online, offline or hidden. Without a DID, waits until this is true for everybody.
    */
-  async function settled(did?: Did): Promise<Told> {
+  async function whenShownToOthers(did?: Did): Promise<Told> {
     for (;;) {
-      const told = await settledOnce();
+      const told = await runNextRound();
       if (did ? !changes.has(did) : !changes.size) return told;
     }
   }
-  let isSettling = false;
-  async function settleLater() {
-    if (isSettling) return;
-    isSettling = true;
+  let areRoundsRunning = false;
+  async function runRounds() {
+    if (areRoundsRunning) return;
+    areRoundsRunning = true;
     try {
-      do await settledOnce();
+      do await runNextRound();
       while (changes.size);
     } catch (error) {
       report('some do not see who is there', error);
     }
-    isSettling = false;
+    areRoundsRunning = false;
   }
 
   async function write(
@@ -323,7 +323,7 @@ export function createPresence(deps: Deps) {
     );
     const count = async () =>
       void connection.spend(
-        ((await settled(did)).get(did) ?? 0) / PRESENCE_NOTIFICATIONS_COUNTED_AS_ONE_FRAME_IN_RATE_LIMIT,
+        ((await whenShownToOthers(did)).get(did) ?? 0) / PRESENCE_NOTIFICATIONS_COUNTED_AS_ONE_FRAME_IN_RATE_LIMIT,
       );
     follow(enter(did), written.then(count));
     return written;
@@ -342,7 +342,7 @@ export function createPresence(deps: Deps) {
       note(did, { isOurs: true, looks: true });
       follow(
         person,
-        settled(did).then(() => {}),
+        whenShownToOthers(did).then(() => {}),
       );
     }
     return person.work ? person.work.then(() => answer(connection)) : answer(connection);
@@ -353,7 +353,7 @@ export function createPresence(deps: Deps) {
     if (!isCollecting)
       setTimeout(() => {
         isCollecting = false;
-        settleLater();
+        runRounds();
       }, COLLECT_PRESENCE_FROM_OTHER_GATEWAYS_FOR_MS);
     isCollecting = true;
     for (const entry of text.split(' ')) {
@@ -367,7 +367,7 @@ export function createPresence(deps: Deps) {
     try {
       const dids = await lists.presentOn(gateway);
       for (const did of dids) note(did, { isHeard: true });
-      if (dids.length) settleLater();
+      if (dids.length) runRounds();
     } catch (error) {
       report('some who are gone still seem to be there', error);
     }
@@ -377,7 +377,7 @@ export function createPresence(deps: Deps) {
       for (const did of await storeConnected([...people.keys()])) note(did, { isOurs: true });
       setTimeout(() => {
         for (const did of people.keys()) note(did, { looks: true });
-        settleLater();
+        runRounds();
       }, PRESENCE_READ_DELAY_AFTER_DATABASE_OUTAGE_MS);
     } catch (error) {
       report('some do not see who is there', error);
@@ -400,7 +400,7 @@ export function createPresence(deps: Deps) {
       note(did, { isOurs: true });
       await lists.noteSeen([did], lastSeen);
     }
-    if (changes.size) settleLater();
+    if (changes.size) runRounds();
   });
 
   // If thousands of accounts are all friends of each other, the lists of whose presence they see could fill the memory. Then people from
@@ -427,9 +427,9 @@ export function createPresence(deps: Deps) {
       if (!sockets().of(did).size) people.delete(did);
       if (people.has(did) && !hasLeft) return;
       note(did, { isOurs: true, hasLeft });
-      settleLater();
+      runRounds();
     },
-    settled,
+    whenShownToOthers,
   };
 }
 export type Presence = ReturnType<typeof createPresence>;

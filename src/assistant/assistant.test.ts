@@ -56,7 +56,7 @@ function harness(did: string, state: Partial<AppState> = {}) {
     ...state,
   });
   const buildGroupFanout = vi.fn(async (_did: string, _text: string) => ({ recipients: [BEA], fanout: {} }));
-  const deliverFanout = vi.fn(async () => true);
+  const sendFanoutAndWait = vi.fn(async () => true);
   let finish = () => {};
   const thinking = new Promise<void>((resolve) => {
     finish = resolve;
@@ -64,7 +64,7 @@ function harness(did: string, state: Partial<AppState> = {}) {
   const answer = createAnswering({
     store,
     services: {
-      session: { gateway: { isReady: () => true, deliverFanout } },
+      session: { gateway: { isReady: () => true, sendFanoutAndWait } },
       features: { outbound: { groups: { buildGroupFanout } } },
     } as unknown as Services,
     newId: () => T + 5,
@@ -81,7 +81,7 @@ function harness(did: string, state: Partial<AppState> = {}) {
     },
   });
   const thread = store.get().contacts.find((contact) => contact.did === did)!;
-  return { store, answer: () => answer(thread, question, sent), finish, buildGroupFanout, deliverFanout };
+  return { store, answer: () => answer(thread, question, sent), finish, buildGroupFanout, sendFanoutAndWait };
 }
 
 test('the assistant’s answer appears unread in the conversation of the question, and expires with the question', async () => {
@@ -110,11 +110,11 @@ test('the assistant’s answer gets another id if a friend’s message already h
 });
 
 test('group members get the assistant’s answer once, with the assistant’s name', async () => {
-  const { answer, finish, buildGroupFanout, deliverFanout } = harness(GROUP_DID);
+  const { answer, finish, buildGroupFanout, sendFanoutAndWait } = harness(GROUP_DID);
   const answering = answer();
   finish();
   await answering;
-  await vi.waitFor(() => expect(deliverFanout).toHaveBeenCalledOnce(), 60_000);
+  await vi.waitFor(() => expect(sendFanoutAndWait).toHaveBeenCalledOnce(), 60_000);
   const [did, text] = buildGroupFanout.mock.lastCall!;
   expect(did).toBe(GROUP_DID);
   expect(decodeEnvelope(text)).toMatchObject({

@@ -8,7 +8,7 @@ import { appendMessages, messagesOf } from '../messaging/conversations';
 import { isBeingRead } from '../messaging/isBeingRead';
 import { nextMessageId } from '../messaging/messageClock';
 import { freeMessageId } from '../messaging/messageReducers';
-import type { SendResult } from '../messaging/sending/leave';
+import type { SendResult } from '../messaging/sending/entrySender';
 import { isConnected } from '../messaging/session';
 import { clockTimeLabel } from '../messaging/wording/timeLabels';
 import { plainTextOf } from '../protocol/messageContent';
@@ -55,10 +55,10 @@ export function createAnswering(deps: Deps) {
     const body = plainTextOf({ text }) ?? '';
     const sent = encodeRichMessage({ body, id, forward: { senderName: sender }, expireAt });
     const { recipients, fanout } = await groups.buildGroupFanout(did, sent);
-    if (recipients.length) await session.gateway.deliverFanout(recipients, fanout);
+    if (recipients.length) await session.gateway.sendFanoutAndWait(recipients, fanout);
   }
 
-  return async (thread: Contact, question: ChatMessage, delivery: Promise<SendResult>): Promise<void> => {
+  return async (thread: Contact, question: ChatMessage, sending: Promise<SendResult>): Promise<void> => {
     const me = store.get().myIdentity?.did;
     const { agentDid, agentName, thinkingTrace, finalAnswer } = await agent.consultAgent(plainTextOf(question) ?? '');
     const asked = currentQuestion(thread, question);
@@ -84,7 +84,7 @@ export function createAnswering(deps: Deps) {
     Haptics.trigger('success');
     if (!thread.isGroup) return;
     // The group gets the assistant's answer only after the question was sent. The answer is shown on this device before that.
-    void delivery
+    void sending
       .then(({ outcome }) =>
         outcome === 'sent' && currentQuestion(thread, question) ? tellGroup(thread, answer) : undefined,
       )

@@ -40,9 +40,9 @@ export function createAssistant({ store, services }: App): Assistant {
   }
 
   return {
-    hear(thread, question, delivery) {
+    hear(thread, question, sending) {
       const text = plainTextOf(question);
-      if (text !== undefined && (thread.isAi || isAsked(text, question))) void answer(thread, question, delivery);
+      if (text !== undefined && (thread.isAi || isAsked(text, question))) void answer(thread, question, sending);
     },
   };
 }

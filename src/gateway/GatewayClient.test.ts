@@ -68,7 +68,7 @@ describe('sending envelopes', () => {
     expect(client.getPendingCount()).toBe(0);
     expect(counts).toEqual([1, 2, 0]);
     expect(client.sendFanout([...strangers(120), ...strangers(3)], fanout)).toBe(true);
-    expect(await client.deliverEnvelope(alice.write(alice.did, 'last'))).toBeTruthy();
+    expect(await client.sendEnvelopeAndWait(alice.write(alice.did, 'last'))).toBeTruthy();
 
     const seen = framesOf(alice).map(({ action, data }) => [action, data.notify, data.bundle ?? data.recipients]);
     expect(seen).toEqual([
@@ -86,7 +86,7 @@ describe('sending envelopes', () => {
   test('before the login, the client refuses an envelope that the app has on disk, because the app sends it again by itself', async () => {
     const alice = createPerson();
     const client = tabs.open(alice, url);
-    expect(await client.deliverEnvelope(alice.write(alice.did, 'early'))).toBe(false);
+    expect(await client.sendEnvelopeAndWait(alice.write(alice.did, 'early'))).toBe(false);
     expect(client.submitGroupCommit('did:quor:group:0123456789abcdef', 1, '7b7d')).toBe(false);
     expect(client.getPendingCount()).toBe(0);
   });
@@ -140,7 +140,7 @@ describe('confirmations that the gateway has received an envelope', () => {
     line.cut();
     const written = [leader, leader, follower, follower].map((tab, i) => {
       const envelope = alice.write(bob.did, `wanted or not ${i}`);
-      return { tab, envelope, answer: tab.deliverEnvelope(envelope) };
+      return { tab, envelope, answer: tab.sendEnvelopeAndWait(envelope) };
     });
     // Wait until the leading tab has the envelopes of the other tab.
     await new Promise((resolve) => setTimeout(resolve, 200));
@@ -162,7 +162,7 @@ describe('confirmations that the gateway has received an envelope', () => {
     const [alice, bob] = [createPerson(), createPerson()];
     const client = connected(tabs.open(alice, `ws://127.0.0.1:${full.port}/ws`));
     await client.waitForAuth();
-    const answers = ['one', 'two', 'three'].map((text) => client.deliverEnvelope(alice.write(bob.did, text)));
+    const answers = ['one', 'two', 'three'].map((text) => client.sendEnvelopeAndWait(alice.write(bob.did, text)));
     expect(await Promise.all(answers)).toEqual([expect.any(Number), false, false]);
     client.dispose();
     await full.stop();
@@ -172,7 +172,7 @@ describe('confirmations that the gateway has received an envelope', () => {
     const [alice, bob] = [createPerson(), createPerson()];
     const writer = connected(tabs.open(alice, url));
     await writer.waitForAuth();
-    await Promise.all(['one', 'two', 'three'].map((text) => writer.deliverEnvelope(alice.write(bob.did, text))));
+    await Promise.all(['one', 'two', 'three'].map((text) => writer.sendEnvelopeAndWait(alice.write(bob.did, text))));
 
     const client = tabs.open(bob, url);
     const seen: [unknown, string][] = [];
@@ -191,7 +191,7 @@ describe('confirmations that the gateway has received an envelope', () => {
     );
     client.forceReconnect();
     await until(() => seen.length > 0, 'the rest');
-    await client.deliverEnvelope(bob.write(bob.did, 'end'));
+    await client.sendEnvelopeAndWait(bob.write(bob.did, 'end'));
     await until(() => seen.some(([text]) => text === 'end'), 'the end');
     expect(seen[0]).toEqual(first[1]);
     expect(seen).toHaveLength(2);
@@ -348,7 +348,7 @@ describe('connecting and logging in', () => {
   test('a client that was disposed of never connects again', async () => {
     const client = connected(tabs.open(createPerson(), url, { role: 'leader' }));
     await client.waitForAuth();
-    const delivered = client.deliverEnvelope(createPerson().write('', ''));
+    const delivered = client.sendEnvelopeAndWait(createPerson().write('', ''));
     client.dispose();
     expect(await delivered).toBe(false);
     client.resume();

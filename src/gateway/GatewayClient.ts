@@ -4,10 +4,10 @@
  *
  * Sending: `sendEnvelope` and `sendFanout` keep an envelope in memory until the gateway has it, also across reconnects. They return false
  * if the envelope waits for the next login. If an envelope must survive when the page closes, the caller stores it and uses
- * `deliverEnvelope` or `deliverFanout`. These wait for the gateway, if necessary until the client has reconnected. Then they return the
- * time at which the gateway accepted the envelope, or true if that time is unknown, and the caller can delete the stored copy. If they
- * return false, send the same envelope again later. This does no harm, because the gateway and the receivers drop duplicates. Envelopes are
- * sent in the order in which these functions are called, so there is no need to wait for one before sending the next.
+ * `sendEnvelopeAndWait` or `sendFanoutAndWait`. These wait for the gateway, if necessary until the client has reconnected. Then they
+ * return the time at which the gateway accepted the envelope, or true if that time is unknown, and the caller can delete the stored copy.
+ * If they return false, send the same envelope again later. This does no harm, because the gateway and the receivers drop duplicates.
+ * Envelopes are sent in the order in which these functions are called, so there is no need to wait for one before sending the next.
  *
  * Receiving: the gateway keeps each delivery until `confirmSaved` is called with its `delivery_id`, and sends all others again after the
  * next login. Confirm a delivery when it is stored, or when it is dropped for good, for example because it is a duplicate.
@@ -84,7 +84,7 @@ export class GatewayClient {
       isReady: () => this.connection.isReady(),
       onLeaderReady: () => this.callbacks.onAuthOk?.(),
       onMeet: (signal) => this.hearMeet(signal),
-      serve: (request) => this.serve(request),
+      handleRequest: (request) => this.handleRequest(request),
     });
     this.setRole(role);
   }
@@ -120,8 +120,8 @@ export class GatewayClient {
     const { pending, savedIds } = this.connection.retire();
     this.setRole('follower');
     this.hasJoined = true;
-    for (const { request, settle } of pending)
-      void this.forward(request).then((answer) => settle?.(acceptedBy(answer)));
+    for (const { request, onResult } of pending)
+      void this.forward(request).then((answer) => onResult?.(acceptedBy(answer)));
     this.confirmSaved(savedIds);
   }
 
@@ -210,12 +210,12 @@ export class GatewayClient {
     this.sendReliably({ kind: 'publish_bundle', bundle });
   }
 
-  deliverEnvelope(envelope: RelayEnvelope): Promise<Accepted> {
-    return this.deliver({ kind: 'relay', envelope, recorded: true });
+  sendEnvelopeAndWait(envelope: RelayEnvelope): Promise<Accepted> {
+    return this.sendAndWait({ kind: 'relay', envelope, recorded: true });
   }
 
-  deliverFanout(recipients: readonly Did[], envelope: RelayEnvelope): Promise<Accepted> {
-    return this.deliver({ kind: 'fanout', recipients, envelope, recorded: true });
+  sendFanoutAndWait(recipients: readonly Did[], envelope: RelayEnvelope): Promise<Accepted> {
+    return this.sendAndWait({ kind: 'fanout', recipients, envelope, recorded: true });
   }
 
   /**
@@ -335,7 +335,7 @@ export class GatewayClient {
   }
 
   private sendReliably(request: ReliableRequest): boolean {
-    if (!this.isFollowerProxy) return this.connection.hand({ request });
+    if (!this.isFollowerProxy) return this.connection.sendOrQueue({ request });
     void this.forward(request);
     return true;
   }
@@ -346,8 +346,8 @@ export class GatewayClient {
     return true;
   }
 
-  private async deliver(request: ReliableRequest): Promise<Accepted> {
-    const answer = this.isFollowerProxy ? await this.forward(request) : await this.serve(request);
+  private async sendAndWait(request: ReliableRequest): Promise<Accepted> {
+    const answer = this.isFollowerProxy ? await this.forward(request) : await this.handleRequest(request);
     return acceptedBy(answer);
   }
 
@@ -366,12 +366,12 @@ export class GatewayClient {
   }
 
   /** Handles a request of this tab, or of another one, with this tab's own connection. */
-  private async serve(request: ConnectionRequest): Promise<GatewayAnswer> {
+  private async handleRequest(request: ConnectionRequest): Promise<GatewayAnswer> {
     switch (request.kind) {
       case 'relay':
       case 'fanout':
       case 'publish_bundle': {
-        const accepted = await new Promise<Accepted>((settle) => this.connection.hand({ request, settle }));
+        const accepted = await new Promise<Accepted>((onResult) => this.connection.sendOrQueue({ request, onResult }));
         if (accepted) return { ok: true, sent: true, takenAt: accepted === true ? undefined : accepted };
         return { ok: false, error: this.connection.isReady() ? 'refused' : NOT_LOGGED_IN_ERROR };
       }

@@ -10,7 +10,7 @@ export function createGatewayPendingQueue(onChange: (count: number) => void) {
   const replaceBundle = (next: PendingRequest | null) => {
     // A newer key bundle has replaced the one that was waiting. The older one need not be sent any more, so its request
     // counts as done.
-    bundle?.settle?.(true);
+    bundle?.onResult?.(true);
     bundle = next;
   };
   /** How many envelopes wait for the next login. A waiting key bundle is not counted, because it is no envelope. */

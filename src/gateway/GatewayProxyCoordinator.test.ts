@@ -69,7 +69,7 @@ describe('a tab that sends through the leading tab', () => {
   test('if the leading tab is killed, the next leading tab gets the requests of other tabs that were not answered', async () => {
     const { leader, follower, received, write } = await setUp();
     const [second, third] = [follower(), follower()];
-    expect(await second.deliverEnvelope(write('0'))).toEqual(expect.any(Number));
+    expect(await second.sendEnvelopeAndWait(write('0'))).toEqual(expect.any(Number));
     leader.die();
     second.sendEnvelope(write('1'));
     const blob = toBase64(utf8(`picture ${Math.random()}`));
@@ -134,10 +134,10 @@ describe('a tab that sends through the leading tab', () => {
     const tab = follower();
     gateway.switches.blobAnswers.push({ instead: { event: 'BLOB_REJECTED', reason: 'no room left' } });
     await expect(tab.putBlob(toBase64(utf8('x')))).rejects.toThrow('no room left');
-    expect(await tab.deliverEnvelope(write('x'.repeat(2_000_000)))).toBe(false);
+    expect(await tab.sendEnvelopeAndWait(write('x'.repeat(2_000_000)))).toBe(false);
     expect(tab.isReady()).toBe(true);
     leader.disconnect();
-    expect(await tab.deliverEnvelope(write('later'))).toBe(false);
+    expect(await tab.sendEnvelopeAndWait(write('later'))).toBe(false);
     expect(tab.isReady()).toBe(false);
     leader.connect();
     await until(() => tab.isReady(), 'the login of the leader');
@@ -151,7 +151,7 @@ describe('a tab that sends through the leading tab', () => {
     tab.onAuthOk(ready);
     tab.connect();
     expect([tab.isReady(), tab.sendEnvelope(alice.write(bob.did, 'hello'))]).toEqual([true, true]);
-    const delivered = tab.deliverEnvelope(alice.write(bob.did, 'recorded'));
+    const delivered = tab.sendEnvelopeAndWait(alice.write(bob.did, 'recorded'));
     const upload = tab.putBlob('eA==');
     await clock.advance(59_999);
     expect(console.warn).not.toHaveBeenCalled();

@@ -74,10 +74,10 @@ type Deps = {
   onLeaderReady(): void;
   onMeet(signal: MeetSignal): void;
   /** Handles a request with this tab's own connection. Resolves when it is done. */
-  serve(request: ConnectionRequest): Promise<GatewayAnswer>;
+  handleRequest(request: ConnectionRequest): Promise<GatewayAnswer>;
 };
 
-export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderReady, onMeet, serve }: Deps) {
+export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderReady, onMeet, handleRequest }: Deps) {
   const proxyPending = new Map<string, Pending>();
   /** Makes the ids of requests unique, because all tabs receive the answers to all requests. */
   const tabId = randomHex(8);
@@ -129,7 +129,7 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
       }
     };
     if (isConfirmedLater(request)) reply({ ok: true, sent: false });
-    reply(await serve(request).catch((error) => ({ ok: false, error: error?.message || 'proxy_failed' })));
+    reply(await handleRequest(request).catch((error) => ({ ok: false, error: error?.message || 'proxy_failed' })));
   }
 
   const announceLogin = () => channel?.postMessage({ type: 'gw_ready' });
@@ -204,7 +204,7 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
         stopTimer();
         if (isWithdrawn) resolve(ANSWER_TO_WITHDRAWN_REQUEST);
         else if (request.kind === 'group_commit') reject(new ErrorForUser('gatewayErr.proxyTimeout'));
-        else serve(request).then(resolve, reject);
+        else handleRequest(request).then(resolve, reject);
       }
       channel?.postMessage({ type: 'gw_leader' });
     },

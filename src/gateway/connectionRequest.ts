@@ -32,8 +32,8 @@ export type ConnectionRequest =
  */
 export type Accepted = boolean | number;
 
-/** A request with the function `settle`, which is called once, with the result of the request. */
-export type PendingRequest = { request: ReliableRequest; settle?: (accepted: Accepted) => void };
+/** A request, and the function `onResult`, which is called once with its result. */
+export type PendingRequest = { request: ReliableRequest; onResult?: (accepted: Accepted) => void };
 
 const MAX_RECIPIENTS_PER_GATEWAY_FRAME = 50;
 
@@ -78,13 +78,13 @@ export const cleanRecipients = (recipients: readonly Did[]): Did[] => [
  * gateway has the last frame.
  */
 export function splitFanout(pending: PendingRequest): PendingRequest[] {
-  const { request, settle } = pending;
+  const { request, onResult } = pending;
   if (request.kind !== 'fanout' || request.recipients.length <= MAX_RECIPIENTS_PER_GATEWAY_FRAME) return [pending];
   const parts: PendingRequest[] = [];
   for (let i = 0; i < request.recipients.length; i += MAX_RECIPIENTS_PER_GATEWAY_FRAME)
     parts.push({
       request: { ...request, recipients: request.recipients.slice(i, i + MAX_RECIPIENTS_PER_GATEWAY_FRAME) },
     });
-  parts.at(-1)!.settle = settle;
+  parts.at(-1)!.onResult = onResult;
   return parts;
 }

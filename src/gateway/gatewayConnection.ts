@@ -104,11 +104,11 @@ export function createGatewayConnection(
     ports,
   );
 
-  function write(pending: PendingRequest) {
+  function writeToSocket(pending: PendingRequest) {
     const frame = JSON.stringify(frameOf(pending.request));
     if (frame.length > MAX_CHARACTERS_PER_FRAME_TO_GATEWAY) {
       console.warn(`[GatewayClient] ${pending.request.kind} of ${frame.length} characters is too large to send`);
-      pending.settle?.(false);
+      pending.onResult?.(false);
       return;
     }
     sendText(frame);
@@ -119,11 +119,11 @@ export function createGatewayConnection(
    * Returns true if the request was sent now. If not, it waits for the next login. Only a request with `recorded` fails instead: the
    * calling code has stored its envelope and sends it again later.
    */
-  function sendOrQueue({ request, settle }: PendingRequest): boolean {
+  function sendOrQueue({ request, onResult }: PendingRequest): boolean {
     if (request.kind === 'fanout') {
       const recipients = cleanRecipients(request.recipients);
       if (!recipients.length) {
-        settle?.(true);
+        onResult?.(true);
         return true;
       }
       request = { ...request, recipients };
@@ -131,11 +131,11 @@ export function createGatewayConnection(
     if (isReady()) {
       // If an older key bundle is still waiting in the queue, it must not be sent after this one.
       if (request.kind === 'publish_bundle') queue.clearPendingBundle();
-      splitFanout({ request, settle }).forEach(write);
+      splitFanout({ request, onResult }).forEach(writeToSocket);
       return true;
     }
-    if (request.recorded) settle?.(false);
-    else queue.enqueue({ request, settle });
+    if (request.recorded) onResult?.(false);
+    else queue.enqueue({ request, onResult });
     return false;
   }
 
@@ -148,10 +148,10 @@ export function createGatewayConnection(
     for (const pending of receipts.takeUnconfirmed()) {
       // Do not send this key bundle again: another device may have published a newer one since, and the app offers its newest one after
       // each login.
-      if (pending.request.kind === 'publish_bundle') pending.settle?.(false);
-      else write(pending);
+      if (pending.request.kind === 'publish_bundle') pending.onResult?.(false);
+      else writeToSocket(pending);
     }
-    queue.takeAll().forEach(write);
+    queue.takeAll().forEach(writeToSocket);
     uploads.pump();
     if (authenticatedDid) {
       if (token) ports.saveToken(authenticatedDid, token, url);
@@ -319,7 +319,7 @@ export function createGatewayConnection(
     roamToGateway,
     disconnect,
     rest,
-    hand: sendOrQueue,
+    sendOrQueue,
     sendWhenReady,
     requestOnlinePeers,
     upload: uploads.enqueue,
@@ -349,7 +349,7 @@ export function createGatewayConnection(
 
     dispose() {
       isDisposed = true;
-      for (const { settle } of this.retire().pending) settle?.(false);
+      for (const { onResult } of this.retire().pending) onResult?.(false);
     },
   };
 }

@@ -14,7 +14,7 @@ function setUp() {
   const write = (name: string) =>
     receipts.wrote({
       request: { kind: 'relay', envelope: createPerson().write('', name) },
-      settle: () => void arrived.push(name),
+      onResult: () => void arrived.push(name),
     });
   const answer = (beat: number) =>
     receipts.pong({ clientTimestamp: beats[beat]!.client_timestamp, refused: [], taken: new Map() });

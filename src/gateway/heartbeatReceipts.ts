@@ -81,7 +81,7 @@ export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'n
         // If the gateway's answer names no time for a message, the gateway did not trust its own clock when it accepted that message. Then
         // the time of the message stays unknown.
         const takenAt = taken.get(id) ?? (hasAcceptanceTime(pending.request) || answeredAt);
-        pending.settle?.(!refused.includes(id) && takenAt);
+        pending.onResult?.(!refused.includes(id) && takenAt);
       }
     },
 
@@ -112,9 +112,9 @@ export function createHeartbeatReceipts({ now, setTimer }: Pick<GatewayPorts, 'n
       const [pending, gone] = [unconfirmed.map((entry) => entry.pending), withdrawn];
       unconfirmed = [];
       withdrawn = [];
-      return pending.filter(({ request, settle }) => {
+      return pending.filter(({ request, onResult }) => {
         const isWanted = !gone.includes(envelopeIdOf(request));
-        if (!isWanted) settle?.(false);
+        if (!isWanted) onResult?.(false);
         return isWanted;
       });
     },

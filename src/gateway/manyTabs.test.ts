@@ -152,7 +152,7 @@ async function play(seed: number) {
   let written = 0;
   const envelope = (id: string) => ({ type: 'MESSAGE', id }) as CipherEnvelope;
   async function deliver(tab: Tab, id: string) {
-    const isSent = await tab.client.deliverEnvelope(envelope(id));
+    const isSent = await tab.client.sendEnvelopeAndWait(envelope(id));
     if (isSent && !gateway.received.has(id)) untrue.push(id);
     if (isSent) outbox.delete(id);
   }

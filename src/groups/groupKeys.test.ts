@@ -182,7 +182,7 @@ test.each([
   for (const body of ['one', 'two', 'three']) await write(ann, lab, body);
   await reads(cal, lab, 'three');
   const first = cal.thread(lab).find(({ text }) => text.includes('one'))!;
-  await cal.services.messageOutbox.deliver({
+  await cal.services.messageOutbox.sendNew({
     id: Date.now(),
     conversationId: lab,
     isGroup: true,

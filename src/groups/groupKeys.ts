@@ -168,7 +168,7 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
       const { session } = services;
       if (!session || !postman.isReady()) return false;
       const { recipients, fanout } = await buildGroupFanout(groupId, text, { notify: false });
-      return (await session.gateway.deliverFanout(recipients, fanout)) !== false;
+      return (await session.gateway.sendFanoutAndWait(recipients, fanout)) !== false;
     },
 
     async handleResendSenderKeys(groupId, isQuiet = false) {

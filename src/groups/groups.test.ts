@@ -374,10 +374,10 @@ test("a group message is sent again unchanged if the gateway's answer was lost, 
   const lab = await createGroup(ann, 'Lab', [bob, cal]);
   await write(ann, lab, 'one');
   const { gateway } = ann.services.session!;
-  const { deliverFanout } = gateway;
+  const { sendFanoutAndWait } = gateway;
   const sent: { id: unknown; takenAt: Accepted }[] = [];
-  gateway.deliverFanout = async (recipients, envelope) => {
-    const takenAt = await deliverFanout.call(gateway, recipients, envelope);
+  gateway.sendFanoutAndWait = async (recipients, envelope) => {
+    const takenAt = await sendFanoutAndWait.call(gateway, recipients, envelope);
     sent.push({ id: envelope.id, takenAt });
     // Each message is sent twice, because the gateway's first answer is lost.
     return sent.length % 2 ? false : takenAt;

@@ -46,7 +46,7 @@ test.each(['a stranger', 'a member'])(
     const named = { group_id: kept, sender_did: eve.did, id: randomHex(16) };
     const sk = { ...named, chain_id: randomHex(16), epoch: 1, n: 0, ct: '', signature: '' };
     const fanout = { type: 'GROUP_FANOUT', ...named, sk, seq: 1, notify: false };
-    await eve.services.session!.gateway.deliverFanout([ann.did], fanout as never);
+    await eve.services.session!.gateway.sendFanoutAndWait([ann.did], fanout as never);
     await eve.services.messageSender.send(ann.did, { body: 'hello' });
     await eventually(() => expect(texts(ann, eve.did)).toEqual(['hello']));
     await write(bob, kept, 'after');

@@ -34,12 +34,12 @@ test('a person who opens the invite link of a full group is told so, and can joi
   const { joinGroupFromUrlOrInput } = eve.services.groupActions;
   // The gateway's answer to Eve's first request to join arrives late.
   const { gateway } = eve.services.session!;
-  const deliver = gateway.deliverEnvelope.bind(gateway);
+  const deliver = gateway.sendEnvelopeAndWait.bind(gateway);
   let confirm = () => {};
   const isConfirmed = new Promise<void>((resolve) => {
     confirm = resolve;
   });
-  gateway.deliverEnvelope = async (envelope) => deliver(envelope).finally(() => isConfirmed);
+  gateway.sendEnvelopeAndWait = async (envelope) => deliver(envelope).finally(() => isConfirmed);
   await joinGroupFromUrlOrInput(linkOf(ann, lab)!);
   await eventually(() => expect(closure(eve, lab)).toBe('full'));
   expect(await write(eve, lab, 'Let me in')).toBe('refused');

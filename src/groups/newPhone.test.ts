@@ -276,7 +276,7 @@ test('a request to join a group is sent again if the owner cannot read it on a n
   const signIn = await loses(ann);
   const { services } = eve;
   await services.groupActions.joinGroupFromUrlOrInput(link);
-  const isSent = vi.spyOn(services.session!.gateway, 'deliverEnvelope').mock;
+  const isSent = vi.spyOn(services.session!.gateway, 'sendEnvelopeAndWait').mock;
   await eventually(() => expect(isSent.settledResults.some(({ type }) => type === 'fulfilled')).toBe(true));
   const phone = await signIn();
   await looksUntil(phone, () => expect(groupOf(eve, lab)?.members).toHaveLength(3));

@@ -167,7 +167,7 @@ test.each([
     await eventually(() => expect(groupOf(bob, lab)?.members).toHaveLength(2));
     const copy = asIfKilled(dataDir);
     goOffline(eve);
-    const { settledResults, calls } = vi.spyOn(ann.services.session!.gateway, 'deliverEnvelope').mock;
+    const { settledResults, calls } = vi.spyOn(ann.services.session!.gateway, 'sendEnvelopeAndWait').mock;
     await ann.services.groupActions.handleAddMembers(lab, [eve.did]);
     const isInvited = () => calls.some(([{ group_id }], i) => group_id && settledResults[i]?.type === 'fulfilled');
     await eventually(() => expect(isInvited()).toBe(true));

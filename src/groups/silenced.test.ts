@@ -56,7 +56,7 @@ test('messages of a muted member are dropped, except those already on their way,
     isGroup: true,
     text: encodeRichMessage({ body: 'waited', id: mutedAt }),
   };
-  expect(await cal.services.messageOutbox.deliver(job)).toMatchObject({ outcome: 'parked', error: expect.any(Error) });
+  expect(await cal.services.messageOutbox.sendNew(job)).toMatchObject({ outcome: 'parked', error: expect.any(Error) });
 
   await cal.services.groupActions.leaveGroup(lab);
   await seesGroup(ann, lab, { members: didsOf(ann, bob), muted: [] });
@@ -83,7 +83,7 @@ test("a message that a member wrote offline is not sent if the member was muted 
   const id = Date.now();
   const job = { id, conversationId: lab, isGroup: true, text: encodeRichMessage({ body: 'not heard', id }) };
   expect(groupOf(cal, lab)?.mutedMembers?.[cal.did]).toBeUndefined();
-  expect(await cal.services.messageOutbox.deliver(job)).toMatchObject({ outcome: 'parked', error: expect.any(Error) });
+  expect(await cal.services.messageOutbox.sendNew(job)).toMatchObject({ outcome: 'parked', error: expect.any(Error) });
 });
 
 test('a removed member cannot go on writing by sending messages with an earlier date', async () => {

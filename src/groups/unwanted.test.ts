@@ -36,7 +36,7 @@ async function flood(from: TestUser, to: TestUser, groupOf: (i: number) => Group
     const named = { group_id, sender_did: from.did, id: randomHex(16) };
     const sk = { ...named, chain_id: randomHex(16), epoch: 1, n: 0, ct: '', signature: '' };
     const fanout = { type: 'GROUP_FANOUT', ...named, sk, seq: seq + i, notify: true };
-    return from.services.session!.gateway.deliverFanout([to.did], fanout as never);
+    return from.services.session!.gateway.sendFanoutAndWait([to.did], fanout as never);
   };
   await Promise.all(Array.from({ length: ENVELOPES_PER_SIMULATED_FLOOD_ATTACK }, (_, i) => send(i)));
 }
@@ -95,8 +95,8 @@ test('while a removed member who keeps asking for keys cannot be reached, only o
   // Wait until Bob was told about his removal.
   await eventually(async () => expect(await waitingForBob()).toBe(0));
   const { gateway } = ann.services.session!;
-  const deliver = gateway.deliverEnvelope.bind(gateway);
-  gateway.deliverEnvelope = async (envelope) => (envelope.recipient_did === bob.did ? false : deliver(envelope));
+  const deliver = gateway.sendEnvelopeAndWait.bind(gateway);
+  gateway.sendEnvelopeAndWait = async (envelope) => (envelope.recipient_did === bob.did ? false : deliver(envelope));
   const taken = vi.spyOn(ann.services, 'inboundControls');
   for (let i = 0; i < 20; i++) {
     await bob.services.groupKeys.tell(ann.did, skRequestPayload(lab, { seq: i }));
@@ -196,12 +196,12 @@ test("a blocked person's message to a group that a friend created is shown even 
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   await ann.services.conversationActions.blockContact(bob.did);
   const { gateway } = cal.services.session!;
-  const deliver = gateway.deliverEnvelope.bind(gateway);
+  const deliver = gateway.sendEnvelopeAndWait.bind(gateway);
   let release = () => {};
   const held = new Promise<void>((then) => {
     release = then;
   });
-  gateway.deliverEnvelope = async (envelope) => {
+  gateway.sendEnvelopeAndWait = async (envelope) => {
     if (envelope.recipient_did === ann.did) await held;
     return deliver(envelope);
   };

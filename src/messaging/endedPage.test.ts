@@ -141,7 +141,7 @@ test.each(cases)(
       Object.assign(tab.world, { isOnline, accepts: () => gateway.take(tab, answers) });
       const text = encodeRichMessage({ id: T, body: 'at six' });
       tab.store.set('conversations', { [BEA]: [message(T, text, { isSelf: true, status: 'sending' })] });
-      void tab.outbox.deliver({ id: T, conversationId: BEA, isGroup: false, text });
+      void tab.outbox.sendNew({ id: T, conversationId: BEA, isGroup: false, text });
       await settle();
       await tab.save();
       if (next === 'a tab that has loaded the message') await beside.services.stateSaver.reread([BEA]);
@@ -187,7 +187,7 @@ test.each(['edited', 'unsent'])(
     tab.world.accepts = () => gateway.take(tab);
     const text = encodeRichMessage({ id: T, body: 'at six' });
     tab.store.set('conversations', { [BEA]: [message(T, text, { isSelf: true, status: 'sending' })] });
-    await tab.outbox.deliver({ id: T, conversationId: BEA, isGroup: false, text });
+    await tab.outbox.sendNew({ id: T, conversationId: BEA, isGroup: false, text });
     const beside = await openTab(disk);
     beside.world.accepts = () => gateway.take(beside);
     const row = beside.store.get().conversations[BEA]![0]!;
@@ -213,7 +213,7 @@ test('a message that is unsent while it waits to be sent stays unsent, whatever 
     const text = encodeRichMessage({ id: T, body: 'at six' });
     tab.store.set('conversations', { [BEA]: [message(T, text, { isSelf: true, status: 'sending' })] });
     tab.world.isOnline = false;
-    void tab.outbox.deliver({ id: T, conversationId: BEA, isGroup: false, text });
+    void tab.outbox.sendNew({ id: T, conversationId: BEA, isGroup: false, text });
     await settle();
     // The page closes after the message and its unsending are stored, and before the changed message is.
     tab.page.writes = 2;
@@ -244,7 +244,7 @@ test('both people see a reaction, although the page closed right after it and an
 
   beside.world.accepts = () => Date.now();
   const text = encodeRichMessage({ id: T + 50, body: 'see you' });
-  await beside.outbox.deliver({ id: T + 50, conversationId: BEA, isGroup: false, text });
+  await beside.outbox.sendNew({ id: T + 50, conversationId: BEA, isGroup: false, text });
   await beside.save();
   expect(beside.world.relayed).toHaveLength(2);
   expect(said((await openTab(disk)).store.get().conversations[BEA]!)).toEqual(['at six 👍']);

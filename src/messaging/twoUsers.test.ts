@@ -26,7 +26,7 @@ async function ask(from: TestUser, to: TestUser) {
     }),
   );
   const request = { senderDid: from.did, recipientDid: to.did, nickname: from.name, avatarEmoji: '🦊' };
-  await from.services.session!.gateway.deliverEnvelope(buildFriendRequestEnvelope({ ...request, action: 'req' }));
+  await from.services.session!.gateway.sendEnvelopeAndWait(buildFriendRequestEnvelope({ ...request, action: 'req' }));
 }
 
 /** Makes two people friends: each asks the other, and both learn the other's name. */

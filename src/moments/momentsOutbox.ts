@@ -49,12 +49,12 @@ type Job = QueueJob & OutboxEvent;
  * would show it. For an envelope to several people (a fan-out), it reports nothing. So these envelopes are sent as a fan-out to a single
  * recipient.
  */
-const handOver =
+const giveToGateway =
   ({ alerts }: OutboxEvent): GiveToGateway =>
   (gateway, envelope) =>
     includesDid(alerts, envelope.recipient_did)
-      ? gateway.deliverFanout([envelope.recipient_did], { ...envelope, notify: true })
-      : gateway.deliverEnvelope({ ...envelope, notify: false });
+      ? gateway.sendFanoutAndWait([envelope.recipient_did], { ...envelope, notify: true })
+      : gateway.sendEnvelopeAndWait({ ...envelope, notify: false });
 
 type Deps = App &
   QueueDeps & {
@@ -88,7 +88,7 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, sen
     const meant = remainingRecipients(job);
     const to = meant.filter((did) => !heldUp.has(did));
     if (job.isWhole) await sentPosts.note([job.post], to);
-    const reached = toDidSet(await postman.deliverToEach(to, job.text, handOver(job)));
+    const reached = toDidSet(await postman.sendToEach(to, job.text, giveToGateway(job)));
     const isLeft = (did: Did) => !reached.has(normalizeDid(did));
     await queue.update((jobs) => {
       const stored = jobs[job.id];

@@ -18,7 +18,7 @@ import { install } from '../install';
 import { messaging } from '../messaging';
 import { files } from '../messaging/files';
 import { receiving } from '../messaging/receiving';
-import type { ControlTakers } from '../messaging/receiving/inboundPorts';
+import type { ControlHandlers } from '../messaging/receiving/inboundPorts';
 import { moments } from '../moments';
 import { live } from '../moments/live';
 import { notifications } from '../notifications';
@@ -72,7 +72,7 @@ export const features: readonly Feature[] = list;
 /** What all features add to places outside them, such as menu entries and message bubbles. */
 export const addRooms = (app: App): ExtensionPoints => ({
   inbound: collectExtensions('inbound', features, app),
-  controls: collectExtensions('controls', features, app) as Complete<Required<ControlTakers>, All<ControlsOf<Union>>>,
+  controls: collectExtensions('controls', features, app) as Complete<Required<ControlHandlers>, All<ControlsOf<Union>>>,
   outbound: collectExtensions('outbound', features, app),
   thread: collectExtensions('thread', features, app),
   bodies: collectExtensions('bodies', features, app),

@@ -69,7 +69,7 @@ test('if a user hides that they are online, strangers and blocked people cannot 
     const request = { action: 'req', senderDid: writer.did, recipientDid: bob.did } as const;
     if (writer === sam)
       envelopes.push(buildFriendRequestEnvelope({ ...request, nickname: 'Sam', avatarEmoji: 'x', quorId: 'sam' }));
-    await Promise.all(envelopes.map((envelope) => gateway.deliverEnvelope(envelope)));
+    await Promise.all(envelopes.map((envelope) => gateway.sendEnvelopeAndWait(envelope)));
   }
   for (const writer of [sam, mal, ann]) await sendAll(writer);
   bob.store.set('activeContactDid', ann.did);

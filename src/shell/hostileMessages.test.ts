@@ -244,7 +244,7 @@ test(
         const envelope = change(
           JSON.stringify(buildFriendRequestEnvelope({ ...request, nickname: 'x', avatarEmoji: 'x', quorId: 'abc' })),
         );
-        await session!.gateway.deliverEnvelope(JSON.parse(envelope));
+        await session!.gateway.sendEnvelopeAndWait(JSON.parse(envelope));
         return envelope;
       }
       const seal = async (said: string) =>
@@ -254,7 +254,7 @@ test(
       const said = way === 'sealed' ? text : change(text);
       const sealed = JSON.stringify(await seal(said));
       const envelope = way === 'sealed' ? change(sealed) : sealed;
-      await session!.gateway.deliverEnvelope(JSON.parse(envelope));
+      await session!.gateway.sendEnvelopeAndWait(JSON.parse(envelope));
       return way === 'sealed' ? envelope : said;
     }
 

@@ -42,11 +42,11 @@ type Deps = {
   isPlaced(did: Did): boolean;
   sockets(): Pick<Sockets, 'isOnline'>;
   sources: Pick<Sources, 'surroundingsOf'>;
-  isSettled(did: Did, n: number, key: string): boolean;
+  isRemoved(did: Did, n: number, key: string): boolean;
   report(event: string, error: unknown): void;
 };
 
-export function createReading({ postgres, isPlaced, isSettled, sockets, sources, report }: Deps) {
+export function createReading({ postgres, isPlaced, isRemoved, sockets, sources, report }: Deps) {
   const unplaced = new Map<Did, Reading[]>();
   /**
    * People who have asked for their envelopes, and for whom nobody has looked yet whether any are waiting. Networks take turns, so that
@@ -155,7 +155,7 @@ export function createReading({ postgres, isPlaced, isSettled, sockets, sources,
       if (n === null) continue;
       one.rows++;
       one.bytes += size;
-      if (isSettled(all[reader - 1]!.did, n, key)) continue;
+      if (isRemoved(all[reader - 1]!.did, n, key)) continue;
       // The fields are copied one by one, because the operator `...` is slow for so many rows.
       one.page.push({ n, key, acceptedAt, expiresAt, envelope, wake: wake ? JSON.parse(wake) : undefined });
     }

@@ -16,7 +16,7 @@ import type { FilingDeps } from './carefulFiling';
 import { createFiling } from './filing';
 import { createPlaces } from './places';
 import { createReading, MAX_MAILBOXES_CHECKED_FOR_ENVELOPES_PER_QUERY } from './reading';
-import { createSettling } from './settling';
+import { createRemoving } from './removing';
 import { createLoop, listOf } from './statements';
 import { createWakes } from './wakes';
 
@@ -42,12 +42,12 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
       for (const one of readings) one.readFor(dids);
     },
   });
-  const { settle, isSettled, giveBack } = createSettling({
+  const { remove, isRemoved, giveBack } = createRemoving({
     ...deps,
     readingDone: () => Promise.all(readings.map((one) => one.done())),
   });
   const file = await createFiling({ ...deps, onNews: (recipient, n) => onNews(recipient, n), onGone: giveBack });
-  const startReading = () => createReading({ ...deps, isPlaced: places.has, isSettled });
+  const startReading = () => createReading({ ...deps, isPlaced: places.has, isRemoved });
   /**
    * Envelopes from friends are read by queries of their own. Otherwise they would have to wait while the gateway reads large pages of
    * envelopes for other recipients.
@@ -108,8 +108,8 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
       (options?.fromFriends ? readingOfFriends : reading).read({ did, after, take, ...options });
       if (!places.has(did)) places.move(did);
     },
-    settle: (recipient, deliveries) =>
-      settle(
+    removeEnvelopes: (recipient, deliveries) =>
+      remove(
         recipient,
         deliveries.map(([id, n]) => [n, keyOf(id)]),
       ),
@@ -122,7 +122,7 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
         listOf(envelopes.map(([did]) => did)),
         listOf(envelopes.map(([, n]) => n)),
       );
-      const unread = new Set(rows.flatMap(({ place, key }) => (isSettled(...envelopes[place - 1]!, key) ? [] : place)));
+      const unread = new Set(rows.flatMap(({ place, key }) => (isRemoved(...envelopes[place - 1]!, key) ? [] : place)));
       return envelopes.map((_, i) => unread.has(i + 1));
     },
     // The database notes which envelopes still need a push notification. `createWakes` finds them there, so this gateway need not remember

@@ -141,7 +141,7 @@ test('an envelope to several people is kept until the last of them has confirmed
   const people = ['a', 'b', 'c', 'd'].map((letter) => `did:quor:${letter.repeat(24)}01234567`);
   const item = mailbox.createItem('key', '{}');
   mailbox.file(item, people[0]!, people, false);
-  const settle = (at: number) => mailbox.settle(people[at]!, [[deliveryId(item, people[at]!), item.n]]);
+  const settle = (at: number) => mailbox.removeEnvelopes(people[at]!, [[deliveryId(item, people[at]!), item.n]]);
   // The first reader confirms the envelope before it is written to the disk, and the others do so afterwards.
   settle(0);
   await sqlite.committed();

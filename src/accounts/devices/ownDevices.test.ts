@@ -25,7 +25,7 @@ const link = (one: TestUser, other: TestUser) =>
 
 async function tell(from: TestUser, to: TestUser, text: string) {
   const { crypto, gateway } = from.services.session!;
-  await gateway.deliverEnvelope({ ...(await crypto.encrypt(to.did, text)), notify: false });
+  await gateway.sendEnvelopeAndWait({ ...(await crypto.encrypt(to.did, text)), notify: false });
 }
 const mirrored = (plaintext: string) =>
   `${SELF_SYNC_PREFIX}${JSON.stringify({ peerDid: BEA, plaintext, sentAt: Date.now() })}`;

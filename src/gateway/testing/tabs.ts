@@ -75,7 +75,7 @@ export function createOutbox(client: GatewayClient, onSent: (envelope: CipherEnv
   let count = 0;
   async function attempt(envelope: CipherEnvelope) {
     refused.delete(envelope);
-    if (await client.deliverEnvelope(envelope)) {
+    if (await client.sendEnvelopeAndWait(envelope)) {
       count--;
       onSent(envelope);
     } else refused.add(envelope);

@@ -79,7 +79,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
       isReady: () => !page.isClosed,
       pauseFor: () => 20,
       tryAgain: () => true,
-      async deliverToEach(dids: readonly Did[], text: string) {
+      async sendToEach(dids: readonly Did[], text: string) {
         await isOpen();
         const reached = dids.filter((did) => did !== BOB || isBobThere);
         if (reached.includes(BOB)) bob.engine.group_accept_distribution(JSON.stringify(JSON.parse(text).distribution));

@@ -145,7 +145,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
         lost.add(chain.id);
         continue;
       }
-      const reached = await postman.deliverToEach(waiting, senderKeyPayload(key, told), asService());
+      const reached = await postman.sendToEach(waiting, senderKeyPayload(key, told), asService());
       await chains.update(groupId, (all) => withHanded(all, chain.id, reached));
     }
   }

@@ -32,7 +32,7 @@ export const asService =
   (groupId?: GroupId): GiveToGateway =>
   (gateway, envelope) => {
     const wakes = groupId ? { notify: true, group_id: groupId } : { notify: false };
-    return gateway.deliverEnvelope({ ...envelope, ...wakes, service: true });
+    return gateway.sendEnvelopeAndWait({ ...envelope, ...wakes, service: true });
   };
 
 export function createPayloadOutbox({ store, clock, nextMessageId, ...queueDeps }: GroupDeps, postman: BulkSender) {
@@ -60,8 +60,8 @@ export function createPayloadOutbox({ store, clock, nextMessageId, ...queueDeps 
     if (underWay.has(id) || waitOf(job)) return;
     underWay.add(id);
     try {
-      const handOver = asService(notify ? groupId : undefined);
-      const reached = new Set(await postman.deliverToEach(readersOf(job), text, handOver));
+      const giveToGateway = asService(notify ? groupId : undefined);
+      const reached = new Set(await postman.sendToEach(readersOf(job), text, giveToGateway));
       await queue.update((jobs) => {
         const stored = jobs[id];
         // If the same signal was queued again while it was being sent, it stays in the outbox and is sent once more.

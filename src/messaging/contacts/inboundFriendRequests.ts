@@ -41,7 +41,7 @@ export type InboundFriendRequestsDeps = {
   services: {
     session: {
       crypto: Pick<Session['crypto'], 'setPeerBundle' | 'publicBundle' | 'prefetchBundles'>;
-      gateway: Pick<Session['gateway'], 'deliverEnvelope'>;
+      gateway: Pick<Session['gateway'], 'sendEnvelopeAndWait'>;
     } | null;
     quorIdService: Pick<QuorIdService, 'askForHandle' | 'lookupProfile' | 'lookupQuorIdByDid'>;
     otherDevice: { mayTell(): boolean };
@@ -90,7 +90,7 @@ export function createInboundFriendRequests({ store, services, now }: InboundFri
       quorId: store.get().myQuorId,
       bundle: answer?.bundle,
     });
-    const isSent = await services.session?.gateway.deliverEnvelope({ ...acceptance, notify: false });
+    const isSent = await services.session?.gateway.sendEnvelopeAndWait({ ...acceptance, notify: false });
     if (!isSent) throw new Error('The acceptance was not sent');
   }
 

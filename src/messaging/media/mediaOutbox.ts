@@ -203,7 +203,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
   }
 
   /** Counts a failed upload attempt and retries later. Attempts that ended with a lost connection are not counted. */
-  async function settleFailed({ id, conversationId }: UploadJob, error: unknown) {
+  async function handleFailedUpload({ id, conversationId }: UploadJob, error: unknown) {
     if (!isReady()) return;
     console.warn('[MediaOutbox] attempt failed', error);
     const job = await note(id, (job) => {
@@ -224,7 +224,7 @@ export function createMediaOutbox({ store, services, prepare, ...queueDeps }: De
       if (job.isGivenUp) continue;
       await send(job).then(
         () => showPercent(job.id),
-        (error) => settleFailed(job, error),
+        (error) => handleFailedUpload(job, error),
       );
     }
   }

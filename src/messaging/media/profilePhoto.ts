@@ -59,7 +59,7 @@ export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
   }
 
   /** Removes the stored profile photo after its upload. Returns false if the user has chosen another one since. */
-  async function settle({ id }: Choice): Promise<boolean> {
+  async function removeUploaded({ id }: Choice): Promise<boolean> {
     const left = await kv.update(PROFILE_PHOTO_TO_UPLOAD_STORAGE_KEY, (stored) =>
       readChoice(stored)?.id === id ? null : undefined,
     );
@@ -93,7 +93,7 @@ export function createProfilePhoto({ store, kv, services, prepare }: Deps) {
         if (!isRefused(error)) throw error;
         return showError(error);
       });
-      const isNewest = await settle(choice);
+      const isNewest = await removeUploaded(choice);
       void services.mediaCache.remove(waitingPhoto(choice));
       if (!photo || !isNewest) continue;
       await services.mediaCache.put(photo, choice.content);

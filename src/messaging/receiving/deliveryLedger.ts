@@ -3,7 +3,7 @@
  * forgotten, and processed again when the gateway sends it after the next login.
  */
 import type { InboundDelivery } from '../../gateway/wire';
-import { perFrame } from '../perFrame';
+import { batchPerScreenFrame } from '../batchPerScreenFrame';
 import type { Session } from '../session';
 import type { StateSaver } from '../stored/stateSaver';
 import { createDeliveryDedup, deliveryIdOf, envelopeKeyOf, keptNameOf } from './deliveryDedup';
@@ -27,13 +27,13 @@ export function createDeliveryLedger({ services, now }: DeliveryLedgerDeps) {
   const inProgress = new Map<string, InboundDelivery[]>();
   const keyOf = (delivery: InboundDelivery) => envelopeKeyOf(delivery) || deliveryIdOf(delivery);
 
-  function take(delivery: InboundDelivery): InboundDelivery[] {
+  function removeInProgress(delivery: InboundDelivery): InboundDelivery[] {
     const all = inProgress.get(keyOf(delivery)) ?? [delivery];
     inProgress.delete(keyOf(delivery));
     return all;
   }
 
-  const confirm = perFrame<InboundDelivery>((stored) => {
+  const toConfirm = batchPerScreenFrame<InboundDelivery>((stored) => {
     dedup.keepDeliveries(stored);
     const { session } = services;
     session?.gateway.confirmSaved(stored.flatMap(({ delivery_id }) => delivery_id ?? []));
@@ -52,7 +52,7 @@ export function createDeliveryLedger({ services, now }: DeliveryLedgerDeps) {
       const first = inProgress.get(keyOf(delivery));
       if (isNew) inProgress.set(keyOf(delivery), [delivery]);
       else if (first) first.push(delivery);
-      else confirm.add(delivery);
+      else toConfirm.add(delivery);
       return isNew;
     },
 
@@ -60,14 +60,14 @@ export function createDeliveryLedger({ services, now }: DeliveryLedgerDeps) {
      * To be called when the effects of these deliveries are in the state. Once the state is saved, the deliveries are confirmed to the
      * gateway.
      */
-    settle(deliveries: readonly InboundDelivery[]): void {
+    confirmOnceStored(deliveries: readonly InboundDelivery[]): void {
       services.stateSaver.onSaved(() => {
-        for (const delivery of deliveries) for (const copy of take(delivery)) confirm.add(copy);
+        for (const delivery of deliveries) for (const copy of removeInProgress(delivery)) toConfirm.add(copy);
       });
     },
 
     forget(delivery: InboundDelivery): void {
-      for (const copy of take(delivery)) {
+      for (const copy of removeInProgress(delivery)) {
         dedup.forgetDelivery(copy);
         guard.forgetEnvelope(copy.envelope, copy.delivery_id);
       }

@@ -71,9 +71,9 @@ type QueuedDelivery = {
   /** The delivery's number in the order of arrival. */
   number: number;
   isWaiting: boolean;
-  take(): Promise<void>;
-  isTaken: Promise<void>;
-  settle(): void;
+  run(): Promise<void>;
+  done: Promise<void>;
+  markDone(): void;
 };
 type Sender = {
   did: Did;
@@ -170,12 +170,12 @@ export function createDeliveryQueue({ store, services }: Deps) {
     );
     const report = (error: unknown) => console.warn('[MailLanes] a letter failed', error);
     void delivery
-      .take()
+      .run()
       .catch(report)
       .then(() => {
         clearTimeout(timeout);
         if (open.get(delivery.id) === delivery) open.delete(delivery.id);
-        delivery.settle();
+        delivery.markDone();
         if (sender !== failing && !isPaused(sender))
           sender.maxInProgress = Math.min(2 * sender.maxInProgress, MAX_PARALLEL_INCOMING_DELIVERIES_PER_SENDER);
         release();
@@ -230,22 +230,22 @@ export function createDeliveryQueue({ store, services }: Deps) {
 
   return {
     /**
-     * Queues a delivery, calls `take` when its turn has come, and resolves when `take` is done. A duplicate is ignored while the first
+     * Queues a delivery, calls `run` when its turn has come, and resolves when `run` is done. A duplicate is ignored while the first
      * copy still waits in the queue.
      */
-    add(id: string, from: Did, take: () => Promise<void>): Promise<void> {
+    add(id: string, from: Did, run: () => Promise<void>): Promise<void> {
       const known = open.get(id);
-      if (id && known?.isWaiting) return known.isTaken;
+      if (id && known?.isWaiting) return known.done;
       noteArrival();
       const { session } = services;
-      let settle = () => {};
-      const isTaken = new Promise<void>((resolve) => {
-        settle = resolve;
+      let markDone = () => {};
+      const done = new Promise<void>((resolve) => {
+        markDone = resolve;
       });
       const did = normalizeDid(from);
       // Skip the delivery if the user has signed out while it waited.
-      const takeIfSignedIn = async () => (services.session === session ? take() : undefined);
-      const delivery = { id, from: did, number: count++, isWaiting: true, take: takeIfSignedIn, isTaken, settle };
+      const runIfSignedIn = async () => (services.session === session ? run() : undefined);
+      const delivery = { id, from: did, number: count++, isWaiting: true, run: runIfSignedIn, done, markDone };
       const isFailing = failingDeliveries.has(id);
       if (isFailing)
         failing.pausedUntil = Math.max(
@@ -253,7 +253,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
           performance.now() + FAILED_INCOMING_DELIVERY_RETRY_DELAY_INCREASE_MS,
         );
       enqueue(isFailing ? failing : senderOf(did), delivery);
-      return isTaken;
+      return done;
     },
 
     /**
@@ -276,7 +276,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
         return theirs.filter((one) => (failingDeliveries.has(one.id) ? isMissing() : !isOwn && one.number < number));
       }
       async function whenRead(deliveries: QueuedDelivery[]): Promise<void> {
-        await Promise.all(deliveries.map(({ isTaken }) => isTaken));
+        await Promise.all(deliveries.map(({ done }) => done));
         const left = earlier();
         if (left.length) await whenRead(left);
       }

@@ -90,7 +90,7 @@ export function createDeliveryRetries({ store, services }: DeliveryRetriesDeps) 
       return false;
     },
 
-    settle({ delivery }: Arrival): void {
+    noteSuccess({ delivery }: Arrival): void {
       const id = deliveryIdOf(delivery);
       failing.delete(id);
       services.deliveryQueue.worked(id);

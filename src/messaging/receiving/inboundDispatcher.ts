@@ -17,6 +17,7 @@ import { parsePeerControl } from '../../protocol/controlMessage';
 import { GROUP_ENCRYPTION_KEY_SIGNALS, SIGNALS_BETWEEN_GROUP_MEMBERS } from '../../protocol/groups/groupPayloads';
 import { ENVELOPE_PREFIX } from '../../protocol/messageEnvelope';
 import type { Arrival } from '../arrival';
+import { batchPerScreenFrame } from '../batchPerScreenFrame';
 import { findContact } from '../contactList';
 import { isBlocked } from '../contacts/blocklist';
 import { friendGraceOf, parseFriendRequestEnvelope } from '../contacts/friendRequests';
@@ -26,7 +27,6 @@ import { rankOf, standingOf } from '../contacts/standing';
 import { kindOf } from '../controlKinds';
 import { latestTime } from '../messageClock';
 import { noteLostChange, noteWriterKnowsSession } from '../messageGaps';
-import { perFrame } from '../perFrame';
 import type { Session } from '../session';
 import { deliveryIdOf } from './deliveryDedup';
 import { createDeliveryLedger, type DeliveryLedgerDeps } from './deliveryLedger';
@@ -86,7 +86,7 @@ type Deps = InboundFriendRequestsDeps &
       deliveryQueue: Pick<DeliveryQueue, 'add' | 'behindAuthor' | 'charge'>;
       otherDevice: Pick<OtherDevice, 'isKnown' | 'isOnline' | 'whenInUse' | 'whenOnline' | 'hasRenewedSince'>;
       ownKeys: Pick<OwnKeys, 'renew'>;
-      receipts: Pick<Receipts, 'miss' | 'letPass' | 'settle'>;
+      receipts: Pick<Receipts, 'noteFailedDelivery' | 'letPass' | 'forgetFailedDelivery'>;
       sessionRecovery: Pick<SessionRecovery, 'recordSuccess' | 'recordFailure' | 'peerRenewedSession'>;
       undecryptedEnvelopes: Pick<UndecryptedEnvelopes, 'add'>;
     };
@@ -108,12 +108,12 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
   const handleFriendRequest = createInboundFriendRequests(deps);
   const inTurnOf = createQueues();
 
-  const settle = perFrame<Arrival>((arrivals) => {
+  const processedArrivals = batchPerScreenFrame<Arrival>((arrivals) => {
     services.inboundMessages.flush();
-    ledger.settle(arrivals.map(({ delivery }) => delivery));
+    ledger.confirmOnceStored(arrivals.map(({ delivery }) => delivery));
     for (const arrival of arrivals) {
-      retries.settle(arrival);
-      services.receipts.settle(arrival.senderDid, deliveryIdOf(arrival.delivery));
+      retries.noteSuccess(arrival);
+      services.receipts.forgetFailedDelivery(arrival.senderDid, deliveryIdOf(arrival.delivery));
     }
   });
 
@@ -123,7 +123,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
    * Handles data that apps exchange without their users, such as group keys. Returns true for all such data, even if nothing can handle
    * it, so that it is never shown as a message.
    */
-  async function takePayload(text: string, arrival: Arrival): Promise<boolean> {
+  async function handlePayload(text: string, arrival: Arrival): Promise<boolean> {
     const isTagged = text.startsWith('__hv:') && !text.startsWith(ENVELOPE_PREFIX);
     const kind = isTagged ? text.split(':', 2)[1] : payloadKind(text);
     if (!isTagged && !kind?.startsWith('device_sync_') && !GROUP_PAYLOADS.includes(kind)) return false;
@@ -148,7 +148,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     (text, arrival) => services.features.inbound.filePacket?.(text, arrival) ?? false,
     (text, arrival) => services.inboundControls(text, arrival),
     (text, arrival) => services.features.inbound.ownDevices?.(text, arrival) ?? false,
-    takePayload,
+    handlePayload,
     (text, arrival) => {
       noteWriter(arrival);
       services.inboundMessages.add(text, arrival);
@@ -156,7 +156,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     },
   ];
 
-  async function takeOpened({ text, isSessionReset, shouldRepublishBundle }: DecryptResult, arrival: Arrival) {
+  async function handleDecrypted({ text, isSessionReset, shouldRepublishBundle }: DecryptResult, arrival: Arrival) {
     const { senderDid } = arrival;
     // Messages of blocked people are dropped only now, after they were decrypted, so that the session still works after the user has
     // unblocked the person.
@@ -187,16 +187,16 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
    * Handles an envelope that the crypto worker cannot decrypt. The envelope stays at the gateway if another device of the user may be able
    * to decrypt it.
    */
-  async function settleUnreadable(arrival: Arrival, error: unknown) {
+  async function handleUndecryptable(arrival: Arrival, error: unknown) {
     const { delivery, senderDid, fromMe, relayedAt } = arrival;
-    if (isDuplicateCryptoError(error)) return settle.add(arrival);
+    if (isDuplicateCryptoError(error)) return processedArrivals.add(arrival);
     warn('decrypt message failed', error);
     // Count the envelope as undecryptable now, and not only when a new session has begun: that may take until the user touches this device.
     const standing = standingOf(store.get(), senderDid);
     services.undecryptedEnvelopes.add(standing === 'friend' ? senderDid : standing, delivery);
     // If another device of the user is connected, that device receives the envelope, too. So receipts for later messages do not wait until
     // this device can decrypt it.
-    const hasArrived = () => services.receipts.settle(senderDid, deliveryIdOf(delivery));
+    const hasArrived = () => services.receipts.forgetFailedDelivery(senderDid, deliveryIdOf(delivery));
     if (services.otherDevice.isOnline()) hasArrived();
     const { notify, call_id, service, type } = delivery.envelope as CipherEnvelope;
     const isText = notify !== false && !call_id;
@@ -209,7 +209,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     const isLost = isUnwanted(senderDid) || (!fromMe && (await comesAgain()));
     if (isLost && delivery.envelope.type === 'SESSION_RESET' && !isUnwanted(senderDid))
       await handleFormerReset(arrival);
-    if (isLost && !services.otherDevice.isKnown()) return settle.add(arrival);
+    if (isLost && !services.otherDevice.isKnown()) return processedArrivals.add(arrival);
     ledger.forget(delivery);
     if (isLost) hasArrived();
   }
@@ -229,7 +229,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     return behind && { name: behind.author, isReady: behind.isRead };
   }
 
-  async function takeMessage(arrival: Arrival): Promise<void> {
+  async function decryptAndHandle(arrival: Arrival): Promise<void> {
     const { delivery, senderDid } = arrival;
     /** Runs one step of processing this delivery, with retries. After a failure, no receipt covers the delivery until it was processed. */
     const step = <T>(attempt: () => Promise<T>) =>
@@ -239,7 +239,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
           try {
             return await attempt();
           } catch (error) {
-            services.receipts.miss(senderDid, deliveryIdOf(delivery));
+            services.receipts.noteFailedDelivery(senderDid, deliveryIdOf(delivery));
             throw error;
           }
         },
@@ -265,7 +265,7 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     const takeEffect = async () => {
       try {
         const opened = await opening;
-        await step(() => takeOpened(opened, arrival));
+        await step(() => handleDecrypted(opened, arrival));
       } catch (error) {
         services.inboundMessages.flush();
         services.receipts.letPass(senderDid);
@@ -285,10 +285,10 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
   }
 
   /** The function that handles each type of envelope. If it returns false, the delivery is not confirmed, so the gateway keeps it. */
-  const takeByType: Record<RelayEnvelope['type'] | 'CHAT', (arrival: Arrival) => Promise<unknown>> = {
-    MESSAGE: takeMessage,
-    PREKEY_MESSAGE: takeMessage,
-    SESSION_RESET: takeMessage,
+  const typeHandlers: Record<RelayEnvelope['type'] | 'CHAT', (arrival: Arrival) => Promise<unknown>> = {
+    MESSAGE: decryptAndHandle,
+    PREKEY_MESSAGE: decryptAndHandle,
+    SESSION_RESET: decryptAndHandle,
     async GROUP_FANOUT(arrival) {
       const { groupFanout } = services.features.inbound;
       const { envelope } = arrival.delivery;
@@ -317,10 +317,10 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
   };
 
   const senderOf = ({ envelope }: InboundDelivery) => normalizeDid(readDid(envelope.sender_did) ?? '');
-  const inLane: InboundDispatcher = (delivery) =>
-    services.deliveryQueue.add(deliveryIdOf(delivery), senderOf(delivery), () => take(delivery));
+  const queueDelivery: InboundDispatcher = (delivery) =>
+    services.deliveryQueue.add(deliveryIdOf(delivery), senderOf(delivery), () => processDelivery(delivery));
 
-  async function take(delivery: InboundDelivery): Promise<void> {
+  async function processDelivery(delivery: InboundDelivery): Promise<void> {
     if (!ledger.admit(delivery)) return;
     const { envelope } = delivery;
     // `relayedAt` is when the gateway accepted the envelope. The ids and ages of messages depend on it, so a time in the future is replaced
@@ -338,23 +338,24 @@ export function createInboundDispatcher(deps: Deps): InboundDispatcher {
     const leaveAtGateway = (error: unknown) => {
       warn('a delivery has to come again', error);
       ledger.forget(delivery);
-      if (retries.giveUp(arrival)) void inLane(delivery);
+      if (retries.giveUp(arrival)) void queueDelivery(delivery);
     };
     try {
-      const take = senderDid && Object.hasOwn(takeByType, envelope.type) ? takeByType[envelope.type] : undefined;
-      if ((await take?.(arrival)) === false) ledger.forget(delivery);
+      const handle = senderDid && Object.hasOwn(typeHandlers, envelope.type) ? typeHandlers[envelope.type] : undefined;
+      if ((await handle?.(arrival)) === false) ledger.forget(delivery);
       // All devices of the user can read a friend request. It is confirmed to the gateway only when the user touches this device. If the
       // user touches another device first, that device still gets the request.
       else if (envelope.type === 'FRIEND_REQUEST')
-        void services.otherDevice.whenInUse().then(() => settle.add(arrival));
-      else settle.add(arrival);
+        void services.otherDevice.whenInUse().then(() => processedArrivals.add(arrival));
+      else processedArrivals.add(arrival);
     } catch (error) {
-      if (error instanceof UndecryptableError) return void settleUnreadable(arrival, error.cause).catch(leaveAtGateway);
+      if (error instanceof UndecryptableError)
+        return void handleUndecryptable(arrival, error.cause).catch(leaveAtGateway);
       leaveAtGateway(error);
     }
   }
 
-  return inLane;
+  return queueDelivery;
 }
 
 declare module '../../foundation/app' {

@@ -8,12 +8,12 @@ import type { ChatMessage, Did, MessageId } from '../../foundation/records';
 import type { Gap } from '../../protocol/controls/messageControls';
 import { clampMessageId, decodeEnvelope, limitText, splitSendingDetails } from '../../protocol/messageEnvelope';
 import type { Arrival } from '../arrival';
+import { batchPerScreenFrame } from '../batchPerScreenFrame';
 import { messagesOf } from '../conversations';
 import { latestTime } from '../messageClock';
 import { isMissing, receiptKey } from '../messageGaps';
 import { placeTaken, standingAt } from '../messageOrder';
 import { findMessage, sharedIdOf } from '../messageReducers';
-import { perFrame } from '../perFrame';
 import { placeRows, type ThreadRow } from '../placeMessages';
 import { clockTimeLabel } from '../wording/timeLabels';
 import type { OtherTabs } from './otherTabs';
@@ -33,7 +33,7 @@ type Deps = {
 };
 
 export function createInboundMessages({ store, services, now, clock }: Deps) {
-  const show = perFrame<ThreadRow & { follow?(): void }>((rows) => {
+  const show = batchPerScreenFrame<ThreadRow & { follow?(): void }>((rows) => {
     for (const { follow } of rows) follow?.();
     const isRead = (message: ChatMessage) =>
       services.receipts.wasRead(message.senderDid, sharedIdOf(message), message.groupId);
@@ -58,7 +58,7 @@ export function createInboundMessages({ store, services, now, clock }: Deps) {
    * Deletes the files of messages that have expired. Several messages are collected and handled by one call, because each call searches all
    * messages for others that use the same files.
    */
-  const forget = perFrame<Pick<ChatMessage, 'text'>>((gone) => void services.mediaFiles.forget(gone));
+  const forget = batchPerScreenFrame<Pick<ChatMessage, 'text'>>((gone) => void services.mediaFiles.forget(gone));
 
   /**
    * Returns a function that finds out which messages of an author are missing here, as ranges of ids. Its parameter `former` is the message

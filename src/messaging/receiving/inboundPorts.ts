@@ -11,7 +11,7 @@ import type { FeatureControl } from '../controlKinds';
  * A function by which a feature handles something that has arrived, such as a signal. It resolves once all effects are in the app's state
  * or stored. If it rejects, it is called again. If that does not help, the gateway sends the delivery again after the next login.
  */
-type Take<T> = (item: T, arrival: Arrival) => void | Promise<void>;
+type Handler<T> = (item: T, arrival: Arrival) => void | Promise<void>;
 /** A function by which a feature handles something that has arrived. Returns false if another feature has to handle it. */
 type Offer<T> = (item: T, arrival: Arrival) => boolean | Promise<boolean>;
 
@@ -22,7 +22,7 @@ export type InboundPorts = {
    */
   groupFanout?(envelope: InboundDelivery['envelope'], arrival: Arrival, earlier: Promise<void>): Promise<boolean>;
   /** Handles keys, invitations and other payloads about groups that one person sends to another. */
-  groupPayload?: Take<string>;
+  groupPayload?: Handler<string>;
   /** Handles a change of a group that the leading tab told the other tabs. Returns false for ordinary messages. */
   groupPosted?: (groupDid: Did, message: ChatMessage) => boolean;
   /** Handles parts of files that are sent directly from device to device. */
@@ -32,11 +32,13 @@ export type InboundPorts = {
 };
 
 /** Functions that handle the signals of a single feature, such as new posts in the feed. */
-export type ControlTakers = { readonly [K in FeatureControl['kind']]?: Take<Extract<FeatureControl, { kind: K }>> };
+export type ControlHandlers = {
+  readonly [K in FeatureControl['kind']]?: Handler<Extract<FeatureControl, { kind: K }>>;
+};
 
 declare module '../../foundation/features' {
   interface ExtensionPoints {
     inbound: InboundPorts;
-    controls: ControlTakers;
+    controls: ControlHandlers;
   }
 }

@@ -62,9 +62,9 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
   let wasLoggedIn = false;
   /**
    * People with whom this device has yet to begin a session. It may do so when the user touches it, and no other device of the user is
-   * connected. `since`: when the wait began. `settle` ends the wait, and says whether the session is still needed.
+   * connected. `since`: when the wait began. `endWait` ends it, and says whether the session is still needed.
    */
-  const waiting = new Map<Did, { since: number; settle(isNeeded: boolean): void }>();
+  const waiting = new Map<Did, { since: number; endWait(isNeeded: boolean): void }>();
   const followers = new Set<() => void>();
   const returns = new Set<() => void>();
   let awaitingOther: (() => void)[] = [];
@@ -110,7 +110,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
   function decide(did: Did, isNeeded: boolean) {
     const one = waiting.get(did);
     waiting.delete(did);
-    one?.settle(isNeeded);
+    one?.endWait(isNeeded);
   }
 
   function touched() {
@@ -211,7 +211,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
      * false if that is not needed any more, because this person already writes to this device, or because the user has signed out.
      */
     whenOurs: (did: Did): Promise<boolean> =>
-      mayTell() ? Promise.resolve(true) : new Promise((settle) => waiting.set(did, { since: now(), settle })),
+      mayTell() ? Promise.resolve(true) : new Promise((endWait) => waiting.set(did, { since: now(), endWait })),
     writesHere: (did: Did): void => decide(did, false),
 
     /**

@@ -11,13 +11,13 @@ import { hasExpired } from '../../foundation/expiry';
 import type { ExtensionPoints } from '../../foundation/features';
 import type { ChatMessage, Did, MessageId } from '../../foundation/records';
 import { parsePeerControl } from '../../protocol/controlMessage';
+import { batchPerScreenFrame } from '../batchPerScreenFrame';
 import { findContact } from '../contactList';
 import { BLOCKLIST_KEY, loadBlocklist } from '../contacts/blocklist';
 import { FRIEND_REQUESTS_KEY, loadFriendRequests } from '../contacts/friendRequests';
 import { addUnconfirmed } from '../contacts/isConfirmedPeer';
 import { applyControl, type SignalTarget } from '../controlKinds';
 import { updateMessages } from '../conversations';
-import { perFrame } from '../perFrame';
 import { placeRows, type ThreadRow } from '../placeMessages';
 import { PROFILE_KEY, ProfileStore } from '../stored/profileStore';
 import type { Receipts } from './receipts';
@@ -71,7 +71,7 @@ export function createOtherTabs({ store, services, now }: Deps) {
   /** Broadcasts that wait until the stored conversations are loaded, because they may refer to messages there. */
   const heard: Broadcast[] = [];
 
-  const showRows = perFrame<ThreadRow>((rows) => {
+  const showRows = batchPerScreenFrame<ThreadRow>((rows) => {
     const { unread } = services;
     store.together(() => {
       for (const { threadDid, message } of rows)

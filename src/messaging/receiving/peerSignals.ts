@@ -27,7 +27,7 @@ import { isOfflineNotice, sharedIdOf } from '../messageReducers';
 import { advanceStatus } from '../messageStatus';
 import { answerToGaps } from '../messagesToResend';
 import { placeMessages } from '../placeMessages';
-import type { SendResult } from '../sending/leave';
+import type { SendResult } from '../sending/entrySender';
 import type { MessageOutbox } from '../sending/messageOutbox';
 import type { SendControl } from '../sending/sendControl';
 import { ProfileStore } from '../stored/profileStore';

@@ -59,7 +59,7 @@ export function createPresenceGuard({ store, services, now, random = Math.random
   const mayAnswer = (did: Did): boolean =>
     !isPresenceHidden() || answered.has(normalizeDid(did)) || ['friend', 'member'].includes(standing(did));
 
-  function settle() {
+  function endAllowedWaits() {
     for (const [did, { end }] of waiting)
       if (mayAnswer(did)) {
         waiting.delete(did);
@@ -88,7 +88,7 @@ export function createPresenceGuard({ store, services, now, random = Math.random
     const look = () => {
       timer ??= setTimeout(() => {
         timer = undefined;
-        settle();
+        endAllowedWaits();
       }, CONTACT_CHANGES_DEBOUNCE_MS);
     };
     undo = [
@@ -111,7 +111,7 @@ export function createPresenceGuard({ store, services, now, random = Math.random
     if (isLate || !services.session?.gateway.isReady()) return waitUntil(soon());
     forgetMoment();
     answered = new Set([...waiting.keys()].filter((did) => standing(did) !== 'blocked'));
-    settle();
+    endAllowedWaits();
     setTimeout(() => {
       answered = new Set();
     }, TIME_TO_SEND_ALL_DELAYED_RECEIPTS_TO_STRANGERS_MS);

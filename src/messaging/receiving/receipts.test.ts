@@ -124,7 +124,7 @@ test('a tab that does not lead leaves receipts to the leading tab', async () => 
 test('no receipt covers a message that could not be processed yet, also after a restart', async () => {
   const receipts = start();
   receipts.arrived(BEA, T);
-  receipts.miss(BEA, 'd2');
+  receipts.noteFailedDelivery(BEA, 'd2');
   receipts.letPass(BEA);
   receipts.arrived(BEA, T + 3);
   receipts.read(BEA, T + 3);
@@ -136,10 +136,10 @@ test('no receipt covers a message that could not be processed yet, also after a 
   ]);
 
   const next = start();
-  next.miss(BEA, 'd2');
+  next.noteFailedDelivery(BEA, 'd2');
   await next.send();
   expect(gateway.got).toEqual([]);
-  next.settle(BEA, 'd2');
+  next.forgetFailedDelivery(BEA, 'd2');
   await settle();
   expect(gateway.got).toEqual([[BEA, read(T + 3)]]);
 });
@@ -163,11 +163,11 @@ test.each(['never comes again', 'fails again', 'waits for its turn'])(
   async (what) => {
     const receipts = start();
     receipts.arrived(BEA, T);
-    receipts.miss(BEA, what);
+    receipts.noteFailedDelivery(BEA, what);
     receipts.letPass(BEA);
     receipts.arrived(BEA, T + 1);
     receipts.loggedIn();
-    if (what === 'fails again') receipts.miss(BEA, what);
+    if (what === 'fails again') receipts.noteFailedDelivery(BEA, what);
     await vi.advanceTimersByTimeAsync(29_000);
     expect(gateway.got).toEqual([[BEA, delivered(T)]]);
     await vi.advanceTimersByTimeAsync(1_000);
@@ -224,9 +224,9 @@ test('a message that arrives after later ones were read does not count as read',
       receipts.follow(CAL, T + 1, T + 2, group);
       if (!group) {
         // Another message that Cal has sent could not be processed, and the gateway may deliver it again.
-        receipts.miss(CAL, 'other');
+        receipts.noteFailedDelivery(CAL, 'other');
         expect(receipts.wasRead(CAL, T + 1), comes).toBe(comes !== 'first');
-        receipts.settle(CAL, 'other');
+        receipts.forgetFailedDelivery(CAL, 'other');
         receipts.arrived(CAL, T + 1);
       }
       expect(await said(), comes).toEqual(

@@ -99,7 +99,7 @@ export function createReceipts({ store, services, now }: Deps) {
    * The receipt that is being sent. If a message that it covers arrives again before the gateway has confirmed the receipt, the receipt
    * is outdated.
    */
-  let leaving: { from: string; upTo: MessageId; isOutdated?: true } | undefined;
+  let beingSent: { from: string; upTo: MessageId; isOutdated?: true } | undefined;
 
   /**
    * Friends write to the device from which they last heard, so a receipt could make them change the device. If the user has another
@@ -176,10 +176,10 @@ export function createReceipts({ store, services, now }: Deps) {
         groupId ? encodeReceiptControl(upTo, groupId, { missing }) : encodeDeliveredControl(upTo, missing);
       const sent = () => {
         reported.set(key, upTo);
-        stored.settle('arrived', key, upTo);
+        stored.removeUpTo('arrived', key, upTo);
       };
       if (upTo > known) yield covering({ did, upTo, from: key }, encode, sent);
-      else stored.settle('arrived', key, known);
+      else stored.removeUpTo('arrived', key, known);
     }
   }
 
@@ -187,10 +187,10 @@ export function createReceipts({ store, services, now }: Deps) {
     let hasFailed = false;
     for (const { did, from, upTo, text, sent } of due()) {
       if (!maySendTo(did, upTo)) continue;
-      const current: typeof leaving = { from, upTo };
-      leaving = current;
+      const current: typeof beingSent = { from, upTo };
+      beingSent = current;
       const { outcome } = await services.sendControl(did, text);
-      leaving = undefined;
+      beingSent = undefined;
       if (outcome === 'failed') hasFailed = true;
       else if (!current.isOutdated) sent();
     }
@@ -232,9 +232,9 @@ export function createReceipts({ store, services, now }: Deps) {
 
   /** Sends this person a new receipt, because the last one is outdated. */
   function resendReceipt(from: string) {
-    if (leaving?.from === from) leaving.isOutdated = true;
+    if (beingSent?.from === from) beingSent.isOutdated = true;
     reported.delete(from);
-    stored.settle('told', from, Number.POSITIVE_INFINITY);
+    stored.removeUpTo('told', from, Number.POSITIVE_INFINITY);
     sendIn(pause(DELIVERED_RECEIPT_DELAY_MS));
   }
 
@@ -329,7 +329,7 @@ export function createReceipts({ store, services, now }: Deps) {
       const did = normalizeDid(peerDid);
       if (!takesSignals(store.get().contacts, did)) return;
       // If an earlier receipt already covers this message, the person's app has sent it late or again, and expects a new receipt.
-      if (id <= Math.max(knownOf(did), leaving?.from === did ? leaving.upTo : 0)) resendReceipt(did);
+      if (id <= Math.max(knownOf(did), beingSent?.from === did ? beingSent.upTo : 0)) resendReceipt(did);
       newest.set(did, Math.max(id, newest.get(did) ?? 0));
       // The receipt waits until the message is stored. If this device sent the receipt first and then lost the message, the writer's app
       // would never send the message again.
@@ -354,7 +354,7 @@ export function createReceipts({ store, services, now }: Deps) {
      * To be called when a delivery from this person could not be processed. Until it was processed, receipts only name messages from before
      * it.
      */
-    miss(did: Did, deliveryId: string): void {
+    noteFailedDelivery(did: Did, deliveryId: string): void {
       const entry = missing.get(did) ?? { deliveries: new Set() };
       entry.deliveries.add(deliveryId);
       missing.set(did, entry);
@@ -379,7 +379,7 @@ export function createReceipts({ store, services, now }: Deps) {
         // Without a connection, the gateway could not send the failed deliveries again. So they are given up after the next login at the
         // earliest.
         if (!isConnected(store.get(), services.session)) return;
-        for (const [id, did] of awaited) if (!services.deliveryQueue.isOpen(id)) this.settle(did, id);
+        for (const [id, did] of awaited) if (!services.deliveryQueue.isOpen(id)) this.forgetFailedDelivery(did, id);
       }, MAX_MAILBOX_DELIVERY_TIME_AFTER_LOGIN_MS);
     },
 
@@ -396,7 +396,7 @@ export function createReceipts({ store, services, now }: Deps) {
      * To be called when a failed delivery was processed after all, or turned out to be impossible to process. Then receipts may cover later
      * messages again.
      */
-    settle(did: Did, deliveryId: string): void {
+    forgetFailedDelivery(did: Did, deliveryId: string): void {
       const entry = missing.get(did);
       if (!entry?.deliveries.delete(deliveryId) || entry.deliveries.size) return;
       missing.delete(did);

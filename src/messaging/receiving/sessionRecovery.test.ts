@@ -45,7 +45,7 @@ function openPage({ envelopes = Number.POSITIVE_INFINITY, unknown = [] as Did[] 
         },
         gateway: {
           isReady: () => told.length < envelopes,
-          deliverEnvelope: async ({ recipient_did }: { recipient_did: Did }) => told.push(recipient_did),
+          sendEnvelopeAndWait: async ({ recipient_did }: { recipient_did: Did }) => told.push(recipient_did),
         },
       },
       historyStore: { clearAutoReset: async () => {} },

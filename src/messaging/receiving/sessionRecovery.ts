@@ -47,7 +47,7 @@ type Deps = {
   services: {
     session: {
       crypto: Pick<Session['crypto'], 'resetSession' | 'evictBundle' | 'safetyNumber'>;
-      gateway: Pick<Session['gateway'], 'isReady' | 'deliverEnvelope'>;
+      gateway: Pick<Session['gateway'], 'isReady' | 'sendEnvelopeAndWait'>;
     } | null;
     historyStore: Pick<HistoryStore, 'clearVerified' | 'canAutoReset' | 'recordAutoReset' | 'clearAutoReset'>;
     messageOutbox: Pick<MessageOutbox, 'forgetEnvelopes' | 'sendAgain'>;
@@ -136,7 +136,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     const envelope = await session.crypto.resetSession(peerDid, reason);
     // This envelope tells the person's app of the new session. Without it, this device could not decrypt the person's next messages. So it
     // is marked as `service`, because gateways drop such envelopes last when a mailbox is full.
-    const isSent = await session.gateway.deliverEnvelope({ ...envelope, notify: false, service: true });
+    const isSent = await session.gateway.sendEnvelopeAndWait({ ...envelope, notify: false, service: true });
     if (!isSent) throw new Error('The new session was not announced');
     services.otherDevice.noteRenewed(peerDid);
     // The person may have a new device, which lacks the user's profile, so send the profile again. That is not necessary if the session is

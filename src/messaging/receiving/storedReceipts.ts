@@ -89,7 +89,7 @@ export function createStoredReceipts() {
       raiseAll(name, { [key]: upTo }),
 
     /** A receipt was sent. Removes it from the receipts that are due, unless one for a later message is due by now. */
-    settle(name: keyof typeof MESSAGE_RECEIPT_STORAGE_KEYS, key: string, upTo: MessageId): void {
+    removeUpTo(name: keyof typeof MESSAGE_RECEIPT_STORAGE_KEYS, key: string, upTo: MessageId): void {
       const { [key]: due, ...others } = load(name);
       if (due !== undefined && due <= upTo) save(name, others);
     },

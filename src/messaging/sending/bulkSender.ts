@@ -12,7 +12,7 @@ import { isConnected, type Session } from '../session';
 /** The longest pause between two attempts to reach one person. It is long, because the person's account may no longer exist. */
 const MAX_SEND_RETRY_DELAY_PER_RECIPIENT_MS = 600_000;
 
-type Gateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'deliverFanout'>;
+type Gateway = Pick<Session['gateway'], 'isReady' | 'sendEnvelopeAndWait' | 'sendFanoutAndWait'>;
 type Deps = {
   store: Store;
   services: { session: { crypto: Pick<Session['crypto'], 'encrypt'>; gateway: Gateway } | null };
@@ -35,11 +35,11 @@ export function createBulkSender({ store, services, sender, maxParallel: atOnce 
   const isReady = () => isConnected(store.get(), services.session);
   const pauseFor = (did: Did) => Math.max(0, (failures.get(did)?.until ?? 0) - performance.now());
 
-  async function deliver(did: Did, text: string, handOver: GiveToGateway): Promise<boolean> {
+  async function sendTo(did: Did, text: string, giveToGateway: GiveToGateway): Promise<boolean> {
     const { session } = services;
     if (!session || !isReady()) return false;
     try {
-      if (await handOver(session.gateway, await session.crypto.encrypt(did, text, undefined, undefined, true))) {
+      if (await giveToGateway(session.gateway, await session.crypto.encrypt(did, text, undefined, undefined, true))) {
         failures.delete(did);
         return true;
       }
@@ -60,11 +60,11 @@ export function createBulkSender({ store, services, sender, maxParallel: atOnce 
     isReady,
 
     /** Sends the text, and returns the people to whom it was sent. Skips people whose pause after a failed attempt is not over yet. */
-    async deliverToEach(dids: readonly Did[], text: string, handOver: GiveToGateway): Promise<Did[]> {
+    async sendToEach(dids: readonly Did[], text: string, giveToGateway: GiveToGateway): Promise<Did[]> {
       const reached: Did[] = [];
       const isDue = (did: Did) => !pauseFor(did);
       await forEachInParallel(atOnce, dids.filter(isDue), async (did) => {
-        if (await deliver(did, text, handOver)) reached.push(did);
+        if (await sendTo(did, text, giveToGateway)) reached.push(did);
       });
       return reached;
     },
@@ -73,7 +73,7 @@ export function createBulkSender({ store, services, sender, maxParallel: atOnce 
     pauseFor: (dids: readonly Did[]): number => Math.max(1_000, Math.min(...dids.map(pauseFor))),
 
     /**
-     * Lets `deliverToEach` try these people again immediately, because they have sent something or there is a new connection. Returns true
+     * Lets `sendToEach` try these people again immediately, because they have sent something or there is a new connection. Returns true
      * if any of them had to wait after a failed attempt.
      */
     tryAgain: (dids: readonly Did[] = [...failures.keys()]): boolean =>

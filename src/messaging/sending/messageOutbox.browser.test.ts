@@ -21,7 +21,7 @@ test('two tabs that come online together send each waiting message once', async 
     [a, T + 2],
     [b, T + 3],
   ] as const)
-    await tab.outbox.deliver(tab.text(id));
+    await tab.outbox.sendNew(tab.text(id));
   a.world.isOnline = b.world.isOnline = true;
   await Promise.all([a.outbox.flush(), b.outbox.flush(), a.outbox.flush()]);
   expect([...a.world.relayed, ...b.world.relayed]).toEqual([T, T + 1, T + 2, T + 3].map((id) => `text ${id}`));

@@ -48,7 +48,7 @@ test('a message is stored before it is sent, and leaves the outbox once the gate
   const { outbox, world, text, statuses } = outboxHarness(kv);
   const stored: number[] = [];
   world.accepts = async () => stored.push(await outbox.getPendingCount(BEA)) > 0;
-  expect(await outbox.deliver(text(T))).toEqual({ outcome: 'sent' });
+  expect(await outbox.sendNew(text(T))).toEqual({ outcome: 'sent' });
   expect([stored, await outbox.getPendingCount()]).toEqual([[1], 0]);
   expect(statuses()?.[0]).toBe('sent');
 });
@@ -59,7 +59,7 @@ test('messages written offline are sent once and in order, also after a reload',
   offline.world.isOnline = false;
   // The page was closed before it stored the last message in its conversation, so that message is only in the outbox.
   const ids = [T, T + 1, T + 2, T + 9];
-  for (const id of ids) expect((await offline.outbox.deliver(offline.text(id))).outcome).toBe('parked');
+  for (const id of ids) expect((await offline.outbox.sendNew(offline.text(id))).outcome).toBe('parked');
   expect(await offline.outbox.flush()).toEqual({ sent: 0, failed: 0 });
 
   const { outbox, world, statuses } = outboxHarness(kv);
@@ -76,7 +76,7 @@ test('messages written offline are sent once and in order, also after a reload',
 test('a message that the gateway refuses is tried five times in the same envelope, with growing pauses', async () => {
   const { outbox, world, text, statuses } = outboxHarness();
   world.accepts = () => false;
-  expect((await outbox.deliver(text(T))).outcome).toBe('parked');
+  expect((await outbox.sendNew(text(T))).outcome).toBe('parked');
   const times: number[] = [];
   world.accepts = () => times.push(Date.now() - T) < 0;
   await vi.advanceTimersByTimeAsync(60_000);
@@ -90,7 +90,7 @@ test('a message that a closed tab had no time to send is sent by another tab', a
   const kv = createMemoryKv();
   const [closed, other] = [outboxHarness(kv), outboxHarness(kv)];
   closed.world.encrypt = () => new Promise(() => {});
-  void closed.outbox.deliver(closed.text(T));
+  void closed.outbox.sendNew(closed.text(T));
   await vi.advanceTimersByTimeAsync(0);
   await other.outbox.wakeWhenDue();
   // The second tab waits for a second before it sends the message, because the first tab may only be slow.
@@ -102,19 +102,19 @@ test('a message that a closed tab had no time to send is sent by another tab', a
 test('two tabs that send a message at the same moment use one envelope, so that the gateway recognises the duplicate', async () => {
   const kv = createMemoryKv();
   const [slow, other] = [outboxHarness(kv), outboxHarness(kv)];
-  await other.outbox.deliver(other.text(T));
+  await other.outbox.sendNew(other.text(T));
   let finish = () => {};
   slow.world.encrypt = () =>
     new Promise((sealed) => {
       finish = sealed;
     });
-  const delivery = slow.outbox.deliver(slow.text(T + 1));
+  const sending = slow.outbox.sendNew(slow.text(T + 1));
   await vi.advanceTimersByTimeAsync(0);
   other.world.accepts = () => new Promise(() => {});
   void other.outbox.flush();
   await vi.waitFor(() => expect(other.world.envelopes).toHaveLength(2), 60_000);
   finish();
-  expect((await delivery).outcome).toBe('sent');
+  expect((await sending).outcome).toBe('sent');
   expect(slow.world.envelopes).toEqual([other.world.envelopes[1]]);
 });
 
@@ -124,7 +124,7 @@ test('without a connection, no attempt to send counts as failed, not even in a t
   store.set('isCryptoLeader', false);
   store.set('gatewayStatus', 'reconnect');
   world.accepts = () => false;
-  await outbox.deliver(text(T));
+  await outbox.sendNew(text(T));
   await outbox.flush();
   await vi.advanceTimersByTimeAsync(60_000);
   expect([await attempts(), world.relayed]).toEqual([[0], []]);
@@ -142,7 +142,7 @@ test('a message does not wait longer for its retry if the clock is set back by a
   const { outbox, world, text } = outboxHarness();
   world.encrypt = () => Promise.reject(new Error('not yet'));
   world.isOnline = false;
-  await outbox.deliver(text(T));
+  await outbox.sendNew(text(T));
   world.isOnline = true;
   expect(await outbox.flush()).toEqual({ sent: 0, failed: 0 });
   world.encrypt = async () => {};
@@ -155,7 +155,7 @@ test('a message that was written while the clock was fast stands above its answe
   const [asked, answered] = [T + 60_000, T + 10_000];
   store.set('conversations', { [BEA]: [message(asked, '', { isSelf: true, status: 'sending' })] });
   world.accepts = () => T + 5;
-  await outbox.deliver(text(asked));
+  await outbox.sendNew(text(asked));
   store.set('conversations', (all) => appendMessages(all, BEA, message(answered, 'Yes', { takenAt: answered })));
   expect(store.get().conversations[BEA]?.map(({ id }) => id)).toEqual([asked, answered]);
 });
@@ -177,7 +177,7 @@ test.each(['before the message was written', 'after it was edited'])(
     const kv = createMemoryKv();
     const before = await openTab(kv);
     const closed = await writeText(kv, 'sending');
-    await closed.outbox.deliver({ id: T, conversationId: BEA, isGroup: false, text: textOf('at six') });
+    await closed.outbox.sendNew({ id: T, conversationId: BEA, isGroup: false, text: textOf('at six') });
     await closed.outbox.rewrite(T, 'at seven', T + 9);
 
     const other = opened.startsWith('before') ? before : await openTab(kv);
@@ -213,7 +213,7 @@ test('a disappearing message lasts from the moment at which it is first sent, an
   const row = message(T, text, { isSelf: true, status: 'sending', expireAt: T + 30_000 });
   store.set('conversations', { [BEA]: [row] });
   world.isOnline = false;
-  await outbox.deliver({ id: T, conversationId: BEA, isGroup: false, text });
+  await outbox.sendNew({ id: T, conversationId: BEA, isGroup: false, text });
   vi.setSystemTime(T + 20_000);
   world.isOnline = true;
   world.accepts = () => false;
@@ -252,7 +252,7 @@ test('a message that was sent over a failing connection has the same place in th
     const { outbox, store, world, text } = outboxHarness();
     store.set('conversations', { [BEA]: [message(T, `text ${T}`, { isSelf: true, status: 'sending' })] });
     world.accepts = () => false;
-    await outbox.deliver(text(T));
+    await outbox.sendNew(text(T));
     store.set('conversations', (all) => ({ [BEA]: all[BEA]!.map((row) => ({ ...row, ...said })) }));
     vi.setSystemTime(againAt);
     world.accepts = () => {
@@ -271,7 +271,7 @@ test('a message that waited for a connection has a place in the chat that does n
     vi.setSystemTime(T);
     const { outbox, store, world, text } = outboxHarness();
     world.isOnline = false;
-    await outbox.deliver({ ...text(T), text: encodeRichMessage({ id: T, body: 'hi' }) });
+    await outbox.sendNew({ ...text(T), text: encodeRichMessage({ id: T, body: 'hi' }) });
     vi.setSystemTime(T + 3_600_000);
     world.isOnline = true;
     world.accepts = () => Date.now() + lateMs;
@@ -287,7 +287,7 @@ test('a message that waited for a connection has a place in the chat that does n
 test('messages that a new phone lacks are sent before a message that was just being encrypted', async () => {
   const { outbox, world, text } = outboxHarness();
   const written = (id: number) => ({ ...text(id), text: encodeRichMessage({ id, body: `${id - T}` }) });
-  await outbox.deliver(written(T));
+  await outbox.sendNew(written(T));
   let isOpen = false;
   world.encrypt = async () => {
     if (isOpen) return;
@@ -295,7 +295,7 @@ test('messages that a new phone lacks are sent before a message that was just be
     await outbox.sendAgain(BEA);
   };
   world.relayed.length = 0;
-  await outbox.deliver(written(T + 1));
+  await outbox.sendNew(written(T + 1));
   await vi.advanceTimersByTimeAsync(5_000);
   expect(world.relayed.map((sent) => decodeEnvelope(sent).body)).toEqual(['0', '1']);
 });
@@ -308,7 +308,7 @@ test('a message that took minutes to reach the gateway cannot be edited or unsen
     vi.setSystemTime(T);
     const { outbox, store, world, text } = outboxHarness();
     world.accepts = () => new Promise((accept) => setTimeout(() => accept(Date.now()), waitsMs));
-    const sending = outbox.deliver(text(T));
+    const sending = outbox.sendNew(text(T));
     await vi.advanceTimersByTimeAsync(waitsMs + 1_000);
     expect((await sending).outcome).toBe('sent');
     const row = store.get().conversations[BEA]!.find(({ id }) => id === T)!;
@@ -319,7 +319,7 @@ test('a message that took minutes to reach the gateway cannot be edited or unsen
 test('a message that is shown as “sending” but is missing in the outbox is marked as failed after a minute', async () => {
   const { outbox, world, text, statuses } = outboxHarness();
   world.isOnline = false;
-  await outbox.deliver(text(T));
+  await outbox.sendNew(text(T));
   await outbox.failLost();
   expect(statuses()?.slice(0, 2)).toEqual(['sending', 'sending']);
   vi.setSystemTime(T + 61_000);
@@ -330,9 +330,9 @@ test('a message that is shown as “sending” but is missing in the outbox is m
 test('a message never overtakes an earlier one in its conversation, and does not wait for other conversations', async () => {
   const { outbox, world, text } = outboxHarness();
   world.accepts = (sent) => sent !== `text ${T}` || Date.now() > T;
-  await outbox.deliver(text(T));
-  expect((await outbox.deliver(text(T + 1))).outcome).toBe('parked');
-  expect((await outbox.deliver({ ...text(T + 2), conversationId: CAL })).outcome).toBe('sent');
+  await outbox.sendNew(text(T));
+  expect((await outbox.sendNew(text(T + 1))).outcome).toBe('parked');
+  expect((await outbox.sendNew({ ...text(T + 2), conversationId: CAL })).outcome).toBe('sent');
   vi.setSystemTime(T + 2_000);
   expect(await outbox.flush()).toEqual({ sent: 2, failed: 0 });
   expect(world.relayed).toEqual([T, T + 2, T, T + 1].map((id) => `text ${id}`));
@@ -343,11 +343,11 @@ test('a message to a person without keys fails immediately, but a group message 
   const { outbox, services, world, text, statuses } = outboxHarness(kv);
   world.encrypt = () => Promise.reject(new Error('PEER_NO_KEYS'));
   const error = expect.objectContaining({ message: 'PEER_NO_KEYS' });
-  expect(await outbox.deliver(text(T))).toEqual({ outcome: 'failed', error });
+  expect(await outbox.sendNew(text(T))).toEqual({ outcome: 'failed', error });
   expect([statuses()?.[0], await outbox.getPendingCount()]).toEqual(['failed', 0]);
 
   await kv.put(MEDIA_OUTBOX_KEY, { [T + 2]: { ...text(T + 2), attempts: 0, createdAt: T } });
-  expect((await outbox.deliverUploaded(text(T + 2))).outcome).toBe('parked');
+  expect((await outbox.sendUploaded(text(T + 2))).outcome).toBe('parked');
   world.encrypt = async () => {};
   vi.setSystemTime(T + 1_000);
   expect(await outbox.flush()).toEqual({ sent: 1, failed: 0 });
@@ -364,7 +364,7 @@ test('a message to a person without keys fails immediately, but a group message 
     isGroup: true,
     text: mentioning,
   };
-  expect((await outbox.deliver(group)).outcome).toBe('parked');
+  expect((await outbox.sendNew(group)).outcome).toBe('parked');
   vi.setSystemTime(T + 2_000);
   expect(await outbox.flush()).toEqual({ sent: 1, failed: 0 });
   expect(buildGroupFanout).toHaveBeenLastCalledWith(GROUP_DID, mentioning, { notify: true, mentionedDids: [CAL] });
@@ -374,25 +374,25 @@ test('a waiting message that the user unsends is never sent, even if it is just 
   const { outbox, world, text, store } = outboxHarness();
   const unsend = (id: number) => outbox.unsend(id, encodeRecallControl(id), () => {});
   world.isOnline = false;
-  await outbox.deliver(text(T));
+  await outbox.sendNew(text(T));
   expect(await unsend(T)).toBe(true);
   expect(await unsend(T)).toBe(false);
 
   world.isOnline = true;
   const taken: boolean[] = [];
   world.encrypt = async () => void taken.push(await unsend(T + 1));
-  await outbox.deliver(text(T + 1));
+  await outbox.sendNew(text(T + 1));
   expect([taken, world.relayed]).toEqual([[true], []]);
 
   // This message was sent, and the gateway may have it. So its reader has to be told that it was unsent.
   world.encrypt = async () => {};
   world.accepts = () => false;
-  await outbox.deliver(text(T + 2));
+  await outbox.sendNew(text(T + 2));
   expect([await unsend(T + 2), await outbox.getPendingCount()]).toEqual([false, 1]);
   const former = store.get().conversations[BEA]![2]!;
   const word = { id: T + 2.5, text: encodeRecallControl(T + 2), notify: false, former } as const;
   world.accepts = () => true;
-  await outbox.deliver({ ...text(T + 2), ...word });
+  await outbox.sendNew({ ...text(T + 2), ...word });
   expect([world.relayed.slice(1), await outbox.getPendingCount()]).toEqual([[word.text], 0]);
 });
 
@@ -402,7 +402,7 @@ test('a waiting message that the user edits is sent with its new text and the sa
   const envelope = encodeRichMessage({ body: 'helo', id: T, expireAt: T + 9 });
   // The user edits the message for the first time while it is being stored.
   vi.spyOn(services.stateSaver, 'save').mockImplementationOnce(async () => void (await outbox.rewrite(T, 'hallo', T)));
-  await outbox.deliver({ ...text(T), text: envelope });
+  await outbox.sendNew({ ...text(T), text: envelope });
   expect(await outbox.rewrite(T, 'hello', T)).toBe(true);
   world.isOnline = true;
   // The user edits the message again while it is being encrypted.
@@ -417,9 +417,9 @@ test('a waiting message that the user edits is sent with its new text and the sa
 test('signals show no notification and are not in the list of waiting messages, and a deleted conversation loses its waiting messages', async () => {
   const { outbox, world, text } = outboxHarness();
   world.isOnline = false;
-  await outbox.deliver({ ...text(T), notify: false });
-  await outbox.deliver(text(T + 1));
-  await outbox.deliver({ ...text(T + 2), conversationId: CAL });
+  await outbox.sendNew({ ...text(T), notify: false });
+  await outbox.sendNew(text(T + 1));
+  await outbox.sendNew({ ...text(T + 2), conversationId: CAL });
   expect((await outbox.getAll()).map(({ id }) => id)).toEqual([T + 1, T + 2]);
   await outbox.dropConversation(CAL.toUpperCase());
   world.isOnline = true;
@@ -459,10 +459,10 @@ test('a reaction that waited does not replace a newer one that is just being sto
     await new Promise((done) => setTimeout(done, 500));
     return write();
   };
-  const leaving = outbox.deliver({ ...signal, id: T + 11, text: encodeReactionControl(T, '❤️', ME, T + 2) });
+  const sending = outbox.sendNew({ ...signal, id: T + 11, text: encodeReactionControl(T, '❤️', ME, T + 2) });
   void outbox.flush();
   await vi.advanceTimersByTimeAsync(5_000);
-  await leaving;
+  await sending;
   expect(store.get().conversations[BEA]![0]!.reactions).toEqual([{ emoji: '❤️', dids: [ME] }]);
 });
 
@@ -478,7 +478,7 @@ test('a reaction that waited does not replace a newer one that is chosen while t
       kv.get = get;
       const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
       applyControl({ kind: 'react', msgId: T, author: ME, emoji: '❤️', chosenAt: T + 2 }, source, { store, services });
-      await outbox.deliver({ ...signal, id: T + 11, text: encodeReactionControl(T, '❤️', ME, T + 2) });
+      await outbox.sendNew({ ...signal, id: T + 11, text: encodeReactionControl(T, '❤️', ME, T + 2) });
     }
     return stored;
   };
@@ -502,7 +502,7 @@ test('a timer for disappearing messages that was set while the clock was fast is
 test('after a new session began, waiting messages are encrypted for it, even one that is just being encrypted', async () => {
   const { outbox, world, text } = outboxHarness();
   world.accepts = () => false;
-  await outbox.deliver(text(T));
+  await outbox.sendNew(text(T));
   await outbox.forgetEnvelopes(BEA);
   world.accepts = () => true;
   await outbox.flush();
@@ -513,30 +513,30 @@ test('after a new session began, waiting messages are encrypted for it, even one
     new Promise((sealed) => {
       finish = sealed;
     });
-  const delivery = outbox.deliver(text(T + 1));
+  const sending = outbox.sendNew(text(T + 1));
   await vi.advanceTimersByTimeAsync(0);
   await outbox.forgetEnvelopes(BEA);
   world.encrypt = async () => {};
   finish();
-  await delivery;
+  await sending;
   expect(world.envelopes.map(({ id }) => id)).toEqual(['envelope 4']);
 });
 
 test('a missing message that is sent again is encrypted for the session that its reader begins meanwhile', async () => {
   const { outbox, world, text } = outboxHarness();
-  await outbox.deliver(text(T));
+  await outbox.sendNew(text(T));
   world.envelopes.length = 0;
   let finish = () => {};
   world.encrypt = () =>
     new Promise((sealed) => {
       finish = sealed;
     });
-  const delivery = outbox.sendMissing(BEA, [[0, T]]);
+  const sending = outbox.sendMissing(BEA, [[0, T]]);
   await vi.advanceTimersByTimeAsync(0);
   await outbox.sendAgain(BEA);
   world.encrypt = async () => {};
   finish();
-  await delivery;
+  await sending;
   expect(world.envelopes.map(({ id }) => id)).toEqual(['envelope 3']);
 });
 
@@ -544,12 +544,12 @@ test('a message that was being sent when its reader began a new session is sent 
   const { outbox, world, text, statuses } = outboxHarness();
   let accept = (_word: true) => {};
   world.accepts = () => new Promise<true>((resolve) => (accept = resolve));
-  const delivery = outbox.deliver(text(T));
+  const sending = outbox.sendNew(text(T));
   await vi.advanceTimersByTimeAsync(0);
   await outbox.forgetEnvelopes(BEA);
   world.accepts = () => true;
   accept(true);
-  expect([(await delivery).outcome, statuses()?.[0]]).toEqual(['parked', 'sending']);
+  expect([(await sending).outcome, statuses()?.[0]]).toEqual(['parked', 'sending']);
   await outbox.resetAttempts(T);
   await outbox.flush();
   expect(world.envelopes.map(({ id }) => id)).toEqual(['envelope 1', 'envelope 2']);
@@ -559,12 +559,12 @@ test('a message that was being sent when its reader began a new session is sent 
 test('after a new session, messages that the reader lacks are sent again first and in order, and older receipts do not count for them', async () => {
   const { outbox, services, world, text, statuses } = outboxHarness();
   const reported = (id: number) => services.peerSignals.applyPeerDelivered(BEA, id);
-  await outbox.deliver(text(T));
+  await outbox.sendNew(text(T));
   reported(T);
-  await outbox.deliver(text(T + 1));
-  await outbox.deliver(text(T + 2));
+  await outbox.sendNew(text(T + 1));
+  await outbox.sendNew(text(T + 2));
   world.isOnline = false;
-  await outbox.deliver(text(T + 3));
+  await outbox.sendNew(text(T + 3));
   for (let i = 0; i < 3; i++) await outbox.sendAgain(BEA);
   reported(T + 3);
   expect(statuses()).toEqual(['delivered', 'sending', 'sending', 'delivered']);
@@ -608,14 +608,14 @@ test('messages are sent again in batches, and a reader who keeps beginning new s
 
 test('a message that is sent again for a new session stays above a later one, for its writer and its reader', async () => {
   const { outbox, store, world, text } = outboxHarness();
-  await outbox.deliver(text(T));
+  await outbox.sendNew(text(T));
   vi.setSystemTime(T + 3_600_000);
   world.isOnline = false;
   const id = Date.now();
   const last = encodeRichMessage({ id, body: 'last' });
   const row = message(id, last, { isSelf: true, status: 'sending' });
   store.set('conversations', (all) => appendMessages(all, BEA, row));
-  await outbox.deliver({ ...text(id), text: last });
+  await outbox.sendNew({ ...text(id), text: last });
   await outbox.sendAgain(BEA);
   const taken: number[] = [];
   // The gateway answers so slowly that the outbox looks several times for entries to send.
@@ -677,7 +677,7 @@ test('a message that another tab has just sent is sent again if its reader begin
   const stored = written.map((text, i) => message(T + i, text, { isSelf: true, status: 'sending' }));
   leader.store.set('conversations', {});
   leader.services.stateSaver.reread = async () => leader.store.set('conversations', { [BEA]: stored });
-  for (const [i, text] of written.entries()) await writer.outbox.deliver({ ...writer.text(T + i), text });
+  for (const [i, text] of written.entries()) await writer.outbox.sendNew({ ...writer.text(T + i), text });
   await leader.outbox.sendAgain(BEA);
   await vi.advanceTimersByTimeAsync(0);
   expect(leader.world.relayed.map((text) => splitSendingDetails(text).text)).toEqual(written);
@@ -711,7 +711,7 @@ test.each<[how: string, world: Partial<World>, hasNewReader?: true]>([
       const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
       applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
       const job = { id: T + 10 + i, conversationId: BEA, isGroup: false, text, notify: false } as const;
-      await outbox.deliver({ ...job, former: message });
+      await outbox.sendNew({ ...job, former: message });
     }
     for (const id of [T + 1, T + 2]) {
       const reaction = parsePeerControl(encodeReactionControl(id, '👍')) as PeerControl;
@@ -743,14 +743,14 @@ test.each<[how: string, isMarkedAtOnce: boolean, hinder: (world: World) => void]
   const [former] = store.get().conversations[BEA]!;
   const common = { conversationId: BEA, isGroup: false, notify: false, former } as const;
   hinder(world);
-  void outbox.deliver({ ...common, id: T + 8, text: encodeEditControl(T, 'better', T + 8) });
+  void outbox.sendNew({ ...common, id: T + 8, text: encodeEditControl(T, 'better', T + 8) });
   await vi.advanceTimersByTimeAsync(100);
   expect(Boolean(store.get().conversations[BEA]![0]!.isChangeWaiting)).toBe(isAtOnce);
   await vi.advanceTimersByTimeAsync(3_000);
   await outbox.failLost();
   expect(store.get().conversations[BEA]![0]!.isChangeWaiting).toBe(true);
 
-  void outbox.deliver({ ...common, id: T + 9, text: encodeRecallControl(T) });
+  void outbox.sendNew({ ...common, id: T + 9, text: encodeRecallControl(T) });
   await vi.advanceTimersByTimeAsync(100);
   outbox.stop();
   const next = outboxHarness(kv);
@@ -776,7 +776,7 @@ test('if the gateway doubts its own clock, an unsending that it accepts is not u
   const kv = createMemoryKv();
   const closed = outboxHarness(kv);
   closed.world.accepts = () => new Promise(() => {});
-  void closed.outbox.deliver(closed.text(T));
+  void closed.outbox.sendNew(closed.text(T));
   await vi.advanceTimersByTimeAsync(100);
   closed.outbox.stop();
 
@@ -786,7 +786,7 @@ test('if the gateway doubts its own clock, an unsending that it accepts is not u
   const text = encodeRecallControl(T);
   const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
   applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
-  await outbox.deliver({ id: T + 9, conversationId: BEA, isGroup: false, text, notify: false, former });
+  await outbox.sendNew({ id: T + 9, conversationId: BEA, isGroup: false, text, notify: false, former });
   await vi.advanceTimersByTimeAsync(5_000);
   expect([store.get().conversations[BEA]![0]!.recalled, world.toasts]).toEqual([true, []]);
 });
@@ -810,7 +810,7 @@ test('the user is told that a message could not be unsent in time, even if the c
     text: encodeRecallControl(T),
     notify: false,
   } as const;
-  await outbox.deliver({ ...word, former });
+  await outbox.sendNew({ ...word, former });
   store.set('conversations', {});
   await outbox.dropConversation(BEA);
   await vi.advanceTimersByTimeAsync(130_000);
@@ -826,12 +826,12 @@ test('if a receipt says that the reader has read later messages, an earlier mess
     store.set('conversations', (all) => ({ [BEA]: all[BEA]!.map((row) => ({ ...row, reported: 'read' as const })) }));
   reportAll();
   world.accepts = () => false;
-  await outbox.deliver(text(T));
+  await outbox.sendNew(text(T));
   reportAll();
   world.accepts = () => true;
   vi.setSystemTime(T + 1_000);
   await outbox.flush();
-  await outbox.deliver(text(T + 1));
+  await outbox.sendNew(text(T + 1));
   expect(statuses()?.slice(0, 2)).toEqual(['read', 'sent']);
 });
 
@@ -863,7 +863,7 @@ test('readers accept an unsending that reaches the gateway right after its messa
   world.accepts = () => takenAt;
   // Another tab has stored when the gateway accepted the message. This tab finds out by reading the conversation again.
   services.stateSaver.reread = async () => services.stateSaver.changeMessages([{ did: BEA, id: T, to: { takenAt } }]);
-  await outbox.deliver({ id: T + 9, conversationId: BEA, isGroup: false, notify: false, text, former });
+  await outbox.sendNew({ id: T + 9, conversationId: BEA, isGroup: false, notify: false, text, former });
   expect(store.get().conversations[BEA]!.find(({ id }) => id === T)?.recalled).toBe(true);
 });
 
@@ -875,11 +875,11 @@ test('readers accept an unsending that reaches the gateway right after its messa
   const word = { id: T + 9, conversationId: BEA, isGroup: false, notify: false, text: recall } as const;
   const [former] = store.get().conversations[BEA]!;
   world.accepts = () => new Promise(() => {});
-  void outbox.deliver(text(T));
+  void outbox.sendNew(text(T));
   await vi.advanceTimersByTimeAsync(10);
   world.isOnline = false;
   applyControl(parsePeerControl(recall) as PeerControl, source, { store, services });
-  await outbox.deliver({ ...word, former });
+  await outbox.sendNew({ ...word, former });
   vi.setSystemTime(T + 3_600_000);
   world.isOnline = true;
   void outbox.flush();
@@ -913,7 +913,7 @@ test.each([
     world.isOnline = false;
     const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
     applyControl(parsePeerControl(recall) as PeerControl, source, { store, services });
-    await outbox.deliver({ id: T + 9, conversationId: BEA, isGroup: false, notify: false, text: recall, former });
+    await outbox.sendNew({ id: T + 9, conversationId: BEA, isGroup: false, notify: false, text: recall, former });
     await vi.advanceTimersByTimeAsync(lateMs);
     if (said) store.set('conversations', (all) => setOutgoingStatus(all, BEA, T, said));
     world.isOnline = true;
@@ -943,7 +943,7 @@ test('a message that waited for an hour can be unsent right after it was sent, e
   const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
   applyControl(parsePeerControl(recall) as PeerControl, source, { store, services });
   world.accepts = () => Date.now();
-  await outbox.deliver({ id: T + 9, conversationId: BEA, isGroup: false, notify: false, text: recall, former });
+  await outbox.sendNew({ id: T + 9, conversationId: BEA, isGroup: false, notify: false, text: recall, former });
   await vi.advanceTimersByTimeAsync(60_000);
   expect([store.get().conversations[BEA]![0]!.recalled, world.relayed.length]).toEqual([true, 2]);
 });
@@ -962,7 +962,7 @@ test.each([
     world.isOnline = false;
     const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
     applyControl(parsePeerControl(recall) as PeerControl, source, { store, services });
-    await outbox.deliver({ id: T + 9, conversationId: BEA, isGroup: false, notify: false, text: recall, former });
+    await outbox.sendNew({ id: T + 9, conversationId: BEA, isGroup: false, notify: false, text: recall, former });
     await vi.advanceTimersByTimeAsync(600_000);
     world.isOnline = true;
     world.accepts = () => (world.envelopes.at(-1)!.id === 'first' ? T + 20 : Date.now());
@@ -1063,7 +1063,7 @@ test.each([
       const former = row();
       if (text !== last || !when.includes('page'))
         applyControl(parsePeerControl(text) as PeerControl, source, { store, services });
-      await outbox.deliver({ id: T + 10 + i, conversationId: BEA, isGroup: false, notify: false, text, former });
+      await outbox.sendNew({ id: T + 10 + i, conversationId: BEA, isGroup: false, notify: false, text, former });
     }
     if (when !== 'in time') vi.setSystemTime(T + 3_600_000);
     world.isOnline = true;
@@ -1119,9 +1119,9 @@ test('a reaction to a new message is sent after it, even if the message takes lo
     if (sent === text(T).text) await new Promise((done) => setTimeout(done, 500));
   };
   const reaction = encodeReactionControl(T, '❤️', ME);
-  const leaving = [outbox.deliver(text(T)), outbox.deliver({ ...text(T + 9), text: reaction, notify: false })];
+  const sending = [outbox.sendNew(text(T)), outbox.sendNew({ ...text(T + 9), text: reaction, notify: false })];
   await vi.advanceTimersByTimeAsync(1_000);
-  expect(await Promise.all(leaving)).toEqual([{ outcome: 'sent' }, { outcome: 'sent' }]);
+  expect(await Promise.all(sending)).toEqual([{ outcome: 'sent' }, { outcome: 'sent' }]);
   expect(world.relayed).toEqual([text(T).text, reaction]);
 });
 
@@ -1141,8 +1141,8 @@ test.each<[what: string, before: string | undefined, word: string]>([
     taken.push(sent);
     return true;
   };
-  void outbox.deliver(before ? { ...text(T + 8), text: before, notify: false } : text(T));
-  void outbox.deliver({ ...text(T + 9), text: word, notify: false });
+  void outbox.sendNew(before ? { ...text(T + 8), text: before, notify: false } : text(T));
+  void outbox.sendNew({ ...text(T + 9), text: word, notify: false });
   await vi.advanceTimersByTimeAsync(5_000);
   expect(taken).toEqual(before ? [word] : [text(T).text, word]);
 });
@@ -1152,7 +1152,7 @@ test('a message that is written while an earlier one is being sent is sent after
   await outbox.enqueue(text(T));
   world.encrypt = async (_did, sent) => {
     if (sent !== text(T).text) return;
-    void outbox.deliver(text(T + 1));
+    void outbox.sendNew(text(T + 1));
     await new Promise((done) => setTimeout(done, 300));
   };
   void outbox.flush();
@@ -1185,7 +1185,7 @@ test('a message can be unsent even if its id is ahead of the gateway’s clock',
   const [former] = store.get().conversations[BEA]!;
   const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
   applyControl({ kind: 'recall', msgId: T }, source, { store, services });
-  await outbox.deliver({
+  await outbox.sendNew({
     ...{ id: T + 9, conversationId: BEA, isGroup: false, notify: false },
     ...{ text: encodeRecallControl(T), former },
   });
@@ -1196,8 +1196,8 @@ test('a new timer for disappearing messages is sent until the gateway accepts it
   const { outbox, world, text, statuses } = outboxHarness();
   const timer = encodeExpireControl(60, T);
   world.accepts = (sent) => sent !== timer;
-  await outbox.deliver({ ...text(T + 9), text: timer, notify: false });
-  expect(await outbox.deliver(text(T))).toMatchObject({ outcome: 'parked' });
+  await outbox.sendNew({ ...text(T + 9), text: timer, notify: false });
+  expect(await outbox.sendNew(text(T))).toMatchObject({ outcome: 'parked' });
   await vi.advanceTimersByTimeAsync(60_000);
   expect(statuses()?.[0]).toBe('sent');
   world.accepts = () => true;

@@ -1,8 +1,8 @@
 /**
  * Sends all messages and most signals. Each message or signal is stored as an outbox entry before it is sent. The entry is removed once
  * the gateway has it, so nothing is lost by a reload or a lost connection. A retry uses the same envelope, so that the gateway and the
- * readers recognise the duplicate. `leave` sends the entries of a conversation in their order, and `entryState` defines the states of an
- * entry.
+ * readers recognise the duplicate. `entrySender` sends the entries of a conversation in their order, and `entryState` defines the
+ * states of an entry.
  */
 
 import type { Store } from '../../foundation/app';
@@ -17,17 +17,17 @@ import { MEDIA_OUTBOX_KEY, type MediaOutbox } from '../media/mediaOutbox';
 import { selectWaitingCount } from '../selectWaitingCount';
 import { isConnected, type Session } from '../session';
 import type { StateSaver } from '../stored/stateSaver';
+import { createEntrySender, type SendResult } from './entrySender';
 import { changesOf, type MessageOutboxEntry, type NewEntry, newEntry } from './entryState';
+import { createGatewayAnswers } from './gatewayAnswers';
 import { createLateChanges } from './lateChanges';
-import { createLeave, type SendResult } from './leave';
-import { createLeavingRows } from './leavingRows';
+import { createOutgoingRows } from './outgoingRows';
 import { createOwnEffects } from './ownEffects';
 import { createPersistentQueue, type NewJob, type QueueDeps } from './persistentQueue';
 import { removeReplaced } from './removeReplaced';
 import { MAX_MESSAGES_PER_RESEND_BATCH } from './resendBatches';
 import { createResending } from './resending';
 import { createSealing } from './sealing';
-import { createSettling } from './settling';
 import { createUserChanges } from './userChanges';
 import { readWaiting, subjectOf } from './waitingSignals';
 
@@ -50,7 +50,7 @@ type Deps = QueueDeps & {
     mediaOutbox: Pick<MediaOutbox, 'getAll' | 'takeBack' | 'emptyQuotes' | 'dropConversation' | 'clear'>;
   };
 };
-type OutboxGateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'deliverFanout' | 'withdraw'>;
+type OutboxGateway = Pick<Session['gateway'], 'isReady' | 'sendEnvelopeAndWait' | 'sendFanoutAndWait' | 'withdraw'>;
 
 export function createMessageOutbox({ store, services, clock, ...queueDeps }: Deps) {
   const { now } = queueDeps;
@@ -61,20 +61,20 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
   const common = { store, services, now, update: queue.update, isReady };
   const resending = createResending(common);
   const lateChanges = createLateChanges({ ...common, resending });
-  const rows = createLeavingRows(common);
+  const rows = createOutgoingRows(common);
   const sealing = createSealing(common);
   const effects = createOwnEffects(common);
-  const settling = createSettling({ ...common, rows, lateChanges, resending, onDiskSpace: wakeWhenDue });
-  const getWaiting = async () => (await queue.getAll()).filter((entry) => !settling.isWaitingForDisk(entry));
+  const answers = createGatewayAnswers({ ...common, rows, lateChanges, resending, onDiskSpace: wakeWhenDue });
+  const getWaiting = async () => (await queue.getAll()).filter((entry) => !answers.isWaitingForDisk(entry));
   const look = () => readWaiting(getWaiting, { store, services });
-  const leaving = createLeave({ ...common, look, sealing, settling, rows, lateChanges, effects, resending });
+  const entrySender = createEntrySender({ ...common, look, sealing, answers, rows, lateChanges, effects, resending });
   const user = createUserChanges({
     store,
     services,
     queue,
     scheduled,
-    inFlight: leaving.inFlight,
-    whenStored: leaving.whenStored,
+    inFlight: entrySender.inFlight,
+    whenStored: entrySender.whenStored,
   });
   let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -86,13 +86,13 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
   /** Only the user reads a channel, so its messages count as sent once they are stored. */
   async function storeInChannel(job: NewJob<MessageOutboxEntry>, storeEntry: StoreEntry): Promise<SendResult> {
     const entry = await storeEntry(job);
-    settling.report(job, 'sent');
-    if (entry) await settling.removeOnceStored(entry, now());
+    answers.showStatus(job, 'sent');
+    if (entry) await answers.removeOnceStored(entry, now());
     return { outcome: 'sent' };
   }
 
   /** Stores a new outbox entry and sends it after those that already wait in its conversation. */
-  async function storeAndLeave(job: NewJob<MessageOutboxEntry>, storeEntry: StoreEntry): Promise<SendResult> {
+  async function storeAndSend(job: NewJob<MessageOutboxEntry>, storeEntry: StoreEntry): Promise<SendResult> {
     // Also store the conversation before anything is sent. So every message that is sent is in the user's own history, even if the page
     // is closed now.
     const isSignal = job.notify === false;
@@ -100,50 +100,50 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     const stored = Promise.all([storing, services.stateSaver.save()]);
     // A message may fail immediately only if the user has just written it. After an upload or at a scheduled time, the user may not be
     // there to try again, so the message waits.
-    const own = leaving.begin(job.id, stored, !job.isGroup && !isSignal && storeEntry === queue.enqueue);
+    const own = entrySender.noteNewMessage(job.id, stored, !job.isGroup && !isSignal && storeEntry === queue.enqueue);
     const [entry] = await stored;
     // The message was unsent or deleted meanwhile, so there is nothing to send.
     if (!entry) return { outcome: 'sent' };
     user.withdraw([changesOf(entry)?.envelopeId]);
     if (isReady()) {
       await clock.whenKnown();
-      const leave = () =>
-        leaving.leave(job.conversationId).catch((error) => console.warn('[MessageOutbox] it has to wait', error));
-      await leave();
+      const sendDue = () =>
+        entrySender.sendDue(job.conversationId).catch((error) => console.warn('[MessageOutbox] it has to wait', error));
+      await sendDue();
       // If the signal refers to a message that this tab is still sending, it is sent after that message.
       const subject = subjectOf(job, store.get());
-      if (!own.delivery && subject && (await leaving.answerTo(subject))) await leave();
-      if (own.delivery) return own.delivery;
+      if (!own.result && subject && (await entrySender.resultOf(subject))) await sendDue();
+      if (own.result) return own.result;
     }
     await rows.markPending(entry);
     return { outcome: 'parked' };
   }
 
-  async function deliver(given: NewEntry, storeEntry: StoreEntry): Promise<SendResult> {
+  async function sendEntry(given: NewEntry, storeEntry: StoreEntry): Promise<SendResult> {
     const job = newEntry(given);
     try {
       if (isChannelDid(job.conversationId)) return await storeInChannel(job, storeEntry);
-      const delivery = await storeAndLeave(job, storeEntry);
-      if (delivery.outcome === 'parked') void wakeWhenDue();
-      return delivery;
+      const result = await storeAndSend(job, storeEntry);
+      if (result.outcome === 'parked') void wakeWhenDue();
+      return result;
     } catch (error) {
       // The disk is full. Store the signal once there is room. Its effect on this device is stored then, too.
       if (job.notify === false) services.stateSaver.onSaved(() => void wakeWhenDue());
       if (job.notify === false || storeEntry !== queue.enqueue) return { outcome: 'parked', error };
       await queue.dequeue(job.id).catch(() => undefined);
-      settling.report(job, 'failed');
+      answers.showStatus(job, 'failed');
       return { outcome: 'failed', error };
     } finally {
-      leaving.end(job.id);
+      entrySender.forgetNewMessage(job.id);
     }
   }
 
   /** Sends everything that waits. Several conversations are handled in parallel, because looking up the keys of some people takes long. */
-  async function leaveAll(): Promise<Promise<SendResult>[]> {
+  async function sendAllDue(): Promise<Promise<SendResult>[]> {
     await user.dropBlocked();
     const dids = new Set((await getWaiting()).map(({ conversationId }) => conversationId));
     const runs = [...dids].map((did) =>
-      leaving.leave(did).catch((error) => {
+      entrySender.sendDue(did).catch((error) => {
         console.warn('[MessageOutbox] a conversation has to wait', error);
         return [];
       }),
@@ -156,7 +156,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
    * sent as soon as there is a connection.
    */
   async function wakeWhenDue() {
-    const dueAt = await leaving.nextDue();
+    const dueAt = await entrySender.nextDue();
     clearTimeout(timer);
     if (dueAt === undefined || !isReady()) return;
     const run = () => void flush().catch((error) => console.warn('[MessageOutbox] flush failed', error));
@@ -171,7 +171,7 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
     try {
       const handed = await queue.exclusively(async () => {
         await clock.whenKnown();
-        return leaveAll();
+        return sendAllDue();
       });
       await wakeWhenDue();
       for (const { outcome } of await Promise.all(handed ?? [])) if (outcome !== 'parked') result[outcome]++;
@@ -217,18 +217,18 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
 
     /** The messages that wait for a connection or a retry. The user sees them in a list, so signals are left out. */
     getAll: async (): Promise<MessageOutboxEntry[]> =>
-      (await getWaiting()).filter((entry) => entry.notify !== false && !(isReady() && leaving.isLeaving(entry.id))),
+      (await getWaiting()).filter((entry) => entry.notify !== false && !(isReady() && entrySender.isSending(entry.id))),
 
     /** Stores a new message and tries to send it immediately. It fails instead of waiting if its reader has no keys. */
-    deliver: (job: NewEntry): Promise<SendResult> => deliver(job, queue.enqueue),
+    sendNew: (job: NewEntry): Promise<SendResult> => sendEntry(job, queue.enqueue),
 
     /** Sends a message whose file was uploaded. Moves the message from the queue of uploads to this outbox. */
-    deliverUploaded: (job: NewEntry): Promise<SendResult> =>
-      deliver(job, (job) => queue.takeOver(job, MEDIA_OUTBOX_KEY)).finally(wakeWhenDue),
+    sendUploaded: (job: NewEntry): Promise<SendResult> =>
+      sendEntry(job, (job) => queue.takeOver(job, MEDIA_OUTBOX_KEY)).finally(wakeWhenDue),
 
     /** Sends a scheduled message whose time has come. Moves the message from the queue of scheduled messages to this outbox. */
-    deliverScheduled: (job: NewEntry): Promise<SendResult> =>
-      deliver(job, (job) => queue.takeOver(job, SCHEDULED_MESSAGES_KEY)),
+    sendScheduled: (job: NewEntry): Promise<SendResult> =>
+      sendEntry(job, (job) => queue.takeOver(job, SCHEDULED_MESSAGES_KEY)),
 
     ...user,
 
@@ -255,11 +255,11 @@ export function createMessageOutbox({ store, services, clock, ...queueDeps }: De
      * had not arrived yet, so these are sent again. Rejects if they cannot be put into the outbox.
      */
     async sendAgain(did: Did): Promise<void> {
-      await leaving.pauseWhile(did, async () => {
+      await entrySender.pauseWhile(did, async () => {
         await clock.whenKnown();
         // Read the stored conversation again, because the user may have just written to this person in another tab.
         await services.stateSaver.reread([did]);
-        leaving.beginBatches(did);
+        entrySender.beginBatches(did);
         await resending.resendUnconfirmed(did);
       });
       void flush().catch((error) => console.warn('[MessageOutbox] flush failed', error));

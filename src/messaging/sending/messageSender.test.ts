@@ -9,7 +9,7 @@ import { confirmContact, isConfirmedPeer, isKnownTo } from '../contacts/isConfir
 import { emptyComposer } from '../state';
 import { BEA, CAL, GROUP_DID, ME, message, messagingStore, noUploads, person, T } from '../testing/fixtures';
 import { clockTimeLabel } from '../wording/timeLabels';
-import type { SendResult } from './leave';
+import type { SendResult } from './entrySender';
 import { createMessageSender } from './messageSender';
 import { createSendRateLimiter } from './sendRateLimiter';
 
@@ -30,10 +30,10 @@ function harness(state: Partial<AppState> = {}) {
     activeContactDid: BEA,
     ...state,
   });
-  const world = { time: T, isReady: true, delivery: { outcome: 'sent' } as SendResult };
-  const deliver = vi.fn(async (_job: { text: string }) => world.delivery);
+  const world = { time: T, isReady: true, result: { outcome: 'sent' } as SendResult };
+  const sendNew = vi.fn(async (_job: { text: string }) => world.result);
   const [hear, maybeExchangeProfile] = [vi.fn(), vi.fn()];
-  const sendControl = vi.fn(async () => world.delivery);
+  const sendControl = vi.fn(async () => world.result);
   const [toast, stopTyping, sendEdit] = [vi.fn(), vi.fn(), vi.fn(async () => {})];
   const sender = createMessageSender({
     store,
@@ -44,7 +44,7 @@ function harness(state: Partial<AppState> = {}) {
     quote: (_did, { msgId: id, author: senderDid }) => ({ ...QUOTED_MESSAGE_FROM_BEA, id, senderDid }),
     services: {
       session: { gateway: { isReady: () => world.isReady } } as never,
-      messageOutbox: { deliver, deliverUploaded: deliver, deliverScheduled: deliver },
+      messageOutbox: { sendNew, sendUploaded: sendNew, sendScheduled: sendNew },
       mediaOutbox: noUploads,
       sendRateLimiter: createSendRateLimiter(),
       networkWatchdog: { ensureNetworkReadyForSend: async () => true },
@@ -57,12 +57,12 @@ function harness(state: Partial<AppState> = {}) {
   const write = (text: string, more: Partial<AppState['composer']> = {}) =>
     store.set('composer', { ...emptyComposer, did: store.get().activeContactDid, text, ...more });
   const rows = (did = BEA) => store.get().conversations[did] ?? [];
-  return { ...sender, store, world, deliver, hear, maybeExchangeProfile, toast, sendEdit, sendControl, write, rows };
+  return { ...sender, store, world, sendNew, hear, maybeExchangeProfile, toast, sendEdit, sendControl, write, rows };
 }
 
 test('a typed message is shown immediately and sent, and the composer and its draft are empty even before the gateway has it', async () => {
   const replyTo = { msgId: T, author: BEA };
-  const { handleSend, write, rows, store, deliver } = harness({
+  const { handleSend, write, rows, store, sendNew } = harness({
     drafts: { [BEA]: 'hi' },
     contacts: [person(BEA, 'Bea', { archived: true, unconfirmed: true, expireAfterSec: 30 })],
   });
@@ -74,7 +74,7 @@ test('a typed message is shown immediately and sent, and the composer and its dr
   expect(rows()).toMatchObject([{ senderDid: ME, sender: 'Me', isSelf: true, status: 'sending' }]);
   await sending;
   const [row] = rows();
-  expect(deliver).toHaveBeenCalledWith({ id: row?.id, conversationId: BEA, isGroup: false, text: row?.text });
+  expect(sendNew).toHaveBeenCalledWith({ id: row?.id, conversationId: BEA, isGroup: false, text: row?.text });
   expect(decodeEnvelope(row!.text)).toEqual({
     body: 'hi',
     id: row?.id,
@@ -112,8 +112,8 @@ test('the app assumes that a stranger does not have the user as a contact until 
 });
 
 test('the assistant gets typed messages immediately, but no forwarded, shared or attached ones', async () => {
-  const { handleSend, send, share, begin, complete, write, hear, rows, deliver } = harness();
-  deliver.mockImplementationOnce(() => new Promise(() => {}));
+  const { handleSend, send, share, begin, complete, write, hear, rows, sendNew } = harness();
+  sendNew.mockImplementationOnce(() => new Promise(() => {}));
   write('@ai hi');
   void handleSend();
   expect(hear).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ did: BEA }), rows()[0], expect.any(Promise));
@@ -131,11 +131,11 @@ test('nothing is sent without an account, without text, or from the composer of 
     ['written for somebody else', { composer: { ...emptyComposer, did: CAL, text: 'for Cal' } }, ''],
   ];
   for (const [why, state, text] of cases) {
-    const { handleSend, write, deliver, store } = harness(state);
+    const { handleSend, write, sendNew, store } = harness(state);
     if (text) write(text);
     const before = store.get().composer;
     await handleSend();
-    expect(deliver, why).not.toHaveBeenCalled();
+    expect(sendNew, why).not.toHaveBeenCalled();
     expect(store.get().composer, why).toBe(before);
   }
 });
@@ -155,7 +155,7 @@ test('only members who are not muted can write to a group that still exists', as
     [{}, { mutedMembers: { [ME]: T - 1 } }, null],
   ];
   for (const [contact, record, refusal] of cases) {
-    const { handleSend, write, deliver, store } = harness({
+    const { handleSend, write, sendNew, store } = harness({
       activeContactDid: GROUP_DID,
       contacts: [person(GROUP_DID, 'Hikers', { isGroup: true, ...contact })],
       groups: record ? [group(record)] : [],
@@ -163,7 +163,7 @@ test('only members who are not muted can write to a group that still exists', as
     write('hi');
     await handleSend();
     const why = JSON.stringify([contact, record]);
-    expect(deliver, why).toHaveBeenCalledTimes(refusal ? 0 : 1);
+    expect(sendNew, why).toHaveBeenCalledTimes(refusal ? 0 : 1);
     expect(store.get().sendError ?? null, why).toBe(
       refusal && translate(refusal, { time: clockTimeLabel(T + 60_000) }),
     );
@@ -172,15 +172,15 @@ test('only members who are not muted can write to a group that still exists', as
 });
 
 test('a group message lists the members whom it mentions', async () => {
-  const { handleSend, deliver } = harness({ activeContactDid: GROUP_DID, groups: [group()] });
+  const { handleSend, sendNew } = harness({ activeContactDid: GROUP_DID, groups: [group()] });
   const mentions = async (text: string) => {
     await handleSend(text);
-    return decodeEnvelope(deliver.mock.lastCall![0].text).mentions;
+    return decodeEnvelope(sendNew.mock.lastCall![0].text).mentions;
   };
   expect(await mentions('@Anna, look')).toEqual([CAL]);
   expect(await mentions('look, @ALL!')).toEqual([BEA, CAL]);
   expect(await mentions('@allegedly')).toBeUndefined();
-  expect(deliver).toHaveBeenLastCalledWith(expect.objectContaining({ isGroup: true, conversationId: GROUP_DID }));
+  expect(sendNew).toHaveBeenLastCalledWith(expect.objectContaining({ isGroup: true, conversationId: GROUP_DID }));
 });
 
 test('sending too fast or the same text twice is refused, and the text stays in the composer', async () => {
@@ -206,7 +206,7 @@ test('sending too fast or the same text twice is refused, and the text stays in 
 test('the error of a failed message shows in the error line only while its conversation is open', async () => {
   const replyTo = { msgId: T, author: BEA };
   const { handleSend, write, world, store } = harness();
-  world.delivery = { outcome: 'failed', error: new Error('PEER_NO_KEYS') };
+  world.result = { outcome: 'failed', error: new Error('PEER_NO_KEYS') };
   write('hi', { replyTo });
   await handleSend();
   expect(store.get().sendError).toBeTruthy();
@@ -222,7 +222,7 @@ test('the error of a failed message shows in the error line only while its conve
 
 test('an edit is sent to the readers, and if it is too late for that, the typed text is added to the draft', async () => {
   const editing = message(T, 'helo', { isSelf: true });
-  const { handleSend, write, world, store, sendEdit, deliver, toast } = harness({
+  const { handleSend, write, world, store, sendEdit, sendNew, toast } = harness({
     drafts: { [BEA]: 'from before' },
     conversations: { [BEA]: [editing] },
   });
@@ -238,7 +238,7 @@ test('an edit is sent to the readers, and if it is too late for that, the typed 
   await handleSend();
   expect([sendEdit.mock.calls.length, toast.mock.calls.length]).toEqual([1, 1]);
   expect(store.get().composer).toMatchObject({ text: 'from before\nhello!', editing: null });
-  expect(deliver).not.toHaveBeenCalled();
+  expect(sendNew).not.toHaveBeenCalled();
 });
 
 test('only a failed message can be sent again, and it keeps its id', async () => {
@@ -246,24 +246,24 @@ test('only a failed message can be sent again, and it keeps its id', async () =>
   const text = (expireAt: number) => encodeRichMessage({ body: 'a', id: T, expireAt });
   const row = message(T, text(T + 9), { ...failed, expireAt: T + 9 });
   const contacts = [person(BEA, 'Bea', { expireAfterSec: 60 })];
-  const { handleResend, deliver, sendControl, rows, world } = harness({ contacts, conversations: { [BEA]: [row] } });
+  const { handleResend, sendNew, sendControl, rows, world } = harness({ contacts, conversations: { [BEA]: [row] } });
   await handleResend(row);
   await handleResend(message(T + 2, 'c', { ...failed, status: 'sent' }));
   // The message keeps everything but its expiry, because the conversation's timer for disappearing messages has changed.
-  expect(deliver.mock.calls).toMatchObject([[{ id: T, text: text(T + 60_000) }]]);
+  expect(sendNew.mock.calls).toMatchObject([[{ id: T, text: text(T + 60_000) }]]);
   expect(rows()[0]).toMatchObject({ status: 'sending', text: text(T + 60_000), expireAt: T + 60_000 });
   // A message with a `claimedId` may already have been sent by another device, so the outbox does not change it. Its new expiry is set
   // before the outbox gets it.
   world.time = T + 3_600_000;
   await handleResend({ ...row, claimedId: T });
-  expect(deliver).toHaveBeenLastCalledWith(expect.objectContaining({ text: text(T + 3_660_000) }));
+  expect(sendNew).toHaveBeenLastCalledWith(expect.objectContaining({ text: text(T + 3_660_000) }));
   expect(sendControl).not.toHaveBeenCalled();
   await handleResend({ ...row, reactions: [{ emoji: '👍', dids: [ME, BEA] }] });
   expect(sendControl).toHaveBeenCalledWith(BEA, encodeReactionControl(T, '👍', ME));
 });
 
 test('a forwarded message goes to the chosen chat, and fails without a connection if it was sent with the option not to wait for one', async () => {
-  const { send, world, deliver, rows, store, toast } = harness({
+  const { send, world, sendNew, rows, store, toast } = harness({
     composer: { ...emptyComposer, did: BEA, text: 'typing' },
   });
   expect(await send(CAL, { body: 'hi', forward: { senderName: 'Bea' } })).toBe('sent');
@@ -276,7 +276,7 @@ test('a forwarded message goes to the chosen chat, and fails without a connectio
   store.set('gatewayStatus', 'reconnect');
   expect(await send(CAL, { body: 'hi', waits: false })).toBe('failed');
   expect(rows(CAL)[1]?.status).toBe('failed');
-  expect(deliver).toHaveBeenCalledTimes(1);
+  expect(sendNew).toHaveBeenCalledTimes(1);
   expect(await send(GROUP_DID, { body: 'hi' })).toBe('refused');
   // The reason why the user may not write there is shown as a toast, because the error line below the composer is only for the open
   // conversation.

@@ -33,8 +33,8 @@ import { isConnected, type Session } from '../session';
 import { emptyComposer } from '../state';
 import { endEdit, setComposer } from '../stored/drafts';
 import { refusalText } from '../wording/refusal';
+import type { SendResult } from './entrySender';
 import type { EntryState } from './entryState';
-import type { SendResult } from './leave';
 import { mayPost } from './mayPost';
 import { mentionCandidates, mentionedDids } from './mentions';
 import type { MessageOutbox } from './messageOutbox';
@@ -59,7 +59,7 @@ type Deps = {
   store: Store;
   services: {
     session: Pick<Session, 'gateway'> | null;
-    messageOutbox: Pick<MessageOutbox, 'deliver' | 'deliverUploaded' | 'deliverScheduled'>;
+    messageOutbox: Pick<MessageOutbox, 'sendNew' | 'sendUploaded' | 'sendScheduled'>;
     mediaOutbox: Pick<MediaOutbox, 'resend' | 'takeBack'>;
     sendRateLimiter: Pick<SendRateLimiter, 'canSendMessage' | 'recordSentMessage'>;
     networkWatchdog: Pick<NetworkWatchdog, 'ensureNetworkReadyForSend'>;
@@ -75,7 +75,7 @@ type Deps = {
   quote(did: Did, name: Required<MessageName>): QuotedMessage;
 };
 
-type DeliveryOptions = { waits?: boolean; by?: keyof Deps['services']['messageOutbox']; state?: EntryState };
+type SendOptions = { waits?: boolean; send?: MessageOutbox['sendNew']; state?: EntryState };
 
 const RATE_LIMIT_TEXTS: Partial<Record<SendRefusal, TextKey>> = {
   duplicate_blocked: 'sendErr.duplicateBlocked',
@@ -181,13 +181,12 @@ export function createMessageSender(deps: Deps) {
     store.set('conversations', (all) => setOutgoingStatus(all, did, id, status));
   }
 
-  async function deliver(
+  async function passToOutbox(
     thread: Contact,
     { id, text }: Pick<ChatMessage, 'id' | 'text'>,
-    { waits = true, by = 'deliver', state }: DeliveryOptions = {},
+    { waits = true, send = services.messageOutbox.sendNew, state }: SendOptions = {},
   ): Promise<SendResult> {
-    const { session, networkWatchdog, messageOutbox } = services;
-    const hand = messageOutbox[by];
+    const { session, networkWatchdog } = services;
     const [did, isReady] = [thread.did, isConnected(store.get(), session)];
     if (thread.isAi) {
       setStatus(did, id, 'sent');
@@ -199,9 +198,9 @@ export function createMessageSender(deps: Deps) {
       return { outcome: 'failed' };
     }
     const isGroup = thread.isGroup === true;
-    const delivery = await hand({ id, conversationId: did, isGroup, text, state });
-    if (isGroup || delivery.outcome === 'sent') services.features.outbound.ownDevices?.(did, text);
-    return delivery;
+    const result = await send({ id, conversationId: did, isGroup, text, state });
+    if (isGroup || result.outcome === 'sent') services.features.outbound.ownDevices?.(did, text);
+    return result;
   }
 
   function show(thread: Contact, message: ChatMessage) {
@@ -219,14 +218,15 @@ export function createMessageSender(deps: Deps) {
   async function post(me: Identity, thread: Contact, draft: Draft): Promise<SendResult> {
     const message = compose(me, thread, draft);
     show(thread, message);
-    const by = draft.id === undefined ? 'deliver' : 'deliverScheduled';
-    const delivering = deliver(thread, message, { waits: draft.waits, by });
-    if (draft.isTyped) services.features.outbound.assistant?.hear(thread, message, delivering);
-    const delivery = await delivering;
+    const { messageOutbox } = services;
+    const send = draft.id === undefined ? messageOutbox.sendNew : messageOutbox.sendScheduled;
+    const sending = passToOutbox(thread, message, { waits: draft.waits, send });
+    if (draft.isTyped) services.features.outbound.assistant?.hear(thread, message, sending);
+    const result = await sending;
     // By writing to a stranger, the user agrees that both apps exchange names.
     if (thread.unconfirmed) services.peerSignals.maybeExchangeProfile(thread.did);
-    if (delivery.error) showError(thread.did, errorMessageFor(delivery.error, 'sendErr.encryptFail'));
-    return delivery;
+    if (result.error) showError(thread.did, errorMessageFor(result.error, 'sendErr.encryptFail'));
+    return result;
   }
 
   /**
@@ -317,7 +317,7 @@ export function createMessageSender(deps: Deps) {
       // The user has unsent the message while its file was being uploaded.
       if (row.recalled) return void (await services.mediaOutbox.takeBack(id));
       const text = updateShown(did, row, { body, expireAt: expiryIn(thread, id) });
-      await deliver(thread, { id, text }, { by: 'deliverUploaded' });
+      await passToOutbox(thread, { id, text }, { send: services.messageOutbox.sendUploaded });
     },
 
     /** Sends a message that was not typed into the composer, such as a forwarded one. */
@@ -390,7 +390,7 @@ export function createMessageSender(deps: Deps) {
       const text = newExpiry ? updateShown(did, message, { expireAt: newExpiry }) : message.text;
       // In the state "owed", the message may have reached its reader already.
       const state = claimedId === undefined ? undefined : ({ name: 'owed' } as const);
-      const { outcome, error } = await deliver(open.thread, { id, text }, { state });
+      const { outcome, error } = await passToOutbox(open.thread, { id, text }, { state });
       if (error) showError(did, errorMessageFor(error, 'sendErr.resendGenericFail'));
       // Readers drop a reaction to a message that they do not have, so the user's own reaction is sent again.
       const reaction = ownReactionSignal(did, message, open.me.did);

@@ -68,7 +68,7 @@ test('after a reload, 59 messages that were written offline are sent once each, 
 
   const offline = openAlice();
   const job = (id: number) => ({ id, conversationId: bob.did, isGroup: false, text: `text ${id}` });
-  for (const id of ids) expect((await offline.messageOutbox.deliver(job(id))).outcome).toBe('parked');
+  for (const id of ids) expect((await offline.messageOutbox.sendNew(job(id))).outcome).toBe('parked');
   await offline.messageOutbox.takeBack(start + 59);
   offline.client.die();
 

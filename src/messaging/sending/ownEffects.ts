@@ -37,7 +37,7 @@ export function createOwnEffects({ store, services, now }: Deps) {
         await services.stateSaver.reread([did]);
     },
 
-    async take(entry: MessageOutboxEntry): Promise<void> {
+    async apply(entry: MessageOutboxEntry): Promise<void> {
       const { myIdentity: me } = store.get();
       if (!me) return;
       store.set('conversations', (all) => withWaitingMessages(all, [entry], me));

@@ -40,7 +40,7 @@ export function createResendBatches({ store, now }: { store: Store; now(): numbe
      * Whether this message may be sent now. Messages that are sent again to a person leave in batches, so it may have to wait for a later
      * batch.
      */
-    mayLeave({ id, conversationId }: MessageOutboxEntry, waiting: readonly MessageOutboxEntry[]): boolean {
+    maySend({ id, conversationId }: MessageOutboxEntry, waiting: readonly MessageOutboxEntry[]): boolean {
       const did = normalizeDid(conversationId);
       let batch = batches.get(did);
       const isOver = () => !waiting.some((entry) => batch!.ids.has(entry.id)) && isConfirmed(did, batch!);

@@ -23,18 +23,18 @@ type Deps = {
   services: {
     session: {
       crypto: Pick<Session['crypto'], 'encrypt'>;
-      gateway: Pick<Session['gateway'], 'deliverEnvelope' | 'deliverFanout'>;
+      gateway: Pick<Session['gateway'], 'sendEnvelopeAndWait' | 'sendFanoutAndWait'>;
     } | null;
     features: Pick<ExtensionPoints, 'outbound'>;
   };
   now(): number;
 };
 
-type Leaving = Pick<MessageOutboxEntry, 'conversationId' | 'text' | 'notify' | 'leftAt' | 'isAgain'>;
+type EntryToSend = Pick<MessageOutboxEntry, 'conversationId' | 'text' | 'notify' | 'leftAt' | 'isAgain'>;
 
 export function createSealing({ store, services, now }: Deps) {
   /** Adds to a message what its readers need: its place in the conversation, when it was first sent, and which message came before it. */
-  function addSendingDetails({ conversationId: did, text, notify, leftAt, isAgain }: Leaving) {
+  function addSendingDetails({ conversationId: did, text, notify, leftAt, isAgain }: EntryToSend) {
     const id = notify === false ? undefined : decodeEnvelope(text).id;
     if (id === undefined) return text;
     const own = messagesOf(store.get().conversations, did).filter(({ isSelf, isSystem }) => isSelf && !isSystem);
@@ -63,7 +63,7 @@ export function createSealing({ store, services, now }: Deps) {
     addSendingDetails,
 
     /** Encrypts an outbox entry. Returns the envelope, and a function that gives it to the gateway. */
-    async seal(entry: MessageOutboxEntry): Promise<{ envelope?: RelayEnvelope; deliver(): Promise<Accepted> }> {
+    async seal(entry: MessageOutboxEntry): Promise<{ envelope?: RelayEnvelope; giveToGateway(): Promise<Accepted> }> {
       const { session, features } = services;
       const { groups } = features.outbound;
       if (!session) throw new Error('Not connected');
@@ -81,18 +81,18 @@ export function createSealing({ store, services, now }: Deps) {
         const { recipients, fanout } = await groups.buildGroupFanout(did, addSendingDetails(entry), options);
         // Check again whether the user may write: the group's log was read meanwhile, and may say that they were muted.
         assertMayPost(entry);
-        return { envelope: fanout, deliver: () => gateway.deliverFanout(recipients, fanout) };
+        return { envelope: fanout, giveToGateway: () => gateway.sendFanoutAndWait(recipients, fanout) };
       }
       // Messages in a channel are not sent, because only the user reads them. This one is still in the outbox because the page was closed
       // before it could remove it.
-      if (isChannelDid(did)) return { deliver: async () => true };
+      if (isChannelDid(did)) return { giveToGateway: async () => true };
       if (!service && isBlocked(store.get().blockedPeers, did)) throw new ErrorForUser('sendErr.blocked');
       const envelope = sealedBefore ?? {
         ...(await crypto.encrypt(did, addSendingDetails(entry), undefined, id)),
         notify,
         ...service,
       };
-      return { envelope, deliver: () => gateway.deliverEnvelope(envelope) };
+      return { envelope, giveToGateway: () => gateway.sendEnvelopeAndWait(envelope) };
     },
   };
 }

@@ -11,15 +11,15 @@ import { callEnvelopeFields } from '../../protocol/controls/callSignal';
 import { kindOf } from '../controlKinds';
 import { signalIdAfter } from '../messageClock';
 import { isConnected, type Session } from '../session';
-import type { SendResult } from './leave';
+import type { SendResult } from './entrySender';
 import type { MessageOutbox } from './messageOutbox';
 
-type Gateway = Pick<Session['gateway'], 'isReady' | 'deliverEnvelope' | 'sendEnvelope'>;
+type Gateway = Pick<Session['gateway'], 'isReady' | 'sendEnvelopeAndWait' | 'sendEnvelope'>;
 type Deps = {
   store: Store;
   services: {
     session: { crypto: Pick<Session['crypto'], 'encrypt'>; gateway: Gateway } | null;
-    messageOutbox: Pick<MessageOutbox, 'deliver'>;
+    messageOutbox: Pick<MessageOutbox, 'sendNew'>;
   };
   nextMessageId(): MessageId;
   now(): number;
@@ -44,7 +44,7 @@ export function createSendControl({ store, services, nextMessageId, now }: Deps)
       // Leave the reactions out of `former`: if the edit or unsending is undone, the message gets the fields of `former` back, and newer
       // reactions must stay.
       const withoutReactions = former && { ...former, reactions: undefined };
-      return services.messageOutbox.deliver({
+      return services.messageOutbox.sendNew({
         id,
         conversationId: did,
         isGroup,
@@ -67,7 +67,7 @@ export function createSendControl({ store, services, nextMessageId, now }: Deps)
         session.gateway.sendEnvelope(envelope);
         return { outcome: 'sent' };
       }
-      if (await session.gateway.deliverEnvelope(envelope)) return { outcome: 'sent' };
+      if (await session.gateway.sendEnvelopeAndWait(envelope)) return { outcome: 'sent' };
       const isRefused = isConnected(store.get(), session);
       return { outcome: 'failed', error: isRefused ? new Error('No room for it at the gateway') : undefined };
     } catch (error) {

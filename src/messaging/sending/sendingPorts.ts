@@ -1,7 +1,7 @@
 /** What the code for sending needs from features that are built on top of it, such as groups. */
 import type { ChatMessage, Contact, Did, GroupId } from '../../foundation/records';
 import type { RelayEnvelope } from '../../gateway/wire';
-import type { SendResult } from './leave';
+import type { SendResult } from './entrySender';
 
 export type GroupSending = {
   /**
@@ -37,10 +37,10 @@ export type GroupSending = {
 /** The assistant answers messages that are addressed to it, and ignores all others. */
 export type Assistant = {
   /**
-   * Called with each message that the user has typed into a conversation, but not with forwarded or shared ones. `delivery` resolves with
+   * Called with each message that the user has typed into a conversation, but not with forwarded or shared ones. `sending` resolves with
    * whether the message was sent.
    */
-  hear(thread: Contact, question: ChatMessage, delivery: Promise<SendResult>): void;
+  hear(thread: Contact, question: ChatMessage, sending: Promise<SendResult>): void;
 };
 
 declare module '../../foundation/features' {

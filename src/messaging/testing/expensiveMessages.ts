@@ -87,8 +87,8 @@ export async function createExpensiveMessages({ did, services }: TestUser, reade
         const envelope = { ...(await all[i % all.length]!(i)), notify: i % 2 === 0 } as RelayEnvelope;
         const sent =
           envelope.type === 'GROUP_FANOUT'
-            ? gateway.deliverFanout([reader], envelope)
-            : gateway.deliverEnvelope(envelope);
+            ? gateway.sendFanoutAndWait([reader], envelope)
+            : gateway.sendEnvelopeAndWait(envelope);
         if (i % 50 === 0 || i === count - 1) await sent;
       }
     },

@@ -14,7 +14,7 @@ import { createKnownPeople } from '../contacts/knownPeople';
 import { createMessaging } from '../createMessaging';
 import { createMessageClock } from '../messageClock';
 import { createReceiving } from '../receiving/createReceiving';
-import type { SendResult } from '../sending/leave';
+import type { SendResult } from '../sending/entrySender';
 import { knownClock, messagingStore, T } from './fixtures';
 
 export type InboundHarness = ReturnType<typeof createInboundHarness>;
@@ -97,7 +97,7 @@ function createTab(state: Partial<AppState>) {
         publishBundle: () => {},
         forceReconnect: () => {},
         confirmSaved: (ids: readonly string[]) => void confirmed.push(...ids),
-        deliverEnvelope: async (envelope: RelayEnvelope) => world.isOnline && relayed.push(envelope) > 0,
+        sendEnvelopeAndWait: async (envelope: RelayEnvelope) => world.isOnline && relayed.push(envelope) > 0,
       },
     },
     features: { inbound: {}, controls: {}, outbound: {} },

@@ -45,9 +45,9 @@ export function outboxHarness(kv: Kv = createMemoryKv(), locks?: LockManager) {
       },
       gateway: {
         isReady: () => world.isOnline,
-        deliverEnvelope: take,
+        sendEnvelopeAndWait: take,
         withdraw: (ids: readonly string[]) => void world.withdrawn.push(...ids),
-        deliverFanout: (_members: readonly Did[], envelope: RelayEnvelope) => take(envelope),
+        sendFanoutAndWait: (_members: readonly Did[], envelope: RelayEnvelope) => take(envelope),
       },
     },
     features: { outbound: {} as ExtensionPoints['outbound'] },

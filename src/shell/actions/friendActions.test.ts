@@ -43,7 +43,7 @@ function start(
     },
     requestOnlinePeers: () => {},
     sendEnvelope: (envelope: FriendRequestEnvelope) => void sent.push(envelope),
-    deliverEnvelope: async (envelope: FriendRequestEnvelope) => {
+    sendEnvelopeAndWait: async (envelope: FriendRequestEnvelope) => {
       sent.push(envelope);
       return true;
     },

@@ -65,7 +65,7 @@ export function createFriendActions(app: Deps) {
     const ownBundle = async () => (await crypto.publicBundle().catch(() => undefined))?.bundle;
     const more = action === 'decline' ? {} : { quorId, bundle: await ownBundle() };
     const request = envelope(action, recipientDid, myIdentity, more);
-    return (await gateway.deliverEnvelope(request)) !== false;
+    return (await gateway.sendEnvelopeAndWait(request)) !== false;
   }
 
   /** Removes all friend requests from and to this person. */

@@ -5,7 +5,7 @@ import type { TextKey } from '../../foundation/texts/catalogs';
 import { setLocale, translate } from '../../foundation/translate';
 import { canRecall } from '../../messaging/messageRules';
 import { selectWaitingCount } from '../../messaging/selectWaitingCount';
-import type { SendResult } from '../../messaging/sending/leave';
+import type { SendResult } from '../../messaging/sending/entrySender';
 import type { Draft, SendOutcome } from '../../messaging/sending/messageSender';
 import { emptyComposer } from '../../messaging/state';
 import { BEA, CAL, GROUP_DID, ME, message, messagingStore, person, T } from '../../messaging/testing/fixtures';

@@ -65,7 +65,7 @@ export function createLiveThread(state: Partial<AppState>) {
       isReady: () => gateway.isOnline,
       waitForAuth: async () => gateway.isOnline,
       requestOnlinePeers() {},
-      deliverEnvelope: async (envelope: Sent) => {
+      sendEnvelopeAndWait: async (envelope: Sent) => {
         if (gateway.isOnline) sent.push({ did: envelope.did, text: envelope.text });
         return gateway.isOnline;
       },

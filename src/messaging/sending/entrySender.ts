@@ -1,6 +1,6 @@
 /**
- * Sends the outbox entries of a conversation, in the order in which they were written. The function `leave` is used for first attempts
- * and for retries.
+ * Sends the outbox entries of a conversation, in the order in which they were written. The function `sendDue` is used for first
+ * attempts and for retries.
  */
 import type { Store } from '../../foundation/app';
 import { normalizeDid } from '../../foundation/did';
@@ -16,14 +16,14 @@ import {
   type MessageOutboxEntry,
   next,
 } from './entryState';
+import type { GatewayAnswers, Outcome, SendAttempt } from './gatewayAnswers';
 import type { LateChanges } from './lateChanges';
-import type { LeavingRows } from './leavingRows';
+import type { OutgoingRows } from './outgoingRows';
 import type { OwnEffects } from './ownEffects';
 import type { Jobs } from './persistentQueue';
 import { createResendBatches } from './resendBatches';
 import type { Resending } from './resending';
 import type { Sealing } from './sealing';
-import type { HandedOver, Outcome, Settling } from './settling';
 import type { Waiting } from './waitingSignals';
 
 /** The result of sending a message or signal. "sent": the gateway has the message. "parked": it will be sent later, automatically. */
@@ -34,7 +34,7 @@ export const outboxBackoffMs = (attempts: number): number =>
   Math.min(attempts > MESSAGE_OUTBOX_MAX_ATTEMPTS ? 600_000 : 30_000, 1_000 * 1.8 ** Math.max(0, attempts - 1));
 
 /** A message that the user has just written in this tab. `stored` resolves once the message and its outbox entry are stored. */
-type NewMessage = { stored: Promise<unknown>; isStored?: true; mayFail: boolean; delivery?: Promise<SendResult> };
+type NewMessage = { stored: Promise<unknown>; isStored?: true; mayFail: boolean; result?: Promise<SendResult> };
 
 type Deps = {
   store: Store;
@@ -44,18 +44,18 @@ type Deps = {
   isReady(): boolean;
   look(): Promise<Waiting>;
   sealing: Sealing;
-  settling: Settling;
-  rows: LeavingRows;
+  answers: GatewayAnswers;
+  rows: OutgoingRows;
   lateChanges: LateChanges;
   effects: OwnEffects;
   resending: Pick<Resending, 'resetReceipts'>;
 };
 
-export function createLeave({ store, services, now, update, isReady, look, ...deps }: Deps) {
-  const { sealing, settling, rows, lateChanges, effects, resending } = deps;
+export function createEntrySender({ store, services, now, update, isReady, look, ...deps }: Deps) {
+  const { sealing, answers, rows, lateChanges, effects, resending } = deps;
   const batches = createResendBatches({ store, now });
   const inTurnOf = createQueues();
-  /** Ids of outbox entries that `leave` must skip: this tab is sending them right now, or the user is just unsending them. */
+  /** Ids of outbox entries that `sendDue` must skip: this tab is sending them right now, or the user is just unsending them. */
   const inFlight = new Set<MessageId>();
   const newMessages = new Map<MessageId, NewMessage>();
   /**
@@ -74,13 +74,13 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
    * can follow. Resolves with null if it was removed from the outbox meanwhile. Resolves with "not yet" if its reader has begun a new
    * session, because the messages that the reader lacks have to be sent first.
    */
-  async function handOver(entry: MessageOutboxEntry): Promise<HandedOver | 'not yet' | null> {
+  async function encryptAndSend(entry: MessageOutboxEntry): Promise<SendAttempt | 'not yet' | null> {
     const { state } = entry;
     if (state.name === 'taken') return { envelopeId: state.envelopeId, accepted: Promise.resolve(state.at) };
     const from = rows.prepareToSend(entry);
     const at = now();
     const leftAt = firstLeftAt(entry, at);
-    const { envelope, deliver } = await sealing.seal({ ...from, leftAt });
+    const { envelope, giveToGateway } = await sealing.seal({ ...from, leftAt });
     const current = await update((entries) => {
       const stored = entries[entry.id];
       const sealed = stored && next(stored, { name: 'encrypted', from: entry, text: from.text, envelope, at });
@@ -93,42 +93,42 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
       return 'not yet';
     const envelopeId = readFilledText(envelope?.id);
     // The message was edited meanwhile, encrypted by another tab, or encrypted for an old session. So begin again with the stored entry.
-    if (current.text !== from.text || envelopeIdOf(current) !== envelopeId) return handOver(current);
+    if (current.text !== from.text || envelopeIdOf(current) !== envelopeId) return encryptAndSend(current);
     rows.showSentVersion(entry, from);
     if (state.name !== 'sealed') resending.resetReceipts(entry);
-    return { envelopeId, leftAt, arrivedBefore: rows.arrivedBefore(entry), accepted: deliver() };
+    return { envelopeId, leftAt, arrivedBefore: rows.arrivedBefore(entry), accepted: giveToGateway() };
   }
 
   /**
    * Handles a failed encryption. A message that the user has just written fails immediately, because the user can react. All others are
    * retried in the background.
    */
-  async function settleEncryptionError(entry: MessageOutboxEntry, error: unknown): Promise<SendResult> {
+  async function handleEncryptionError(entry: MessageOutboxEntry, error: unknown): Promise<SendResult> {
     console.warn('[MessageOutbox] attempt failed', error);
     if (!newMessages.get(entry.id)?.mayFail)
-      return { outcome: (await settling.settleFailedAttempt(entry)) ? 'failed' : 'parked', error };
+      return { outcome: (await answers.handleFailedAttempt(entry)) ? 'failed' : 'parked', error };
     await update((entries) => void delete entries[entry.id]).catch(() => undefined);
-    settling.report(entry, 'failed');
+    answers.showStatus(entry, 'failed');
     return { outcome: 'failed', error };
   }
 
-  async function settle(entry: MessageOutboxEntry, sent: HandedOver | null): Promise<SendResult> {
-    if (!sent) return { outcome: 'sent' };
-    void rows.markIfSlow(entry, sent.accepted);
+  async function handleAnswer(entry: MessageOutboxEntry, attempt: SendAttempt | null): Promise<SendResult> {
+    if (!attempt) return { outcome: 'sent' };
+    void rows.markIfSlow(entry, attempt.accepted);
     // If the message or signal was not written in this page, show its effect here.
     if (!newMessages.has(entry.id)) {
-      const accepted = changesOf(entry) ? await sent.accepted : true;
+      const accepted = changesOf(entry) ? await attempt.accepted : true;
       // Skip an unsending or edit that came too late, because another tab may have undone it.
-      if (accepted && !lateChanges.isLate(entry, settling.timeOf(entry, accepted))) await effects.take(entry);
+      if (accepted && !lateChanges.isLate(entry, answers.timeOf(entry, accepted))) await effects.apply(entry);
     }
-    return { outcome: await settling.settle(entry, sent) };
+    return { outcome: await answers.apply(entry, attempt) };
   }
 
-  async function leaveInOrder(did: Did): Promise<Promise<SendResult>[]> {
+  async function sendInOrder(did: Did): Promise<Promise<SendResult>[]> {
     // Wait until all new messages are stored. Otherwise a signal could be sent before the message to which it refers, because it may be
     // stored faster.
     await Promise.allSettled([...newMessages.values()].map(({ stored }) => stored));
-    const left: Promise<SendResult>[] = [];
+    const results: Promise<SendResult>[] = [];
     const { entries, isEarly } = await look();
     await effects.loadMessages(did, entries);
     for (const entry of entries) {
@@ -146,17 +146,17 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
         if (entry.attempts < MESSAGE_OUTBOX_MAX_ATTEMPTS) break;
         continue;
       }
-      if (entry.state.name === 'owed' && !batches.mayLeave(entry, entries)) break;
+      if (entry.state.name === 'owed' && !batches.maySend(entry, entries)) break;
       if (await lateChanges.undoOverdue(entry)) continue;
       inFlight.add(entry.id);
-      const sent = await handOver(entry).catch((error: unknown) => ({ error }));
+      const sent = await encryptAndSend(entry).catch((error: unknown) => ({ error }));
       if (sent === 'not yet') {
         inFlight.delete(entry.id);
-        return [...left, ...(await leaveInOrder(did))];
+        return [...results, ...(await sendInOrder(did))];
       }
       const couldNotEncrypt = sent !== null && 'error' in sent;
-      const settled = couldNotEncrypt ? settleEncryptionError(entry, sent.error) : settle(entry, sent);
-      const delivery = settled
+      const handled = couldNotEncrypt ? handleEncryptionError(entry, sent.error) : handleAnswer(entry, sent);
+      const result = handled
         .catch((error): SendResult => {
           // The gateway's answer could not be stored. So the message stays in the outbox and is sent again, and the gateway recognises the
           // duplicate.
@@ -164,11 +164,11 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
           return { outcome: 'parked' };
         })
         .finally(() => inFlight.delete(entry.id));
-      left.push(delivery);
-      if (newMessage) newMessage.delivery = delivery;
+      results.push(result);
+      if (newMessage) newMessage.result = result;
       if (couldNotEncrypt) break;
     }
-    return left;
+    return results;
   }
 
   return {
@@ -182,14 +182,14 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
       // yet.
       await working.finally(() => preparingResends.get(key) === working && preparingResends.delete(key));
     },
-    /** The ids of outbox entries that are being sent or unsent right now, so that `leave` skips them. */
+    /** The ids of outbox entries that are being sent or unsent right now, so that `sendDue` skips them. */
     inFlight,
 
     /**
      * Notes that the user has just written this message. `mayFail`: if the message cannot be encrypted, for example because its reader has
      * no keys, it fails immediately instead of waiting.
      */
-    begin(id: MessageId, stored: Promise<unknown>, mayFail: boolean): NewMessage {
+    noteNewMessage(id: MessageId, stored: Promise<unknown>, mayFail: boolean): NewMessage {
       const newMessage: NewMessage = { stored, mayFail };
       stored.then(
         () => {
@@ -200,13 +200,13 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
       newMessages.set(id, newMessage);
       return newMessage;
     },
-    end: (id: MessageId): void => void newMessages.delete(id),
+    forgetNewMessage: (id: MessageId): void => void newMessages.delete(id),
     /** Resolves once a message that was just written is in the outbox. */
     whenStored: async (id: MessageId): Promise<void> => void (await newMessages.get(id)?.stored.catch(() => undefined)),
     /** The outcome of sending a message that was just written in this tab. Undefined for all other messages. */
-    answerTo: (id: MessageId): Promise<SendResult> | undefined => newMessages.get(id)?.delivery,
+    resultOf: (id: MessageId): Promise<SendResult> | undefined => newMessages.get(id)?.result,
     /** Whether this tab is sending the message, or is about to. */
-    isLeaving: (id: MessageId): boolean => inFlight.has(id) || newMessages.has(id),
+    isSending: (id: MessageId): boolean => inFlight.has(id) || newMessages.has(id),
 
     /** When the next attempt to send is due. Undefined if nothing waits. */
     async nextDue(): Promise<Time | undefined> {
@@ -219,6 +219,6 @@ export function createLeave({ store, services, now, update, isReady, look, ...de
      * Sends everything that is due in this conversation. Resolves once all of it was given to the gateway. Each promise in the result
      * resolves when the gateway has answered.
      */
-    leave: (did: Did): Promise<Promise<SendResult>[]> => inTurnOf(did, () => leaveInOrder(did)),
+    sendDue: (did: Did): Promise<Promise<SendResult>[]> => inTurnOf(did, () => sendInOrder(did)),
   };
 }

@@ -38,44 +38,44 @@ type Deps = {
  * The number of an envelope in the mailbox, and the text that `envelopeKey` makes from its sender and id. The number alone is not enough:
  * after a failover, the database may have given it to another envelope.
  */
-type Settled = readonly [n: number, key: string];
+type RemovedEnvelope = readonly [n: number, key: string];
 
-export function createSettling({ postgres, allowances, chores, clock, report, readingDone }: Deps) {
+export function createRemoving({ postgres, allowances, chores, clock, report, readingDone }: Deps) {
   const { query } = postgres;
   let waiting = new Map<Did, Map<number, string>>();
   /** Confirmed or expired envelopes that may still be in the database, or in the answer to a running query. They are not sent any more. */
-  const settled = new Map<Did, Map<number, string>>();
+  const removed = new Map<Did, Map<number, string>>();
 
-  function settle(recipient: Did, envelopes: readonly Settled[]) {
+  function remove(recipient: Did, envelopes: readonly RemovedEnvelope[]) {
     if (!envelopes.length) return;
-    for (const all of [waiting, settled]) {
+    for (const all of [waiting, removed]) {
       const theirs = all.get(recipient) ?? new Map();
       all.set(recipient, theirs);
       for (const [n, key] of envelopes) theirs.set(n, key);
     }
-    void settleSoon();
+    void removeSoon();
   }
 
-  const settleSoon = createLoop(
+  const removeSoon = createLoop(
     async () => {
       await new Promise((resolve) => setTimeout(resolve, DELAY_BEFORE_REMOVING_CONFIRMED_ENVELOPES_MS));
       const batch = waiting;
       waiting = new Map();
       try {
-        if (batch.size) await remove(batch);
+        if (batch.size) await deleteBatch(batch);
       } finally {
         await readingDone();
         for (const [did, envelopes] of batch) {
-          const theirs = settled.get(did);
+          const theirs = removed.get(did);
           for (const [n, key] of envelopes) if (theirs?.get(n) === key) theirs.delete(n);
-          if (!theirs?.size) settled.delete(did);
+          if (!theirs?.size) removed.delete(did);
         }
       }
     },
     (error) => report('read mail could not be removed', error),
   );
 
-  async function remove(batch: Map<Did, Map<number, string>>) {
+  async function deleteBatch(batch: Map<Did, Map<number, string>>) {
     const rows = [...batch].flatMap(([did, envelopes]) => Array.from(envelopes, ([n, key]) => [did, n, key] as const));
     const gone = await query<Gone>(
       `WITH locked AS MATERIALIZED (
@@ -179,8 +179,8 @@ export function createSettling({ postgres, allowances, chores, clock, report, re
     );
     swept = rows.at(-1) ?? { recipient: '', n: 0 };
     const time = clock.earliest();
-    for (const { recipient, n, key, expires_at } of rows) if (expires_at <= time) settle(recipient, [[n, key]]);
+    for (const { recipient, n, key, expires_at } of rows) if (expires_at <= time) remove(recipient, [[n, key]]);
   });
 
-  return { settle, giveBack, isSettled: (did: Did, n: number, key: string) => settled.get(did)?.get(n) === key };
+  return { remove, giveBack, isRemoved: (did: Did, n: number, key: string) => removed.get(did)?.get(n) === key };
 }

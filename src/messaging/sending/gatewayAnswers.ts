@@ -8,7 +8,7 @@ import { latestTime } from '../messageClock';
 import type { StateSaver } from '../stored/stateSaver';
 import { changesOf, envelopeIdOf, type MessageOutboxEntry, type NewEntry, next } from './entryState';
 import type { LateChanges } from './lateChanges';
-import type { LeavingRows } from './leavingRows';
+import type { OutgoingRows } from './outgoingRows';
 import type { Jobs } from './persistentQueue';
 import type { Resending } from './resending';
 import { mustArrive } from './waitingSignals';
@@ -17,7 +17,7 @@ import { mustArrive } from './waitingSignals';
  * An attempt to send an outbox entry. `envelopeId`: the envelope in which it was given to the gateway. `leftAt`: when the entry was first
  * sent. `arrivedBefore`: when this attempt began, if the reader already had the message then. `accepted`: the gateway's answer.
  */
-export type HandedOver = { envelopeId?: string; arrivedBefore?: Time; leftAt?: Time; accepted: Promise<Accepted> };
+export type SendAttempt = { envelopeId?: string; arrivedBefore?: Time; leftAt?: Time; accepted: Promise<Accepted> };
 /**
  * Used as the time at which an unsending or edit was accepted, if the gateway names none. Readers then accept the change, even if the
  * message is old.
@@ -34,14 +34,14 @@ type Deps = {
   now(): Time;
   update<T>(change: (entries: Jobs<MessageOutboxEntry>) => T): Promise<T>;
   isReady(): boolean;
-  rows: LeavingRows;
+  rows: OutgoingRows;
   lateChanges: LateChanges;
   resending: Pick<Resending, 'isOutdatedEnvelope'>;
   /** Called when the disk has room again, because other messages may be waiting to be sent. */
   onDiskSpace(): Promise<void>;
 };
 
-export function createSettling({ store, services, now, update, isReady, onDiskSpace, ...deps }: Deps) {
+export function createGatewayAnswers({ store, services, now, update, isReady, onDiskSpace, ...deps }: Deps) {
   const { rows, lateChanges, resending } = deps;
   /**
    * Outbox entries that the gateway has accepted, while the disk has no room for the new status of their messages. Each is listed with its
@@ -61,7 +61,7 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
         : entry.createdAt
       : Math.min(accepted, latestTime(now()));
 
-  function report(entry: Pick<NewEntry, 'id' | 'conversationId' | 'notify'>, status: MessageStatus) {
+  function showStatus(entry: Pick<NewEntry, 'id' | 'conversationId' | 'notify'>, status: MessageStatus) {
     const { conversationId, id, notify } = entry;
     if (status === 'failed') rows.showFailed(entry);
     if (notify !== false) store.set('conversations', (all) => setOutgoingStatus(all, conversationId, id, status));
@@ -130,10 +130,10 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
    * Handles the gateway's answer that it has accepted a message or signal. Returns "parked" if this has to be sent again, because its
    * reader has begun a new session meanwhile and cannot decrypt the envelope.
    */
-  async function settleTaken(
+  async function handleAccepted(
     entry: MessageOutboxEntry,
     accepted: Exclude<Accepted, false>,
-    { envelopeId, arrivedBefore, leftAt }: HandedOver,
+    { envelopeId, arrivedBefore, leftAt }: SendAttempt,
   ): Promise<Outcome> {
     const takenAt = timeOf(entry, accepted);
     if (resending.isOutdatedEnvelope(envelopeId)) {
@@ -159,7 +159,7 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
         arrivedBefore,
         leftAt: isAsking ? former.leftAt : leftAt,
       });
-    if (!lateChanges.isMessageUnknown(entry, takenAt)) report(answered, 'sent');
+    if (!lateChanges.isMessageUnknown(entry, takenAt)) showStatus(answered, 'sent');
     if (!(await lateChanges.isChangedAgain(entry))) rows.unmarkPending(entry);
     return removeOnceStored(entry, takenAt, envelopeId);
   }
@@ -168,7 +168,7 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
    * Handles a failed attempt to send a message or signal. Returns true if there will be no other attempt. If the connection was lost
    * meanwhile, the attempt does not count.
    */
-  async function settleFailedAttempt(entry: MessageOutboxEntry): Promise<boolean> {
+  async function handleFailedAttempt(entry: MessageOutboxEntry): Promise<boolean> {
     if (!isReady()) return false;
     const isOver = await update((entries) => {
       const stored = entries[entry.id];
@@ -178,14 +178,14 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
       else delete entries[entry.id];
       return !refused;
     });
-    if (isOver) report(entry, 'failed');
+    if (isOver) showStatus(entry, 'failed');
     return isOver || lateChanges.undoOverdue(entry);
   }
 
   return {
     timeOf,
-    report,
-    settleFailedAttempt,
+    showStatus,
+    handleFailedAttempt,
     removeOnceStored,
 
     /**
@@ -195,11 +195,11 @@ export function createSettling({ store, services, now, update, isReady, onDiskSp
     isWaitingForDisk: (entry: MessageOutboxEntry): boolean =>
       waitingForDisk.has(entry.id) && waitingForDisk.get(entry.id) === envelopeIdOf(entry),
 
-    async settle(entry: MessageOutboxEntry, handed: HandedOver): Promise<Outcome> {
-      const accepted = await handed.accepted;
-      if (!accepted) return (await settleFailedAttempt(entry)) ? 'failed' : 'parked';
-      return settleTaken(entry, accepted, handed);
+    async apply(entry: MessageOutboxEntry, attempt: SendAttempt): Promise<Outcome> {
+      const accepted = await attempt.accepted;
+      if (!accepted) return (await handleFailedAttempt(entry)) ? 'failed' : 'parked';
+      return handleAccepted(entry, accepted, attempt);
     },
   };
 }
-export type Settling = ReturnType<typeof createSettling>;
+export type GatewayAnswers = ReturnType<typeof createGatewayAnswers>;

@@ -32,7 +32,7 @@ type Deps = {
 type Attempt = Pick<MessageOutboxEntry, 'id' | 'conversationId' | 'notify' | 'isAgain'>;
 type Answer = { isDoubted?: boolean; leftAt?: Time; arrivedBefore?: Time };
 
-export function createLeavingRows({ store, services, now, update }: Deps) {
+export function createOutgoingRows({ store, services, now, update }: Deps) {
   /** Finds the message of an outbox entry in its conversation. Returns undefined for signals, which are not listed there. */
   function rowOf({ id, conversationId, notify }: Attempt): ChatMessage | undefined {
     if (notify === false) return undefined;
@@ -181,4 +181,4 @@ export function createLeavingRows({ store, services, now, update }: Deps) {
   };
 }
 
-export type LeavingRows = ReturnType<typeof createLeavingRows>;
+export type OutgoingRows = ReturnType<typeof createOutgoingRows>;

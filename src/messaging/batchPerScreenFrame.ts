@@ -5,7 +5,7 @@ const SCREEN_FRAME_DURATION_MS = 16;
  * Collects items for the duration of one screen frame and handles them together, so that the screen is drawn once for all of them. In a
  * hidden page, each item is handled immediately. `flush` handles the collected items without waiting for the end of the frame.
  */
-export function perFrame<T>(run: (items: T[]) => void) {
+export function batchPerScreenFrame<T>(run: (items: T[]) => void) {
   let waiting: T[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
 
