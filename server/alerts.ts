@@ -89,8 +89,8 @@ const PUSH_NOTIFICATION_ID_LENGTH = 22;
 const MAX_ENVELOPES_PER_PUSH_RECIPIENT_QUERY = 3_000;
 const MAX_PUSHES_FROM_FRIENDS_PER_BATCH = 50;
 /** How many push notifications strangers can cause to one person in ten seconds. Further pushes would tell this person nothing new. */
-const MAX_PUSHES_FROM_STRANGERS_PER_PERSON = 50;
-const STRANGER_PUSH_LIMIT_WINDOW_MS = 10_000;
+const MAX_PUSHES_TO_RECIPIENT_FROM_ALL_STRANGERS_PER_WINDOW = 50;
+const WINDOW_FOR_LIMIT_OF_PUSHES_FROM_STRANGERS_MS = 10_000;
 /**
  * How many push notifications about messages of strangers are sent in one batch. It is low, because pushes about messages of friends are
  * sent between the batches, and each push takes almost a millisecond. Members of large groups are mostly strangers to each other.
@@ -124,7 +124,11 @@ export function createAlerts(deps: Deps) {
   }
 
   const calls = createQuota(MAX_RINGING_CALLS_PER_NETWORK, MAX_CALL_RINGING_TIME_MS, now);
-  const strangers = createQuota(MAX_PUSHES_FROM_STRANGERS_PER_PERSON, STRANGER_PUSH_LIMIT_WINDOW_MS, now);
+  const strangers = createQuota(
+    MAX_PUSHES_TO_RECIPIENT_FROM_ALL_STRANGERS_PER_WINDOW,
+    WINDOW_FOR_LIMIT_OF_PUSHES_FROM_STRANGERS_MS,
+    now,
+  );
 
   const inTurnOf = createQueues();
   /**

@@ -11,7 +11,7 @@ import type { GatewayTime } from '../src/foundation/clock';
  * early or too late.
  */
 export const MIN_SUSPICIOUS_CLOCK_JUMP_MS = 15 * 60_000;
-const CLOCK_JUMP_IS_TRUSTED_AFTER_MS = 6 * 3_600_000;
+const WAIT_AFTER_CLOCK_JUMP_BEFORE_TRUSTING_NEW_TIME_MS = 6 * 3_600_000;
 /**
  * A machine without a battery for its clock starts with the time at which it was switched off. When it has been running for this long, it
  * has surely got the right time from a time server.
@@ -48,7 +48,7 @@ export function createClock(machineNow: () => number, machineUpMs = MAX_CLOCK_SY
     const laterMs = () => machine - (trusted.time + at - trusted.at);
     const moreMs = laterMs() - (doubt?.byMs ?? 0);
     if (doubt && Math.abs(moreMs) >= MIN_SUSPICIOUS_CLOCK_JUMP_MS && (doubt.byMs < 0 || moreMs < 0)) doubt = undefined;
-    if (doubt && at - doubt.since >= CLOCK_JUMP_IS_TRUSTED_AFTER_MS) {
+    if (doubt && at - doubt.since >= WAIT_AFTER_CLOCK_JUMP_BEFORE_TRUSTING_NEW_TIME_MS) {
       trusted = { time: machine - moreMs, at };
       doubt = undefined;
     }

@@ -16,7 +16,7 @@ import { createPendingFrames, FRAME_COUNTS_AS_LONG_ABOVE_BYTES } from './pending
 import { createPings } from './pings';
 import { createPace, type createSharedPaces, type createTally } from './rates';
 import type { Settings } from './settings';
-import { RECENT_FRAMES_UNTIL_CLIENT_IS_QUEUED, type Turns } from './turns';
+import { RECENT_FRAMES_OF_CLIENT_UNTIL_NEXT_ONES_ARE_QUEUED, type Turns } from './turns';
 
 export type Connection = {
   /** The name of this connection, unique among all gateways. */
@@ -270,7 +270,9 @@ export function openConnection(deps: ConnectionDeps, socket: WebSocket, stream: 
       length / FRAME_COUNTS_AS_LONG_ABOVE_BYTES +
       // If the database still works on too many frames from an address, long frames from there wait in the queue, even the first one of a
       // client. Otherwise the first long frames of thousands of accounts could fill the memory.
-      (length > FRAME_COUNTS_AS_LONG_ABOVE_BYTES && undone.isCrowded() ? RECENT_FRAMES_UNTIL_CLIENT_IS_QUEUED : 0),
+      (length > FRAME_COUNTS_AS_LONG_ABOVE_BYTES && undone.isCrowded()
+        ? RECENT_FRAMES_OF_CLIENT_UNTIL_NEXT_ONES_ARE_QUEUED
+        : 0),
     // Even if the database still works on too many frames of other clients at the same address, each client may have one short frame
     // handled. Otherwise all of them would have to wait for the slow requests of one.
     isBusy: ({ length }) => (undone.isAny() || length > FRAME_COUNTS_AS_LONG_ABOVE_BYTES) && undone.isCrowded(),

@@ -61,7 +61,7 @@ const MAX_PARALLEL_PUSH_RETRIES = 500;
  */
 const MAX_PARALLEL_PUSHES_TO_POSSIBLY_DOWN_SERVICES = 20;
 /** While so many delayed push notifications wait for one person, no further ones about messages from strangers are stored. */
-const MAX_DELAYED_PUSHES_FROM_STRANGERS_PER_PERSON = 100;
+const DELAYED_PUSHES_PER_RECIPIENT_UNTIL_STRANGERS_ARE_REFUSED = 100;
 /** How often a gateway looks in the database for delayed push notifications that other gateways have stored there. */
 const DELAYED_PUSHES_CHECK_INTERVAL_MS = 30_000;
 const STORAGE_BYTES_PER_DELAYED_PUSH = storedLimits.late_pushes.bytes;
@@ -210,7 +210,7 @@ export function createLatePushes(deps: Deps) {
         `INSERT INTO late_pushes (did, phone, host, thread, wake, letter, is_friend, tries, next_at, since, sender)
          SELECT CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS BIGINT), CAST(? AS INTEGER), 0,
            CAST(? AS BIGINT), CAST(? AS BIGINT), CAST(? AS TEXT)
-         WHERE ? = 1 OR (SELECT count(*) FROM late_pushes WHERE did = ?) < ${MAX_DELAYED_PUSHES_FROM_STRANGERS_PER_PERSON}
+         WHERE ? = 1 OR (SELECT count(*) FROM late_pushes WHERE did = ?) < ${DELAYED_PUSHES_PER_RECIPIENT_UNTIL_STRANGERS_ARE_REFUSED}
          ON CONFLICT (did, phone, thread) DO UPDATE
          SET wake = excluded.wake, letter = excluded.letter, is_friend = late_pushes.is_friend | excluded.is_friend`,
         did,

@@ -6,7 +6,7 @@
 import { memoryLimits } from './memoryLimits';
 
 /** If a client has sent fewer frames than this lately, its next frame is handled immediately. In everyday use, no app sends more. */
-export const RECENT_FRAMES_UNTIL_CLIENT_IS_QUEUED = 20;
+export const RECENT_FRAMES_OF_CLIENT_UNTIL_NEXT_ONES_ARE_QUEUED = 20;
 /**
  * The frames of busy clients are ordered by when they arrived. For each frame that a client has sent lately, its next frame counts as if it
  * had arrived this much later.
@@ -184,7 +184,7 @@ export function createTurns(flush: () => void) {
          */
         take(frame: Buffer): boolean {
           if (isCut) return true;
-          if (!line.isWaiting && line.weight(frame) < RECENT_FRAMES_UNTIL_CLIENT_IS_QUEUED) {
+          if (!line.isWaiting && line.weight(frame) < RECENT_FRAMES_OF_CLIENT_UNTIL_NEXT_ONES_ARE_QUEUED) {
             hasOthers = true;
             line.handle(frame);
           } else wait(frame, 'push');

@@ -9,7 +9,7 @@ import './core/testing/ready';
 const { subtle } = crypto;
 const now = Date.now;
 const ACCOUNT_SEED = `0x${'5e'.repeat(32)}`;
-const STORAGE_ENCRYPTION_SALT = '0123456789abcdef0123456789ABCDEF';
+const TEST_STORAGE_ENCRYPTION_SALT = '0123456789abcdef0123456789ABCDEF';
 
 function accountWithPeers() {
   const random = (length: number) => crypto.getRandomValues(new Uint8Array(length));
@@ -26,7 +26,7 @@ const onlyRead: [what: string, write: (text: string) => Promise<string>, readabl
   [
     'encrypted with a key from the seed and the stored salt',
     async (text) => {
-      const salt = Uint8Array.from(STORAGE_ENCRYPTION_SALT.match(/../g)!, (byte) => Number.parseInt(byte, 16));
+      const salt = Uint8Array.from(TEST_STORAGE_ENCRYPTION_SALT.match(/../g)!, (byte) => Number.parseInt(byte, 16));
       const [primary] = await deriveStorageKeys(subtle, ACCOUNT_SEED, salt);
       return encryptRecord(subtle, primary!, text);
     },
@@ -60,7 +60,7 @@ test.each(onlyRead)(
       identity: await write(ann.export_identity()),
       peer_keys: await write(ann.export_peer_keys()),
       sessions: await write(ann.export_sessions()),
-      storage_salt: STORAGE_ENCRYPTION_SALT,
+      storage_salt: TEST_STORAGE_ENCRYPTION_SALT,
     });
     const store = createStateStore({ kv, subtle, now });
     if (readable === 'with the seed') await expect(store.load()).rejects.toThrow('CRYPTO_STORAGE_KEY_MISSING');

@@ -2,7 +2,7 @@
 import { type LocalName, readLocal, writeLocal } from '../device/localStore';
 import { readBoolean, readDid, readFields, readList, readOneOf, readText, readTime } from '../foundation/readers';
 import type { Did } from '../foundation/records';
-import { DELETIONS_IN_MOMENTS_STORAGE_KEY, readDeletedMoments } from '../messaging/stored/deletedMoments';
+import { DELETED_POSTS_AND_COMMENTS_STORAGE_KEY, readDeletedMoments } from '../messaging/stored/deletedMoments';
 import { readMediaDescriptor } from '../protocol/media';
 import { parseStoredMoment } from '../protocol/moments';
 import type { Feed } from './feedChanges';
@@ -40,7 +40,7 @@ export const localRecords: LocalRecords = {
           MOMENTS_POSTS_STORAGE_KEY,
           MOMENTS_NOTICES_STORAGE_KEY,
           MOMENTS_PROFILE_STORAGE_KEY,
-          DELETIONS_IN_MOMENTS_STORAGE_KEY,
+          DELETED_POSTS_AND_COMMENTS_STORAGE_KEY,
         ].includes(key)
       )
         tell();

@@ -17,8 +17,8 @@ import { buildNotificationCopy, type CopyInput, column, type NotificationCopy } 
 import type { Contacts } from './contacts';
 import type { Inbox } from './inbox';
 
-const PUSH_ID_PATTERN = /^[\w-]{1,128}$/;
-const MAX_PUSH_IDS_KEPT_TO_DETECT_DUPLICATES = 120;
+const PUSH_NOTIFICATION_ID_PATTERN = /^[\w-]{1,128}$/;
+const MAX_PUSH_NOTIFICATION_IDS_KEPT_TO_DETECT_DUPLICATES = 120;
 /** How long to wait for the gateway to name the sender. After that, the notification is shown without a sender. */
 const NOTIFICATION_SENDER_LOOKUP_TIMEOUT_MS = 3_000;
 /** How long a call rings. */
@@ -140,14 +140,14 @@ export function createNotifications(deps: NotificationsDeps) {
     const key = typeof p === 'number' && p !== 0 ? `${w}:p${p}` : w;
     if (handledPushes.has(key)) return false;
     handledPushes.add(key);
-    if (handledPushes.size > MAX_PUSH_IDS_KEPT_TO_DETECT_DUPLICATES)
+    if (handledPushes.size > MAX_PUSH_NOTIFICATION_IDS_KEPT_TO_DETECT_DUPLICATES)
       handledPushes.delete(handledPushes.values().next().value!);
     return true;
   }
 
   /** Asks the gateway who has sent the message or call, because the push does not say it. */
   async function lookUpSender(wakeId: unknown): Promise<UncheckedAnswer<'GET /wake/*'> | null> {
-    if (typeof wakeId !== 'string' || !PUSH_ID_PATTERN.test(wakeId)) return null;
+    if (typeof wakeId !== 'string' || !PUSH_NOTIFICATION_ID_PATTERN.test(wakeId)) return null;
     const signal = AbortSignal.timeout(NOTIFICATION_SENDER_LOOKUP_TIMEOUT_MS);
     // Ask this worker's own gateway first. The others know the same, and are asked if it is unreachable.
     for (const origin of ['', ...(await contacts.lookupGateways())]) {

@@ -7,7 +7,7 @@ import { normalizeDid, sameDid } from '../../foundation/did';
 import { readList, readText } from '../../foundation/readers';
 import type { Did, Time } from '../../foundation/records';
 
-export const DELETIONS_IN_MOMENTS_STORAGE_KEY = 'halvex_moments_deleted_v1';
+export const DELETED_POSTS_AND_COMMENTS_STORAGE_KEY = 'halvex_moments_deleted_v1';
 
 /**
  * How many deletions in Moments are remembered. Each friend has a limit, so that nobody can displace the deletions of others. Deleted
@@ -16,9 +16,9 @@ export const DELETIONS_IN_MOMENTS_STORAGE_KEY = 'halvex_moments_deleted_v1';
  */
 const MAX_REMEMBERED_DELETED_OWN_POSTS = 600;
 const MAX_REMEMBERED_DELETED_COMMENTS_ON_OWN_POSTS = 300;
-const MAX_REMEMBERED_DELETIONS_IN_MOMENTS_OF_EACH_FRIEND = 100;
+const MAX_REMEMBERED_DELETED_POSTS_AND_COMMENTS_PER_FRIEND = 100;
 const MAX_REMEMBERED_DELETED_COMMENTS_PER_COMMENTER = 20;
-const MAX_REMEMBERED_DELETIONS_IN_MOMENTS_OF_ALL_FRIENDS = 2_000;
+const MAX_REMEMBERED_DELETED_POSTS_AND_COMMENTS_OF_ALL_FRIENDS = 2_000;
 
 type Ref = { id: string; authorDid: Did };
 
@@ -86,8 +86,8 @@ function newest(names: readonly string[]): string[] {
     const { owner, writer } = peopleOf(name);
     const shares: [string, number][] = owner
       ? [
-          ['friends', MAX_REMEMBERED_DELETIONS_IN_MOMENTS_OF_ALL_FRIENDS],
-          [owner, MAX_REMEMBERED_DELETIONS_IN_MOMENTS_OF_EACH_FRIEND],
+          ['friends', MAX_REMEMBERED_DELETED_POSTS_AND_COMMENTS_OF_ALL_FRIENDS],
+          [owner, MAX_REMEMBERED_DELETED_POSTS_AND_COMMENTS_PER_FRIEND],
         ]
       : [
           writer
@@ -141,13 +141,13 @@ export function createDeletedMoments({ read, write }: Place = { read: readLocal,
   function keep(all: readonly string[]): void {
     const next = [...readDeletedMoments(all), ...newest(all.filter((name) => !isOwn(name)))];
     know(next);
-    isStored = write(DELETIONS_IN_MOMENTS_STORAGE_KEY, JSON.stringify(next));
-    text = read(DELETIONS_IN_MOMENTS_STORAGE_KEY);
+    isStored = write(DELETED_POSTS_AND_COMMENTS_STORAGE_KEY, JSON.stringify(next));
+    text = read(DELETED_POSTS_AND_COMMENTS_STORAGE_KEY);
   }
 
   /** Reads all stored deletions in Moments, also those that other tabs have stored. */
   function load(): Deleted {
-    const stored = read(DELETIONS_IN_MOMENTS_STORAGE_KEY);
+    const stored = read(DELETED_POSTS_AND_COMMENTS_STORAGE_KEY);
     // If the disk had no space for the list of deletions when this tab changed it, try to store it again.
     if (stored === text && !isStored) keep([...deleted.names]);
     if (stored === text) return deleted;

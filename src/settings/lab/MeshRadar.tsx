@@ -1,11 +1,11 @@
 import { useEffect, useRef } from 'react';
 import { useServices } from '../../foundation/app';
 import { useT } from '../../foundation/LocaleProvider';
-import { drawRadar, NETWORK_RADAR_HEIGHT_PX, NETWORK_RADAR_WIDTH_PX } from './drawRadar';
+import { drawRadar, NETWORK_DIAGRAM_HEIGHT_PX, NETWORK_DIAGRAM_WIDTH_PX } from './drawRadar';
 import styles from './lab.module.css';
 import type { MeshMetricsSnapshot } from './useMeshMetrics';
 
-const NETWORK_RADAR_SWEEP_RADIANS_PER_MS = 1.2 / 1_000;
+const NETWORK_DIAGRAM_ROTATION_RADIANS_PER_MS = 1.2 / 1_000;
 
 /**
  * The animated picture of gateways and devices, which looks like a radar. It keeps turning when the data changes, and stops while it is
@@ -33,7 +33,7 @@ export function MeshRadar({ snapshot }: { snapshot: MeshMetricsSnapshot }) {
       !calm.matches && !document.hidden && layers.depth() === ownDepth && layers.canClose() && canvas.current !== null;
     const draw = () => canvas.current && drawRadar(canvas.current, shown.current, angle);
     function step(now: number) {
-      angle += (lastAt && now - lastAt) * NETWORK_RADAR_SWEEP_RADIANS_PER_MS;
+      angle += (lastAt && now - lastAt) * NETWORK_DIAGRAM_ROTATION_RADIANS_PER_MS;
       lastAt = now;
       draw();
       frame = mayMove() ? requestAnimationFrame(step) : 0;
@@ -66,7 +66,7 @@ export function MeshRadar({ snapshot }: { snapshot: MeshMetricsSnapshot }) {
         ref={canvas}
         role="img"
         aria-label={label}
-        style={{ width: NETWORK_RADAR_WIDTH_PX, height: NETWORK_RADAR_HEIGHT_PX }}
+        style={{ width: NETWORK_DIAGRAM_WIDTH_PX, height: NETWORK_DIAGRAM_HEIGHT_PX }}
       />
       <span>MESH RADAR ACTIVE</span>
       <span>RANGE: LAN / INTERNET</span>

@@ -1,16 +1,16 @@
 import { gatewayHostLabel } from './gatewayHostLabel';
 import type { MeshMetricsSnapshot } from './useMeshMetrics';
 
-export const NETWORK_RADAR_WIDTH_PX = 340;
-export const NETWORK_RADAR_HEIGHT_PX = 320;
-const NETWORK_RADAR_CENTRE_PX = { x: NETWORK_RADAR_WIDTH_PX / 2, y: NETWORK_RADAR_HEIGHT_PX / 2 };
-const NETWORK_RADAR_RADIUS_PX = Math.min(NETWORK_RADAR_CENTRE_PX.x, NETWORK_RADAR_CENTRE_PX.y) - 20;
+export const NETWORK_DIAGRAM_WIDTH_PX = 340;
+export const NETWORK_DIAGRAM_HEIGHT_PX = 320;
+const NETWORK_DIAGRAM_CENTRE_PX = { x: NETWORK_DIAGRAM_WIDTH_PX / 2, y: NETWORK_DIAGRAM_HEIGHT_PX / 2 };
+const NETWORK_DIAGRAM_RADIUS_PX = Math.min(NETWORK_DIAGRAM_CENTRE_PX.x, NETWORK_DIAGRAM_CENTRE_PX.y) - 20;
 const FULL_CIRCLE_RADIANS = 2 * Math.PI;
 
 type Spot = { x: number; y: number };
 const spotAt = (angle: number, distance: number): Spot => ({
-  x: NETWORK_RADAR_CENTRE_PX.x + Math.cos(angle) * distance * NETWORK_RADAR_RADIUS_PX,
-  y: NETWORK_RADAR_CENTRE_PX.y + Math.sin(angle) * distance * NETWORK_RADAR_RADIUS_PX,
+  x: NETWORK_DIAGRAM_CENTRE_PX.x + Math.cos(angle) * distance * NETWORK_DIAGRAM_RADIUS_PX,
+  y: NETWORK_DIAGRAM_CENTRE_PX.y + Math.sin(angle) * distance * NETWORK_DIAGRAM_RADIUS_PX,
 });
 
 /** Draws this device in the middle, devices nearby around it, and gateways at the edge. */
@@ -19,9 +19,9 @@ export function drawRadar(canvas: HTMLCanvasElement, snapshot: MeshMetricsSnapsh
   if (!pen) return;
   const scale = devicePixelRatio || 1;
   // Setting the size clears the canvas, so it is only done when the window has moved to a screen with another resolution.
-  if (canvas.width !== Math.round(NETWORK_RADAR_WIDTH_PX * scale)) {
-    canvas.width = Math.round(NETWORK_RADAR_WIDTH_PX * scale);
-    canvas.height = Math.round(NETWORK_RADAR_HEIGHT_PX * scale);
+  if (canvas.width !== Math.round(NETWORK_DIAGRAM_WIDTH_PX * scale)) {
+    canvas.width = Math.round(NETWORK_DIAGRAM_WIDTH_PX * scale);
+    canvas.height = Math.round(NETWORK_DIAGRAM_HEIGHT_PX * scale);
   }
   pen.setTransform(scale, 0, 0, scale, 0, 0);
   // The style sheet passes the colors of the theme by these CSS properties of the canvas.
@@ -40,7 +40,7 @@ export function drawRadar(canvas: HTMLCanvasElement, snapshot: MeshMetricsSnapsh
   function label(words: string, { x, y }: Spot, color: string) {
     pen!.font = '10px ui-monospace, monospace';
     pen!.fillStyle = color;
-    const room = NETWORK_RADAR_WIDTH_PX - 4 - pen!.measureText(words).width;
+    const room = NETWORK_DIAGRAM_WIDTH_PX - 4 - pen!.measureText(words).width;
     pen!.fillText(words, Math.max(4, Math.min(x + 8, room)), x + 8 > room ? y + 16 : y + 3);
   }
   const path = (draw: () => void, width = 1) => {
@@ -51,15 +51,15 @@ export function drawRadar(canvas: HTMLCanvasElement, snapshot: MeshMetricsSnapsh
   };
 
   pen.fillStyle = ground;
-  pen.fillRect(0, 0, NETWORK_RADAR_WIDTH_PX, NETWORK_RADAR_HEIGHT_PX);
+  pen.fillRect(0, 0, NETWORK_DIAGRAM_WIDTH_PX, NETWORK_DIAGRAM_HEIGHT_PX);
   pen.strokeStyle = line;
   for (const part of [0.25, 0.5, 0.75, 1])
     path(
       () =>
         pen.arc(
-          NETWORK_RADAR_CENTRE_PX.x,
-          NETWORK_RADAR_CENTRE_PX.y,
-          NETWORK_RADAR_RADIUS_PX * part,
+          NETWORK_DIAGRAM_CENTRE_PX.x,
+          NETWORK_DIAGRAM_CENTRE_PX.y,
+          NETWORK_DIAGRAM_RADIUS_PX * part,
           0,
           FULL_CIRCLE_RADIANS,
         ),
@@ -73,26 +73,26 @@ export function drawRadar(canvas: HTMLCanvasElement, snapshot: MeshMetricsSnapsh
     });
 
   pen.save();
-  pen.translate(NETWORK_RADAR_CENTRE_PX.x, NETWORK_RADAR_CENTRE_PX.y);
+  pen.translate(NETWORK_DIAGRAM_CENTRE_PX.x, NETWORK_DIAGRAM_CENTRE_PX.y);
   pen.rotate(sweepAngle);
-  const fade = pen.createRadialGradient(0, 0, 0, 0, 0, NETWORK_RADAR_RADIUS_PX);
+  const fade = pen.createRadialGradient(0, 0, 0, 0, 0, NETWORK_DIAGRAM_RADIUS_PX);
   fade.addColorStop(0, accent);
   fade.addColorStop(1, 'transparent');
   pen.fillStyle = fade;
   pen.globalAlpha = 0.3;
   pen.beginPath();
   pen.moveTo(0, 0);
-  pen.arc(0, 0, NETWORK_RADAR_RADIUS_PX, 0, Math.PI / 4);
+  pen.arc(0, 0, NETWORK_DIAGRAM_RADIUS_PX, 0, Math.PI / 4);
   pen.fill();
   pen.globalAlpha = 1;
   pen.strokeStyle = accent;
   path(() => {
     pen.moveTo(0, 0);
-    pen.lineTo(Math.cos(Math.PI / 4) * NETWORK_RADAR_RADIUS_PX, Math.sin(Math.PI / 4) * NETWORK_RADAR_RADIUS_PX);
+    pen.lineTo(Math.cos(Math.PI / 4) * NETWORK_DIAGRAM_RADIUS_PX, Math.sin(Math.PI / 4) * NETWORK_DIAGRAM_RADIUS_PX);
   });
   pen.restore();
 
-  dot(NETWORK_RADAR_CENTRE_PX, 6, accent, true);
+  dot(NETWORK_DIAGRAM_CENTRE_PX, 6, accent, true);
   const { lanPeers, gatewayCandidates, activeGatewayUrl } = snapshot;
   for (const [i, { nickname }] of lanPeers.entries()) {
     const spot = spotAt((i * FULL_CIRCLE_RADIANS) / lanPeers.length + 0.3, 0.4);
@@ -107,7 +107,7 @@ export function drawRadar(canvas: HTMLCanvasElement, snapshot: MeshMetricsSnapsh
       pen.setLineDash([4, 4]);
       pen.strokeStyle = accent;
       path(() => {
-        pen.moveTo(NETWORK_RADAR_CENTRE_PX.x, NETWORK_RADAR_CENTRE_PX.y);
+        pen.moveTo(NETWORK_DIAGRAM_CENTRE_PX.x, NETWORK_DIAGRAM_CENTRE_PX.y);
         pen.lineTo(spot.x, spot.y);
       });
       pen.restore();
