@@ -115,9 +115,9 @@ export function createDeletedMessages() {
     },
 
     /** To be called when the deleted messages of these conversations are gone from the disk. */
-    settle(dids: readonly Did[]): void {
-      const settled = dids.filter((did) => unstored.delete(did));
-      if (settled.some((did) => (byDid.get(did)?.ids.size ?? 0) > DELETED_MESSAGE_IDS_KEPT_PER_CONVERSATION)) save();
+    noteGoneFromDisk(dids: readonly Did[]): void {
+      const gone = dids.filter((did) => unstored.delete(did));
+      if (gone.some((did) => (byDid.get(did)?.ids.size ?? 0) > DELETED_MESSAGE_IDS_KEPT_PER_CONVERSATION)) save();
     },
 
     /** Forgets that these messages were deleted, because the user restores them. */

@@ -179,7 +179,7 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
           const isNote = ([key]: [KvRecordKey, unknown]) => key.startsWith(REMOVED_MESSAGE_IDS_KEY);
           return kv.updateMany(keys, (records) => joinThreads(records).filter((change) => !isNote(change)));
         });
-        deleted.settle(dids);
+        deleted.noteGoneFromDisk(dids);
         known &&= normalizeConversations(joined);
         if (Object.keys(written).length) for (const listener of [...listeners]) listener(written);
         for (const [did, isGone] of emptied) for (const listener of [...quoteListeners]) listener(did, isGone);

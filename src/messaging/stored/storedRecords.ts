@@ -33,7 +33,7 @@ export function storedRecords<T extends object>(
    * Corrects the result after two tabs have changed the same record and both versions were joined. There is no `before` if both tabs have
    * added the record.
    */
-  settle: (joined: T, mine: T, theirs: T, before?: T) => T = asIs,
+  correct: (joined: T, mine: T, theirs: T, before?: T) => T = asIs,
 ): StoredRecords<T> {
   type Rule = (value: unknown) => unknown;
   const rules = Object.entries(fields).filter((entry): entry is [string, Rule] => entry[1] !== null);
@@ -90,7 +90,7 @@ export function storedRecords<T extends object>(
         // If both tabs have added the same record, keep the fields that only this tab's record has. The other tab has not removed them, but
         // never had them.
         for (const name of names) if (old || name in their) news[name] = (their as Values)[name];
-        const next = settle({ ...my, ...news }, my, their, old);
+        const next = correct({ ...my, ...news }, my, their, old);
         if (!changedFields(my, next).length) continue;
         joined.set(key, next);
         changed = true;

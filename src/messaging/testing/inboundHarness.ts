@@ -110,7 +110,7 @@ function createTab(state: Partial<AppState>) {
     messageOutbox: {
       forgetEnvelopes: async () => {},
       sendAgain: async () => {},
-      deliver: ({ conversationId, text }: { conversationId: Did; text: string }) => send(conversationId, text),
+      sendNew: ({ conversationId, text }: { conversationId: Did; text: string }) => send(conversationId, text),
     },
     toast(text: string, _ms?: number, action?: { onPress(): void }) {
       told.push(text);
