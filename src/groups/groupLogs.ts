@@ -193,7 +193,8 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       const entry = entries.get(did);
       if (!isWithdrawn || (entry && hasWithdrawn(entry))) continue;
       await entries.update(did, (stored) => withdrawnEntry(did, entries.me(), stored));
-      // Request the group's log, because only the log says whether a member had let the user in before the request was withdrawn.
+      // Request the group's log, because only the log says whether a member had let the user in before the user withdrew the request to
+      // join.
       reader.ask(did);
       leaveSoon(did);
     }

@@ -171,7 +171,7 @@ test('a person who asks to join by an invite link, deletes the chat and asks aga
   expect(groupOf(ann, lab)?.members).not.toContain(dan.did);
 });
 
-test('a withdrawn request to join a group lets nobody in, but a new request or an invitation by a friend does', async () => {
+test('a user who has withdrawn a request to join a group stays outside, but can ask again or be added by a friend', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   const link = ann.services.groupActions.inviteUrl(groupOf(ann, lab)!)!;
@@ -346,7 +346,7 @@ test('group messages that a gateway loses are not reported as read and are sent 
   expect(texts(cal, lab)).toEqual(['six']);
 });
 
-test('a lost group message that is sent again and the next message can arrive together without blocking each other', async () => {
+test('a lost group message that is sent again and the next message can arrive together without delaying each other', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await createGroup(ann, 'Lab', [bob]);
   await eventually(() => expect(bob.thread(lab)).toHaveLength(1));

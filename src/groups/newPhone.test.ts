@@ -66,7 +66,7 @@ const looksUntil = (user: TestUser, check: () => unknown) =>
     return check();
   });
 
-test('a new phone shows each message of a group member once and in order, except those that were unsent or deleted', async () => {
+test('a new phone shows each message of a group member once and in order, except those that this member has unsent or deleted', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await createGroupSeenByAll(ann, 'Family', [bob, cal]);
   const signIn = await loses(ann);
