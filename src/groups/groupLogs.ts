@@ -201,8 +201,8 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
   }
 
   /**
-   * Leaves a group if a member let the user in although the request to join had been withdrawn. First loads the account's copy from the
-   * gateway, because the user may have asked again on another device. Only the device that is in use does this.
+   * Leaves a group if a member let the user in although the user had withdrawn the request to join. First syncs the account, because the
+   * user may have asked again on another device. Only the device that is in use does this.
    */
   async function leaveUnwanted(id: GroupId) {
     const { accountCopy, otherDevice } = services;

@@ -501,8 +501,8 @@ test('the timer for disappearing messages of a group survives the deletion of th
   await eventually(() => expect(texts(dan, lab)).toContain('Not for me to say'));
   for (const member of [bob, dan]) expect(timerOf(member), member.name).toBe(300);
 
-  // Cal, a plain member, tells a new member of a timer for disappearing messages that nobody has set. The new member's app uses this timer
-  // only until the owner is online again.
+  // Cal, a plain member, tells a new member that messages in this group disappear after 30 seconds, which is not true. The new member's app
+  // believes this only until the owner is online again.
   const open = await createGroup(bob, 'Open', [cal]);
   await eventually(() => expect(cal.services.groupLogs.logged(open)?.members).toHaveLength(2));
   const openTimer = () => dan.store.get().contacts.find(({ did }) => did === open)?.expireAfterSec;

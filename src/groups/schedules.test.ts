@@ -154,7 +154,7 @@ async function change(world: World, user: TestUser, other: TestUser, chance: Cha
   return `${kind} ${name} ${outcome}`;
 }
 
-/** If several gateways share a database, the people are spread over all of them. */
+/** If several gateways share a database, the people are spread over all these gateways. */
 const originFor = ({ gateways }: FragileHost, at: number) => gateways[at % gateways.length]!.origin;
 
 /** Closes a person's page, and opens a new one on the same device or on a new one. */

@@ -99,8 +99,8 @@ export function createAccountCopy(deps: AccountCopyDeps) {
   }
 
   /**
-   * Brings the two copies at the gateway up to date: the contact list and the recovery phrase. Never throws. False if
-   * the gateway does not have everything yet; a later sync tries again.
+   * Brings the two encrypted copies at the gateway up to date: the contact list and the recovery phrase. Never throws. False if the gateway
+   * does not have everything yet; a later sync tries again.
    */
   function sync(): Promise<boolean> {
     last = last.then(run).catch((error) => {

@@ -1,4 +1,4 @@
-/** The names of all kinds of control messages. */
+/** The names of all kinds of signals. */
 
 /** Signals that the devices of different people send each other, such as receipts and calls. */
 export type PeerTag =
