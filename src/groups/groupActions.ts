@@ -1,5 +1,5 @@
 /** What the user can do in groups. The code of all actions except `inviteUrl` is loaded when one of them is first used. */
-import { buildGroupInviteUrl, MAX_MEMBERS_BESIDES_OWNER_IN_INVITE_LINK } from '../foundation/contactInput';
+import { buildGroupInviteUrl, MAX_MEMBERS_IN_INVITE_LINK } from '../foundation/contactInput';
 import { resolvePublicOrigin } from '../foundation/origin';
 import type { Did, GroupRecord } from '../foundation/records';
 import { isValidInviteToken } from '../protocol/groups/groupId';
@@ -12,7 +12,7 @@ import { loadTexts } from './loadTexts';
  */
 function membersInLink({ createdBy, admins = [], members }: GroupRecord, me: Did = ''): Did[] {
   const others = [...new Set([me, ...admins, ...members])].filter((did) => did && did !== createdBy);
-  return others.slice(0, MAX_MEMBERS_BESIDES_OWNER_IN_INVITE_LINK).sort();
+  return others.slice(0, MAX_MEMBERS_IN_INVITE_LINK).sort();
 }
 
 export function createGroupActions(deps: ActionDeps): GroupActions {

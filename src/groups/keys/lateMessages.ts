@@ -36,7 +36,8 @@ type Parts = {
   take(text: string, arrival: Arrival): Promise<void>;
 };
 
-const PLACEHOLDER_KEY_ID_FOR_RESENT_GROUP_MESSAGES = '-'.repeat(22);
+/** Messages that are sent again are not encrypted with a group's key, so they have this in place of its id. */
+const PLACEHOLDER_GROUP_KEY_ID = '-'.repeat(22);
 
 /** Removes the delivery id, so that the message is never confirmed to the gateway, which therefore keeps it. */
 const withoutDelivery = (entry: GroupRetryEntry): GroupRetryEntry => ({ ...entry, deliveryId: undefined });
@@ -315,7 +316,7 @@ export function createLateMessages(
             id: text,
             group_id: groupId,
             sender_did: senderDid,
-            chain_id: PLACEHOLDER_KEY_ID_FOR_RESENT_GROUP_MESSAGES,
+            chain_id: PLACEHOLDER_GROUP_KEY_ID,
           };
           await waiting.enqueue(groupId, withoutDelivery({ ...entryOf(sk, arrival), text }));
         } else await take(text, { ...arrival, threadDid: groupId });

@@ -22,7 +22,7 @@ export type SendAttempt = { envelopeId?: string; arrivedBefore?: Time; leftAt?: 
  * Used as the time at which an unsending or edit was accepted, if the gateway names none. Readers then accept the change, even if the
  * message is old.
  */
-const ACCEPTANCE_TIME_IF_GATEWAY_NAMES_NONE = 1;
+const PLACEHOLDER_ACCEPTANCE_TIMESTAMP = 1;
 export type Outcome = 'sent' | 'parked' | 'failed';
 
 type Deps = {
@@ -57,7 +57,7 @@ export function createGatewayAnswers({ store, services, now, update, isReady, on
     // `accepted` is true if the gateway named no time, because it doubts its own clock. Readers then accept every unsending and edit.
     accepted === true
       ? changesOf(entry)
-        ? ACCEPTANCE_TIME_IF_GATEWAY_NAMES_NONE
+        ? PLACEHOLDER_ACCEPTANCE_TIMESTAMP
         : entry.createdAt
       : Math.min(accepted, latestTime(now()));
 
