@@ -49,7 +49,9 @@ export async function startTestApp(options: GatewayOptions = {}, given?: Browser
     return device;
   }
 
-  /** Returns a user with an account but no friends. The users in `people.ts` have signed up before the tests, others sign up now. */
+  /**
+   * Returns a user with an account but no friends. The users in `people.ts` got their accounts before the tests. Anybody else signs up now.
+   */
   async function newUser(name: string, { address = origin, ...device }: DeviceOptions = {}): Promise<Person> {
     if (isKnown(name)) return comeBack(name, address, device);
     const person = await newDevice(name, address, device);

@@ -117,7 +117,7 @@ export function createAlerts(deps: Deps) {
   const { query } = store;
   /** For each person who is away, the senders who were told so, and those who must not be told. */
   const toldSenders = new Map<Did, Set<string>>();
-  /** How many senders the gateway remembers in `toldSenders`. If there are too many, it forgets all of them. */
+  /** How many senders `toldSenders` contains in all. If these are too many, the gateway forgets them. */
   let toldCount = 0;
   function forgetTold() {
     toldSenders.clear();

@@ -228,7 +228,7 @@ export function createRoutes(deps: Deps): Route[] {
     const handle = readHandle(ask.body.quor_id);
     if (!handle) return refuse(400, 'not a handle');
     const { nickname, avatar } = ask.body;
-    // Apps register their handle after each login, so this is where the network of a login is stored (`loginNetworks`).
+    // Apps register their handle after each login. So here the gateway can note from which IP network the account's owner has logged in.
     await vaultCopies.noteLoginNetwork(did, ask.address);
     const filed = await directory.register(did, handle, nickname, avatar);
     return filed === 'registered' ? done() : refuse({ taken: 409, 'no room left': 507 }[filed], filed);

@@ -164,7 +164,7 @@ export function createPresence(deps: Deps) {
     try {
       return await catchUp(current);
     } catch (error) {
-      // The update has failed, so note these changes of presence again for the next update.
+      // These changes of presence could not be stored or sent to others, so note them again for the next attempt.
       for (const [did, change] of current) note(did, change);
       throw error;
     }

@@ -86,7 +86,10 @@ export function createSights({ now, tell }: Deps) {
         if (viewer.sees?.has(did) && !viewers.has(viewer.did)) show(viewer, did, undefined, told);
     },
 
-    /** For each of these people, replaces the list of those whose presence they can see. Returns the friends in each list. */
+    /**
+     * For each of the people `dids`, replaces the list of others whose presence this person can see. Returns, for each of them, the friends
+     * in that list.
+     */
     lookAround(dids: readonly Did[], { fuzzy, friends }: { fuzzy: Row[]; friends: Row[] }): Map<Did, Set<Did>> {
       const sights = new Map(dids.map((did) => [did, new Map<Did, Sight>()]));
       for (const rows of [fuzzy, friends])
@@ -127,7 +130,7 @@ export function createSights({ now, tell }: Deps) {
         show(viewer, row.did, sightOf({ ...row, is_friend }), told);
     },
 
-    /** Returns the event that tells a person who is online, as JSON text, and the number of people in it. */
+    /** Returns the event with the list of people who are online, as JSON text, and the length of the list. `did`: who gets the event. */
     listFor(did: Did): { text: string; length: number } {
       const sees = people.get(did)?.sees ?? new Map<Did, Sight>();
       // The answer that says who is online is put together as text, because every app requests it every few seconds, and `JSON.stringify`

@@ -14,7 +14,7 @@ import type {
 
 export type { GroupCiphertext };
 
-/** The user's identity as the crypto core reports it. */
+/** The user's DID and nickname, and when the account was created, as the crypto core reports them. */
 export type CoreIdentity = { did: Did; nickname: string; created_at: number };
 export type DecryptResult = {
   text: string;

@@ -18,7 +18,9 @@ export interface WindowEvents {
    * A window event: this device has made a new encrypted copy of the account's recovery phrase, which has to be uploaded to the gateway.
    */
   'halvex:vault:copy-made': undefined;
-  /** A window event: the gateway has no copy of the recovery phrase, and the app needs the user's password to make one. */
+  /**
+   * A window event: the gateway has no encrypted copy of the account's recovery phrase. The app needs the user's password to encrypt one.
+   */
   'halvex:vault:copy-missing': undefined;
   /** A window event: this device has learned that the user has chosen another handle on another device. */
   'halvex:handle:arrived': { quorId: string };

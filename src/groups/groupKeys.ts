@@ -138,8 +138,8 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     forget: sharing.forget,
     tell: payloads.tell,
 
-    // Messages that the member has already read on another device are sent again without a push notification. The member's app still counts
-    // them as unread, because a writer could falsely claim that a message was read.
+    // If a member has already read these messages on another device, they are sent again without a push notification. The member's app
+    // still counts them as unread, because a dishonest writer could claim that they were read.
     sendAgain: (groupId, to, texts, areRead) => sendMissed(groupId, to, texts, { notify: !areRead, groupId }),
 
     start() {

@@ -69,7 +69,7 @@ export type AccountVaultDeps = {
 type CopyOptions = { setAt?: number; isOwn?: boolean; contacts?: readonly Contact[] };
 type Session = { readonly data: Readonly<VaultData>; readonly password: string; readonly seal: string | undefined };
 
-/** What is known about an account that is being installed on this device. */
+/** What is known about an account with which the user is signing in on this device. */
 export type Arrival = {
   /** True if the user is setting a new password now, which replaces the old one on all their devices. */
   isNewPassword?: boolean;

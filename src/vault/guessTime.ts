@@ -26,7 +26,10 @@ const SEQUENCES_FORWARDS_AND_BACKWARDS = [
   ...KEYBOARD_SEQUENCES,
   ...KEYBOARD_SEQUENCES.map((row) => [...row].reverse().join('')),
 ];
-/** The shortest part of a keyboard or alphabet sequence that counts as a sequence. Shorter parts occur in many normal words. */
+/**
+ * The shortest part of a keyboard or alphabet sequence, such as "qwer", that counts as a sequence. Shorter parts occur in many normal
+ * words.
+ */
 const MIN_SEQUENCE_LENGTH_IN_PASSWORD = 4;
 
 /** The length of the longest keyboard or alphabet sequence with which the text begins. 0 if it is too short. */

@@ -41,7 +41,7 @@ type Work = (batch: readonly Filing[]) => Promise<{ results: (Results | Promise<
 const MAX_RECIPIENTS_PER_ENVELOPE_BATCH = 3_000;
 /**
  * How many recipients the envelopes of one batch may have together if `carefulFiling` stores it. These are fewer than in other batches,
- * because `carefulFiling` is slow.
+ * because `carefulFiling` checks each mailbox for free space, which is slow.
  */
 const MAX_RECIPIENTS_PER_CAREFUL_BATCH = 500;
 const MAX_ENVELOPE_BATCH_BYTES = 2 * 1024 * 1024;

@@ -61,8 +61,8 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
     for (let i = 0; i < words.length; i += 2) onNews(words[i]!, Number(words[i + 1]));
   });
   /**
-   * Call this when another gateway has ended, because it may have stored envelopes without telling this one. Compares the numbers of the
-   * last envelopes, so that only people who have missed one read their mailbox again.
+   * Call this when another gateway has stopped, because it may have stored envelopes without telling this one. Compares the number of each
+   * person's last envelope, so that this gateway only reads the mailboxes of people who have missed one.
    */
   const lookForMissed = createLoop(
     () =>

@@ -161,7 +161,7 @@ test('a restore keeps friends and strangers apart, leaves out expired messages a
   expect(messagesOf(phone.store.get().conversations, BEA)).toMatchObject([{ text: 'cut off', status: 'failed' }]);
 });
 
-test('a chat history that is restored before its account opens leaves out groups whose chat was deleted', async () => {
+test('restoring a backup during sign-in does not bring back a group whose chat was deleted before the backup', async () => {
   const group = { ...person(GROUP_DID, 'Trip'), isGroup: true };
   const before = await backupDevice([person(BEA, 'Bea'), group], [message(T, 'one', { isUnread: true })]);
   const groups = [GROUP_DID, `${GROUP_DID}0`].map((id) => ({ id, name: 'Trip', members: [ME, BEA] }));

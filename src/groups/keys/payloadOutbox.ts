@@ -8,7 +8,7 @@ import type { GroupDeps } from '../groupServices';
 
 /** The storage key of this outbox. It contains "letters", an old word for these signals. */
 export const UNSENT_GROUP_SIGNALS_STORAGE_KEY = 'halvex_group_letters_v1';
-/** How long gateways keep the envelopes in a mailbox. */
+/** A signal that could not be sent is deleted after this time. Gateways keep envelopes for just as long. */
 const UNSENT_GROUP_SIGNAL_LIFETIME_MS = 30 * 86_400_000;
 
 export type PayloadJob = QueueJob & {

@@ -41,7 +41,10 @@ export type Standing =
   | { is: 'member'; isUnanswered?: true; mayBeLong?: true }
   /** The user has asked to join the group. */
   | { is: 'asking' }
-  /** Another person has mentioned the group. It stays hidden until its log says whether the user is a member. */
+  /**
+   * This device has only heard of the group from another person's app. The group stays hidden until its log says whether the user is a
+   * member.
+   */
   | { is: 'spokenOf'; isUnanswered?: true }
   /**
    * The log of a stranger's group is so long that the user is asked before the rest is loaded. `isRefused`: the user does not want the

@@ -154,8 +154,8 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
     if (entry?.split && !before.split)
       appEventBus.emit('group:forked', { groupId: id, term: 1, seqNum: entry.split.seq });
     const last = entry?.log.seq ?? 0;
-    // If the group's log has become shorter, the gateway was restored and assigns the commit numbers anew. So drop the commits that
-    // arrived early.
+    // If the group's log has become shorter, the gateway was restored and assigns the commit numbers anew. So drop the commits that still
+    // wait for earlier ones.
     const left = last < before.log.seq ? [] : inOrder(id, fresh, last + 1);
     early.set(id, left.slice(0, MAX_EARLY_COMMITS_PER_GROUP));
     if (state === 'stopped') {

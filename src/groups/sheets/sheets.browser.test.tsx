@@ -119,7 +119,7 @@ test('a sheet closes with its conversation, and what was typed into it is there 
   openThread(GROUP_DID);
   await expect.element(sheet.getByRole('textbox', { name: 'Group name' })).toHaveValue('Trip');
   await sheet.getByRole('checkbox', { name: /^Cal/ }).click();
-  // When the group is created, its chat opens, and the sheet closes for good.
+  // When the group is created, its chat opens, and the sheet closes.
   answers.push(async () => openThread(OTHER_GROUP_ID));
   await sheet.getByRole('button', { name: 'Create group' }).click();
   await expect.poll(() => store.get().openSheets).toEqual([]);

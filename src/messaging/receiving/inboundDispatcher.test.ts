@@ -121,7 +121,7 @@ describe('arriving envelopes', () => {
   ];
 
   test.each(cases)(
-    'an arriving envelope is shown, given to a feature or dropped: %s',
+    'an arriving envelope is shown as a message, passed to the part of the app that handles it, or dropped: %s',
     async (_what, from, content, { sent: reports = [], ...effects }) => {
       const { store, services, receive, delivery, settle, sent, relayed, told, confirmed, saveToDisk } = open();
       const took: string[] = [];

@@ -23,7 +23,7 @@ const USER_INPUT_REPORT_INTERVAL_MS = 1_000;
 const UNSEEN_OTHER_DEVICE_LIFETIME_MS = 30 * 86_400_000;
 /**
  * When the gateway reports that the user's other device has disconnected, this device counts as in use if the user touched it at most this
- * long before. This longer limit applies if new sessions were waiting for that touch.
+ * long before. This longer limit holds if the touch also began new encryption sessions that had been waiting for it.
  */
 const EXTENDED_MAX_INPUT_AGE_MS = 3_000;
 /**

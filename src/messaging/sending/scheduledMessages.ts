@@ -132,8 +132,8 @@ export function createScheduledMessages({
     if (thread?.isGroup && !isLeaving && services.features.outbound.knowsGroup?.(did) === false) return 'refused';
     const refusal = thread && mayPost(thread, groups, me.did, queueDeps.now());
     const taken = new Set(messagesOf(conversations, did).map((message) => message.id));
-    // If the message is already in its conversation, an earlier attempt could not pass it to the outbox. The user may have edited or unsent
-    // it since.
+    // If the message is already in its conversation, an earlier attempt to send it was interrupted. Send it as it stands there, because the
+    // user may have edited or unsent it since.
     const row = isLeaving && rowOf({ id, conversationId: did }, conversations);
     const leaving = await queue.update((jobs) => {
       const job = jobs[id];

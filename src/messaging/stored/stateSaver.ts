@@ -139,7 +139,8 @@ export function createStateSaver({ store, historyStore }: Deps) {
     keepComposer(store);
     const stored = waiting;
     waiting = [];
-    // If the disk has no space for a signal, save the rest all the same, because this may delete something and make room.
+    // If the disk has no space for one of these signals, save the messages and contacts all the same. Some of them may have been deleted,
+    // which frees space.
     for (const write of first) await write().catch(() => undefined);
     [isPassing, isDue] = [true, false];
     try {

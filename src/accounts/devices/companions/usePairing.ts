@@ -50,7 +50,10 @@ export function usePairing(manager: CompanionDeviceManager, onListChange: () => 
       setPending({ sessionId, sasCode, uri });
     },
 
-    /** Joins a pairing by its invite link. If that is invalid, returns the error text. */
+    /**
+     * Connects this device to another device of the user, by the link that the other one shows. If the link is invalid, returns the error
+     * text.
+     */
     join(text: string): TextKey | null {
       Haptics.medium();
       const invite = parseInviteUri(text, sharedNow());
