@@ -14,7 +14,7 @@ import type { Sources } from './sources';
  * A group change with more hexadecimal digits than this counts as several changes. Most changes are shorter. Only removals are often
  * longer, because they name all members.
  */
-const HEX_DIGITS_PER_COUNTED_CHANGE = 2_048;
+const HEX_DIGITS_PER_COUNTED_GROUP_CHANGE = 2_048;
 /**
  * An attempt to make a change without the right to do so counts as this many changes. Apps only send a forbidden change by accident, if
  * another member changed the group at the same moment.
@@ -68,7 +68,8 @@ export function createGroupBudgets({ settings, clock, sources, noteRefusal }: De
     },
     use(group: string, did: string, digits: number, isForbidden: boolean): void {
       const changes =
-        Math.max(1, digits / HEX_DIGITS_PER_COUNTED_CHANGE) * (isForbidden ? COUNTED_CHANGES_PER_FORBIDDEN_CHANGE : 1);
+        Math.max(1, digits / HEX_DIGITS_PER_COUNTED_GROUP_CHANGE) *
+        (isForbidden ? COUNTED_CHANGES_PER_FORBIDDEN_CHANGE : 1);
       for (const budget of budgetsOf(group, did)) {
         const count = usedOf(budget) + changes;
         used.delete(budget.key);

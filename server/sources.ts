@@ -30,7 +30,7 @@ const MIN_REPORTED_QUOTA_SHARE = 1 / 200;
 const DISK_USE_REPORT_INTERVAL_MS = 1_000;
 const RUNNING_GATEWAYS_COUNT_INTERVAL_MS = 60_000;
 /** To delete the address of one person who is offline, the gateway checks at most this many people. */
-const MAX_PEOPLE_CHECKED_PER_DELETION = 10;
+const MAX_PEOPLE_CHECKED_PER_ADDRESS_DELETION = 10;
 /** For this long after disconnecting, a person still counts as one of the people at their address. */
 const ADDRESS_LIFETIME_AFTER_DISCONNECT_MS = 10 * 60_000;
 /** Even if the disk has no space, a client can replace stored data, such as its key bundle, by data that is longer by up to this much. */
@@ -134,7 +134,7 @@ export function createSources(deps: Deps) {
       addresses.delete(did);
       if (!sockets().isOnline(did)) return;
       addresses.set(did, address);
-      if (++tries === MAX_PEOPLE_CHECKED_PER_DELETION) return;
+      if (++tries === MAX_PEOPLE_CHECKED_PER_ADDRESS_DELETION) return;
     }
   }
 

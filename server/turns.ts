@@ -19,7 +19,7 @@ const QUEUED_CLIENT_FRAMES_TIME_SLICE_MS = 10;
  * Each round accepts only one connection, so many others may be waiting to be accepted. Without this pause, nobody could connect while an
  * attacker keeps the queue full.
  */
-const PAUSED_ROUNDS_AFTER_NEW_CONNECTION = 10;
+const PAUSED_EVENT_LOOP_ROUNDS_PER_CONNECTION = 10;
 const MAX_PAUSE_AFTER_NEW_CONNECTION_MS = 40;
 /**
  * If a round of the event loop with queued frames takes longer than this, the queue pauses for as long as the round took, but only while
@@ -220,7 +220,7 @@ export function createTurns(flush: () => void) {
     },
     /** Call this for each new connection. It pauses the frame queue, so that further clients can connect. */
     welcome() {
-      freeRounds = PAUSED_ROUNDS_AFTER_NEW_CONNECTION;
+      freeRounds = PAUSED_EVENT_LOOP_ROUNDS_PER_CONNECTION;
       hasOthers = true;
     },
     stop() {

@@ -60,7 +60,7 @@ export const MAX_ENVELOPES_FOR_NEVER_CONNECTED_PERSON = 200;
  * While less than this share of a mailbox is in use, there is enough space for everybody. So the gateway does not look up whether a new
  * envelope is from a stranger.
  */
-export const NEARLY_EMPTY_MAILBOX_SHARE = 0.05;
+export const NEARLY_EMPTY_MAILBOX_USED_SHARE = 0.05;
 /**
  * Important signals, such as keys, are stored until a mailbox is filled to this multiple of its usual limit. Without them, other messages
  * could not be read correctly.
@@ -179,7 +179,7 @@ export function createMailboxRoom({ facts, settings, clock, remove, writeHeld }:
      * all queries about friends are avoided.
      */
     isStrange: (sender: Did, recipient: Did, size: number) =>
-      !hasRoom(recipient, size, NEARLY_EMPTY_MAILBOX_SHARE) && !isFriend(sender, recipient),
+      !hasRoom(recipient, size, NEARLY_EMPTY_MAILBOX_USED_SHARE) && !isFriend(sender, recipient),
 
     /** Removes envelopes from a full mailbox to make space for a new one. Returns how many were removed that had not expired. */
     makeRoom(sender: Did, recipient: Did, size: number, quiet: boolean): number {

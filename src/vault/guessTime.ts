@@ -22,7 +22,7 @@ const KEYBOARD_SEQUENCES =
   `12345678901234567890 abcdefghijklmnopqrstuvwxyz a1b2c3d4e5f6g7h8i9j0 1a2b3c4d5e6f7g8h9i0j 147258369 789456123
   qwertyuiopasdfghjklzxcvbnm qwertyuiop[] asdfghjkl;' zxcvbnm,./ qwertzuiop azertyuiop qweasdzxc !@#$%^&*()_+ 1qaz2wsx3edc4rfv5tgb
   !qaz@wsx#edc$rfv qazwsxedcrfvtgb zaq1xsw2cde3vfr4 1q2w3e4r5t6y7u8i9o0p q1w2e3r4t5y6u7i8o9p0`.split(/\s+/);
-const SEQUENCES_FORWARDS_AND_BACKWARDS = [
+const KEYBOARD_SEQUENCES_IN_BOTH_DIRECTIONS = [
   ...KEYBOARD_SEQUENCES,
   ...KEYBOARD_SEQUENCES.map((row) => [...row].reverse().join('')),
 ];
@@ -38,7 +38,7 @@ function keyboardRunLength(text: string): number {
   let length = 0;
   while (
     length < lower.length &&
-    SEQUENCES_FORWARDS_AND_BACKWARDS.some((walk) => walk.includes(lower.slice(0, length + 1)))
+    KEYBOARD_SEQUENCES_IN_BOTH_DIRECTIONS.some((walk) => walk.includes(lower.slice(0, length + 1)))
   )
     length++;
   return length < MIN_SEQUENCE_LENGTH_IN_PASSWORD ? 0 : length;

@@ -6,7 +6,7 @@
 import type { Did } from '../../../src/foundation/records';
 import { isAway, tookTooLong } from '../../store/postgres/postgresStore';
 import { type Filed, fingerprintOf, RESULT_FOR_FLEETING_SIGNAL } from '../mailbox';
-import { MAX_ENVELOPES_FOR_NEVER_CONNECTED_PERSON, NEARLY_EMPTY_MAILBOX_SHARE } from '../mailboxRoom';
+import { MAX_ENVELOPES_FOR_NEVER_CONNECTED_PERSON, NEARLY_EMPTY_MAILBOX_USED_SHARE } from '../mailboxRoom';
 import { createCarefulFiling, type Filing, type FilingDeps, type Outcome } from './carefulFiling';
 import { createEnvelopeQueue, createFriendsFirstQueue, type EnvelopeQueue } from './envelopeQueues';
 import {
@@ -309,9 +309,9 @@ export async function createFiling(deps: FilingDeps) {
   const mostInBox = () => ({
     count:
       Math.floor(
-        Math.min(MAX_ENVELOPES_FOR_NEVER_CONNECTED_PERSON, settings.mailboxCount * NEARLY_EMPTY_MAILBOX_SHARE),
+        Math.min(MAX_ENVELOPES_FOR_NEVER_CONNECTED_PERSON, settings.mailboxCount * NEARLY_EMPTY_MAILBOX_USED_SHARE),
       ) - 1,
-    bytes: Math.floor(settings.mailboxBytes * NEARLY_EMPTY_MAILBOX_SHARE),
+    bytes: Math.floor(settings.mailboxBytes * NEARLY_EMPTY_MAILBOX_USED_SHARE),
   });
 
   /**

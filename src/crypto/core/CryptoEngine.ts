@@ -125,7 +125,7 @@ export type CryptoEngine = {
   sign_commit(text: string): string;
 };
 
-const EXPIRED_SESSIONS_CLEANUP_INTERVAL_MS = 3_600_000;
+const EXPIRED_ENCRYPTION_SESSIONS_CLEANUP_INTERVAL_MS = 3_600_000;
 /** Limits the stored group keys of one sender, because a stranger can send keys for any number of invented groups. */
 const MAX_GROUPS_WITH_KEYS_PER_SENDER = 200;
 
@@ -222,7 +222,8 @@ export function createCryptoEngine({ random, now }: CryptoEngineDeps): CryptoEng
       return prekeys().prekeys.some(({ agreement }) => equal(agreement.public, prekey));
     },
     ensure_prekeys() {
-      if (Math.abs(now() - lastExpiryCheckAt) >= EXPIRED_SESSIONS_CLEANUP_INTERVAL_MS) deleteExpiredSessions();
+      if (Math.abs(now() - lastExpiryCheckAt) >= EXPIRED_ENCRYPTION_SESSIONS_CLEANUP_INTERVAL_MS)
+        deleteExpiredSessions();
       const before = prekeys();
       return unused(setPrekeys(refresh(before, random, now()))).length !== unused(before).length;
     },

@@ -13,7 +13,7 @@ import type { GroupDeps } from '../groupServices';
  * has reported, the second says that the group has no timer. Both are older than any real date, so a timer that the owner or an admin has
  * chosen replaces them.
  */
-const PLACEHOLDER_DATE_FROM_PLAIN_MEMBER = 1;
+const PLACEHOLDER_DATE_OF_MEMBERS_TIMER = 1;
 const PLACEHOLDER_DATE_WITHOUT_TIMER = 2;
 
 /**
@@ -50,7 +50,7 @@ export function createGroupTimers({ store, services, now }: Pick<GroupDeps, 'sto
         await groupLogs.learn(groupId, {
           timer: {
             seconds,
-            setAt: mayChoose ? Math.min(setAt, now()) : PLACEHOLDER_DATE_FROM_PLAIN_MEMBER,
+            setAt: mayChoose ? Math.min(setAt, now()) : PLACEHOLDER_DATE_OF_MEMBERS_TIMER,
           },
         });
     },

@@ -39,7 +39,7 @@ const MAX_STORED_COMMITS_PER_GROUP = 1_000;
 /** How many hexadecimal digits the stored commits of a group may have together. */
 const MAX_STORED_HEX_DIGITS_PER_GROUP = 500_000;
 /** How many members the stored commits of a group may list together. */
-const MAX_LISTED_MEMBERS_PER_GROUP = 5_000;
+const MAX_MEMBERS_LISTED_IN_COMMITS = 5_000;
 
 /** Returns the person who leaves or is removed by this change. Undefined for all other changes. */
 export const departedBy = ({ by, change }: Pick<ReadChange, 'by' | 'change'>): Did | undefined => {
@@ -75,7 +75,7 @@ const KEPT_DETAIL_LIMITS: readonly {
     slim: ({ digits: _, ...bare }) => bare,
   },
   {
-    most: MAX_LISTED_MEMBERS_PER_GROUP,
+    most: MAX_MEMBERS_LISTED_IN_COMMITS,
     sizeOf: ({ change }) => ('known' in change && change.known?.length) || 0,
     slim: (one) => ({ ...one, change: withoutKnownMembers(one.change) }),
   },

@@ -52,10 +52,10 @@ const DELIVERY_RETRY_DELAY_INCREASE_MS = 3_000;
  */
 const MAX_BURST_WITHOUT_DELAYING_STRANGERS = 100;
 /** The deliveries of strangers are processed when no delivery has arrived for this long. */
-const QUIET_TIME_BEFORE_STRANGERS_MS = 200;
+const QUIET_TIME_BEFORE_STRANGERS_DELIVERIES_MS = 200;
 const MAX_STRANGERS_DELIVERY_DELAY_MS = 5_000;
 /** A burst of deliveries is over when none has arrived for this long. */
-const MIN_PAUSE_BETWEEN_BURSTS_MS = 10_000;
+const MIN_PAUSE_BETWEEN_DELIVERY_BURSTS_MS = 10_000;
 
 type Control = ReturnType<typeof parsePeerControl>;
 /** Returns the author of the message to which a signal refers. Undefined if it refers to no single message, or does not name the author. */
@@ -107,7 +107,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
 
   function noteArrival() {
     const now = performance.now();
-    if (now - burst.last > MIN_PAUSE_BETWEEN_BURSTS_MS) burst = { since: now, last: now, deliveries: 0 };
+    if (now - burst.last > MIN_PAUSE_BETWEEN_DELIVERY_BURSTS_MS) burst = { since: now, last: now, deliveries: 0 };
     burst.last = now;
     burst.deliveries++;
   }
@@ -115,7 +115,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
     const now = performance.now();
     return (
       burst.deliveries > MAX_BURST_WITHOUT_DELAYING_STRANGERS &&
-      now - burst.last < QUIET_TIME_BEFORE_STRANGERS_MS &&
+      now - burst.last < QUIET_TIME_BEFORE_STRANGERS_DELIVERIES_MS &&
       now - burst.since < MAX_STRANGERS_DELIVERY_DELAY_MS
     );
   }
@@ -185,7 +185,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
     let pauseMs = Number.POSITIVE_INFINITY;
     let maxInProgress = MAX_PARALLEL_INCOMING_DELIVERIES;
     const firstWaiting = isInBurst() ? RELATIONSHIPS_TO_USER_FROM_CLOSEST.indexOf('stranger') : lanes.length;
-    if (firstWaiting < lanes.length) pauseMs = QUIET_TIME_BEFORE_STRANGERS_MS;
+    if (firstWaiting < lanes.length) pauseMs = QUIET_TIME_BEFORE_STRANGERS_DELIVERIES_MS;
     for (const lane of lanes.slice(0, firstWaiting)) {
       let isWaiting = false;
       for (const sender of [...lane.senders]) {

@@ -25,19 +25,19 @@ const UNSEEN_OTHER_DEVICE_LIFETIME_MS = 30 * 86_400_000;
  * When the gateway reports that the user's other device has disconnected, this device counts as in use if the user touched it at most this
  * long before. This longer limit holds if the touch also began new encryption sessions that had been waiting for it.
  */
-const EXTENDED_MAX_INPUT_AGE_MS = 3_000;
+const MAX_TIME_SINCE_AWAITED_INPUT_MS = 3_000;
 /**
  * When the gateway reports that the user's other device has disconnected, this device counts as in use if the user touched it at most this
  * long before. The limit is longer if new sessions were waiting for that touch.
  */
-const MAX_INPUT_AGE_MS = 500;
+const MAX_TIME_SINCE_USER_INPUT_MS = 500;
 /** If the user has not touched this device for this long, they may have changed something on their other device meanwhile. */
 const USER_INACTIVITY_TIMEOUT_MS = 60_000;
 /**
  * After the first login, this device counts as in use if the user touched it at most this long before. The limit is that high because a
  * slow connection can delay the login.
  */
-const MAX_INPUT_AGE_AT_LOGIN_MS = 60_000;
+const MAX_INPUT_TO_LOGIN_TIME_MS = 60_000;
 
 /**
  * Stores when this device last heard of another device of the user, and with which people this device has begun a new session since then.
@@ -145,7 +145,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
      */
     loggedIn({ hasArrived }: { hasArrived: boolean }): void {
       stored = undefined;
-      isInUse = hasArrived || (!wasLoggedIn && now() - touchedAt < MAX_INPUT_AGE_AT_LOGIN_MS);
+      isInUse = hasArrived || (!wasLoggedIn && now() - touchedAt < MAX_INPUT_TO_LOGIN_TIME_MS);
       wasLoggedIn = true;
       isConnected = false;
       store.set('devicesOnline', 1);
@@ -169,7 +169,8 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
       // shortly before the report.
       const touchedMs = now() - touchedAt;
       const isAwaited = [...waiting.values()].some(({ since }) => since < touchedAt);
-      if (touchedMs < Math.max(silentMs, isAwaited ? EXTENDED_MAX_INPUT_AGE_MS : MAX_INPUT_AGE_MS)) touched();
+      if (touchedMs < Math.max(silentMs, isAwaited ? MAX_TIME_SINCE_AWAITED_INPUT_MS : MAX_TIME_SINCE_USER_INPUT_MS))
+        touched();
     },
 
     /** Calls `tell` whenever the user begins to use this device. Returns a function that ends this. */

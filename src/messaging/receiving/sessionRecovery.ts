@@ -30,8 +30,8 @@ import type { PresenceGuard } from './presenceGuard';
 import type { Receipts } from './receipts';
 import { forgetProfileSent } from './sentProfiles';
 
-export const MIN_SESSION_RESET_INTERVAL_MS = 60_000;
-const MAX_SESSION_RECOVERY_ATTEMPTS = 3;
+export const MIN_ENCRYPTION_SESSION_RESET_INTERVAL_MS = 60_000;
+const MAX_ENCRYPTION_SESSION_RECOVERY_ATTEMPTS = 3;
 /** The reason that this device gives for a new encryption session if the user has only changed to another device. */
 export const ENCRYPTION_SESSION_RESET_REASON_DEVICE_CHANGE = 'DEVICE_TRANSFER';
 /** After the first missing message that a person's app sends again, all other missing ones arrive within this time. */
@@ -173,7 +173,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
       // so try to begin a new session again after a minute.
       setTimeout(() => {
         if (attempts.get(peerDid) === attempt) void attemptFor(peerDid);
-      }, MIN_SESSION_RESET_INTERVAL_MS);
+      }, MIN_ENCRYPTION_SESSION_RESET_INTERVAL_MS);
     }
     // If there is no connection, forget this attempt to begin a new session. The next login brings the undecrypted message again, and the
     // next attempt should then begin without a pause.
@@ -188,7 +188,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
 
   function attemptFor(peerDid: Did): Promise<boolean> {
     const last = attempts.get(peerDid);
-    if (last && (last.at === undefined || Math.abs(now() - last.at) < MIN_SESSION_RESET_INTERVAL_MS))
+    if (last && (last.at === undefined || Math.abs(now() - last.at) < MIN_ENCRYPTION_SESSION_RESET_INTERVAL_MS))
       return last.isRenewed;
     const attempt: { at?: number; isRenewed: Promise<boolean> } = {
       isRenewed: services.presenceGuard
@@ -212,7 +212,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
 
   function announce(peerDid: Did, failures: number) {
     const attempt = failures - 1;
-    if (attempt > MAX_SESSION_RECOVERY_ATTEMPTS) {
+    if (attempt > MAX_ENCRYPTION_SESSION_RECOVERY_ATTEMPTS) {
       const message = 'Session state damaged beyond automatic recovery. Manual prekey reset recommended.';
       appEventBus.emit('crypto:session_error', { peerDid, fatal: true, message });
     } else if (attempt > 0) appEventBus.emit('crypto:session_recovery_started', { peerDid, attempt });

@@ -18,7 +18,7 @@ import { contentFromEntry } from './waitingMessages';
  * A disappearing message lasts from the moment at which it is sent. But if it is sent less than this long after it was written, its expiry
  * does not change.
  */
-const MAX_DELAY_WITHOUT_NEW_EXPIRY_MS = 1_000;
+const MIN_DELAY_THAT_RENEWS_EXPIRY_MS = 1_000;
 /** An unsending or edit that the gateway accepts within this time is never marked as pending. */
 const PENDING_CHANGE_LABEL_DELAY_MS = 2_000;
 
@@ -91,7 +91,7 @@ export function createOutgoingRows({ store, services, now, update }: Deps) {
       if (expireAt === undefined) return entry;
       // The id is the time at which the message was written, so the message lasts from `entry.id` to `expireAt`.
       const end = now() + expireAt - entry.id;
-      if (Math.abs(end - expireAt) < MAX_DELAY_WITHOUT_NEW_EXPIRY_MS) return entry;
+      if (Math.abs(end - expireAt) < MIN_DELAY_THAT_RENEWS_EXPIRY_MS) return entry;
       return { ...entry, text: encodeRichMessage({ ...message, expireAt: end }) };
     },
 
