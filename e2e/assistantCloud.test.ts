@@ -8,7 +8,7 @@ const TEST_AI_SERVICE_API_KEY = 'sk-proof-77';
 const AI_SERVICE_URL = 'https://api.deepseek.com/v1/chat/completions';
 
 const printed: string[] = [];
-/** All requests to other servers, including redirects, which Playwright's routes don't see. */
+/** All requests to other servers. This includes redirects, which Playwright's routes don't see. */
 const foreign: string[] = [];
 const asked: { url: string; key?: string; body: string }[] = [];
 let answer: (route: Route) => unknown;

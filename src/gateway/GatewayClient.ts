@@ -273,7 +273,7 @@ export class GatewayClient {
     this.connection.requestOnlinePeers();
   }
 
-  /** How many envelopes wait for the next login. An envelope to several people counts once. */
+  /** How many envelopes wait until the client has logged in. An envelope to several people counts once. */
   getPendingCount(): number {
     return this.connection.getPendingCount();
   }

@@ -72,7 +72,7 @@ async function mistype({ secret, quorId }: Awaited<ReturnType<typeof createAnn>>
   expect(waitingCopy()).toBe(null);
   page.enter();
   await page.online();
-  // After a reload, the app still has to ask for the account's password.
+  // The app still knows after a reload that it has to ask for the account's password.
   const next = await device.start();
   expect(next.accountVault.lacksOwnPassword()).toBe(true);
   return next;

@@ -154,8 +154,8 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
   };
 
   /**
-   * Handles the error of a statement. If the database only refuses a value, nothing else is lost. If the disk is full or broken, everything
-   * since the last commit is lost.
+   * Handles the error of an SQL statement. If the database only refuses a value, nothing else is lost. If the disk is full or broken,
+   * everything since the last commit is lost.
    */
   function fail(error: unknown): never {
     if ((sqliteProblem(error) ?? 'CONSTRAINT') !== 'CONSTRAINT') lose(error);

@@ -12,7 +12,7 @@ export type ReadCommit = NextCommit & {
   top: string;
   /** When the gateway accepted the preceding commit of the log. Undefined if the gateway has not said so. */
   formerAt?: Time;
-  /** An id that was chosen by the app that made the commit. */
+  /** The commit's own id, which was chosen by the app that made it. */
   id?: string;
   payload?: string;
   /** The protocol version that is needed to read this commit, if this app is too old for it. */
