@@ -105,7 +105,7 @@ export type GroupEntry = {
    * the chat is deleted.
    */
   timer?: GroupTimer;
-  /** Who added the user, and when. Undefined if the user joined by a link. */
+  /** Who added the user. Undefined if the user joined by a link. */
   broughtBy?: Did;
   broughtAt?: number;
   /**

@@ -960,7 +960,7 @@ describe('friend requests', () => {
   test.each([
     ['the friend has sent their profile since, which confirms it', encodeProfileControl('Cal'), undefined],
     ['the friend has only sent a receipt since, as strangers do', encodeDeliveredControl(T), true],
-  ])('a withdrawn friend request only ends an unconfirmed friendship: %s', async (_what, signal, unconfirmed) => {
+  ])("if a friend request is withdrawn after the user has accepted it, the friendship ends, unless the friend's app already knows of it: %s", async (_what, signal, unconfirmed) => {
     const { store, receive, delivery, settle } = open({
       contacts: [person(did, 'Cal')],
       conversations: { [did]: [message(T, 'hi', { isSelf: true, status: 'sent' })] },
