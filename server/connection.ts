@@ -21,7 +21,7 @@ import { MAX_RECENT_FRAMES_WITHOUT_QUEUE, type Turns } from './turns';
 export type Connection = {
   /** The name of this connection, unique among all gateways. */
   readonly name: string;
-  /** The account that has logged in. If a later frame names another sender, the handlers ignore that name. */
+  /** The account that has logged in. It counts as the sender of all frames. An envelope that names another sender is refused. */
   readonly did: Did;
   /** The public key of the account that has logged in, as 64 hexadecimal digits. */
   readonly identityKey: string;

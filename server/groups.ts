@@ -37,7 +37,7 @@ const MAX_GROUP_COMMIT_HEX_DIGITS = 128 * 1024;
  * default settings, a connection can send 20 commits without a pause, and two a second in the long run.
  */
 const COUNTED_FRAMES_PER_GROUP_COMMIT = 100;
-/** How many commits one answer contains. A client that needs more asks again, from the last commit that it got. */
+/** One answer contains at most this many commits. A client that needs more asks again, from the last commit that it got. */
 const MAX_GROUP_COMMITS_PER_ANSWER = 100;
 /** How many hexadecimal digits the group commits in one answer may have together. */
 const MAX_HEX_DIGITS_PER_ANSWER = 1024 * 1024;

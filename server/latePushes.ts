@@ -1,7 +1,7 @@
 /**
- * Delayed pushes: push notifications that a push service did not accept at first. They are sent when the service works again, beginning
- * with those about messages from friends, once for each conversation, and only if it has unread messages. They wait in the database,
- * because an outage may last for days, and the gateway may be restarted meanwhile.
+ * Delayed pushes: push notifications that a push service did not accept at first, and those from the first seconds after an outage of the
+ * database. They are sent as soon as possible, beginning with those about messages from friends, once for each conversation, and only if it
+ * has unread messages. They wait in the database, because an outage may last for days, and the gateway may be restarted meanwhile.
  */
 import type { Did } from '../src/foundation/records';
 import type { Allowances } from './allowances';
@@ -100,8 +100,8 @@ export function createLatePushes(deps: Deps) {
   }
 
   /**
-   * Deletes a delayed push notification after it was sent. If another message has arrived in the conversation meanwhile, the push stays,
-   * because it is now about that message.
+   * Deletes a delayed push notification after it was sent or its message was read. If another message has arrived in the conversation
+   * meanwhile, the push stays, because it is now about that message.
    */
   const remove = ({ did, phone, thread, letter }: Place & Pick<LatePush, 'letter'>) =>
     removeWhere('did = ? AND phone = ? AND thread = ? AND letter = ?', did, phone, thread, letter);

@@ -196,9 +196,7 @@ const steps = {
     if (victim) compose(world, by, [victim], { twins: [twin] });
     await deliver(world, by);
   },
-  /**
-   * Fills a mailbox with signals and pieces of files. These are the first envelopes that the gateway may remove when the mailbox is full.
-   */
+  /** Fills mailboxes with signals. If a mailbox is full, the gateway removes signals before it removes any message. */
   async flood(world: World, by: Person, other: Person) {
     const frames = Array.from({ length: MAX_MAILBOX_ENVELOPES }, (): Frame => {
       const id = randomBytes(16).toString('base64url');

@@ -137,7 +137,7 @@ export class GatewayClient {
     }
   }
 
-  /** Disconnects from the gateway until `connect`, `resume`, `checkAndReconnect` or `promoteToLeader` is called. */
+  /** Disconnects from the gateway until another method, such as `connect` or `resume`, connects again. */
   disconnect(): void {
     this.hasJoined = false;
     this.connection.disconnect();

@@ -60,6 +60,7 @@ type BlockedMessages = { ids: readonly MessageId[]; stretches: readonly Gap[] };
  * are accepted.
  */
 type LostChanges = { takenAt: readonly Time[]; until?: Time };
+const MAX_REMEMBERED_LOST_EDITS_PER_WRITER = 30;
 const LOST_EDITS_ACCEPTANCE_PERIOD_MS = 86_400_000;
 /**
  * For how long the writer's app may have been offline before it sends lost edits again. Without this limit, a writer could first send an
@@ -331,7 +332,7 @@ export const isMissing = (from: string, id: MessageId): boolean => isInGap(readR
 
 const readLostChanges = (from: string): LostChanges => {
   const { takenAt, until } = readFields(readLocalJson(nameOf('lost changes', from))) ?? {};
-  return { takenAt: readIds(takenAt, REMEMBERED_SENT_MESSAGE_IDS_PER_CONVERSATION), until: readTime(until) };
+  return { takenAt: readIds(takenAt, MAX_REMEMBERED_LOST_EDITS_PER_WRITER), until: readTime(until) };
 };
 /**
  * The times at which the gateway accepted those edits and unsendings that this device could not decrypt. Empty once the time in which the
@@ -350,7 +351,7 @@ export function noteLostChange(from: string, at: Time, isDoubted = false): void 
   // Note each edit only once: an envelope that the gateway keeps for another device arrives again at each login.
   if (!known.includes(takenAt))
     writeRecord('lost changes', from, {
-      takenAt: [...known, takenAt].slice(-REMEMBERED_SENT_MESSAGE_IDS_PER_CONVERSATION),
+      takenAt: [...known, takenAt].slice(-MAX_REMEMBERED_LOST_EDITS_PER_WRITER),
     });
 }
 /**

@@ -1,6 +1,6 @@
 /**
- * The content of a message before it is encrypted: either only its body, or JSON with the body, id, expiry, quoted
- * message, mentions and forward mark. The keys of the JSON are short and have a fixed order.
+ * The content of a message before it is encrypted: either only its body, or JSON with the body, id, expiry, quoted message, mentions,
+ * forward mark and `SendingDetails`. The keys of the JSON are short and have a fixed order.
  */
 import { cutText } from '../foundation/characters';
 import { sharedNow } from '../foundation/clock';

@@ -108,7 +108,7 @@ test('if the user types a new password on a new device, it replaces the password
   ]);
 });
 
-test("if the gateway has no copy of the account, it gets one only after the user has confirmed this device's password", async () => {
+test('if the gateway has no copy of a restored account, it gets one only after the user has agreed that the password of this device becomes the one on all devices', async () => {
   const ann = await createAnn({ isOnline: false });
   const page = await mistype(ann);
   expect(await ann.opens('of the laptop')).toBe(false);

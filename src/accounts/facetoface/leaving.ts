@@ -97,8 +97,9 @@ export function createLeavingLife({ store, services }: App): Life {
         if (departure.get() === 'leaving' && !(await isAnyTabPacking())) departure.set('here');
         await untilLeaving(ended);
         if (ended.aborted) return;
-        // Before this tab releases its lock for receiving messages, it requests it again, and gets it when the move has ended. The tab that
-        // moves the account sees by this request that this tab is not frozen.
+        // Before this tab releases its lock for receiving messages, it requests it again for later. By this request, the tab that moves the
+        // account to another device sees that this tab is not frozen. This tab only receives messages again if the account stays on this
+        // device.
         void share(ended);
         await services.stateSaver.save();
       })

@@ -82,8 +82,8 @@ export const withoutKeyInUse = (chains: OwnChains, now: number): OwnChains =>
   chains.every(({ replacedAt }) => replacedAt !== undefined) ? chains : chains.map((chain) => replaced(chain, now));
 
 /**
- * Notes that the user has sent the first message with this sender key. `after`: when the gateway accepted the message before that one.
- * Messages that it accepted later are encrypted with this key.
+ * Notes that the user's first message with this sender key has been encrypted. `after`: when the gateway accepted the message before that
+ * one. Messages that it accepted later are encrypted with this key.
  */
 export const withUse = (chains: OwnChains, id: string, after: Time): OwnChains =>
   changed(chains, id, (chain) => (chain.isUnused ? { ...chain, isUnused: undefined, after } : chain));

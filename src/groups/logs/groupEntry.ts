@@ -108,7 +108,7 @@ export type GroupEntry = {
    * the chat is deleted.
    */
   timer?: GroupTimer;
-  /** Who added the user, and when. Undefined if the user joined by a link. */
+  /** Who added the user. Undefined if the user joined by a link. */
   broughtBy?: Did;
   broughtAt?: number;
   /**
@@ -197,7 +197,7 @@ export const withoutUntold = (entry: GroupEntry, id: string): GroupEntry => ({
   done: entry.done.filter((own) => own.id !== id),
 });
 
-/** The group as all screens show it; undefined if the user has left. */
+/** The group as all screens show it; undefined if they do not show it, for example because the user has left. */
 export function shownRecord(entry: GroupEntry, me: Did): GroupRecord | undefined {
   const { user, epoch, links, log, isWhole, timer } = entry;
   if (user.is === 'undecided' && !user.isRefused)

@@ -960,17 +960,20 @@ describe('friend requests', () => {
   test.each([
     ['the friend has sent their profile since, which confirms it', encodeProfileControl('Cal'), undefined],
     ['the friend has only sent a receipt since, as strangers do', encodeDeliveredControl(T), true],
-  ])('a withdrawn friend request only ends an unconfirmed friendship: %s', async (_what, signal, unconfirmed) => {
-    const { store, receive, delivery, settle } = open({
-      contacts: [person(did, 'Cal')],
-      conversations: { [did]: [message(T, 'hi', { isSelf: true, status: 'sent' })] },
-    });
-    markFriendGrace(did, []);
-    await receive(delivery(did, signal));
-    await settle();
-    await receive(delivery(did, request('decline')));
-    expect(store.get().contacts.map((contact) => contact.unconfirmed)).toEqual([unconfirmed]);
-  });
+  ])(
+    "if a friend request is withdrawn after the user has accepted it, the friendship ends, unless the friend's app already knows of it: %s",
+    async (_what, signal, unconfirmed) => {
+      const { store, receive, delivery, settle } = open({
+        contacts: [person(did, 'Cal')],
+        conversations: { [did]: [message(T, 'hi', { isSelf: true, status: 'sent' })] },
+      });
+      markFriendGrace(did, []);
+      await receive(delivery(did, signal));
+      await settle();
+      await receive(delivery(did, request('decline')));
+      expect(store.get().contacts.map((contact) => contact.unconfirmed)).toEqual([unconfirmed]);
+    },
+  );
 
   test('a declined friend request disappears, and contacts stay as they are', async () => {
     const { store, receive, delivery } = open({ friendReqs: [asked, { ...asked, did: BEA }] });

@@ -98,7 +98,7 @@ export type IndexSearch = {
 export const searchTimestamp = (message: Pick<ChatMessage, 'id' | 'causalEntry'>, now = Date.now()): number =>
   message.id > 1e12 ? shownAt(message) : now;
 
-/** Collects the newest hits of a search, up to the limit. */
+/** Keeps the newest hits of a search, at most `limit`. */
 function newestHits(limit: number) {
   let hits: IndexHit[] = [];
   let oldest = Number.NEGATIVE_INFINITY;
