@@ -44,7 +44,7 @@ const MAX_RETRIES_PER_PUSH_NOTIFICATION = 300;
  * notifications are collected until then.
  */
 export const PUSH_DELAY_AFTER_DATABASE_OUTAGE_MS = 10_000;
-const PAUSE_BEFORE_FIRST_PUSH_RETRY_MS = {
+const DELAYED_PUSH_PAUSE_BY_REASON_MS = {
   away: 0,
   refused: MIN_PUSH_RETRY_PAUSE_MS,
   returning: PUSH_DELAY_AFTER_DATABASE_OUTAGE_MS,
@@ -198,7 +198,7 @@ export function createLatePushes(deps: Deps) {
      */
     async add(
       { did, sender, phone, host, thread, wake, letter, isFriend }: LatePush,
-      why: keyof typeof PAUSE_BEFORE_FIRST_PUSH_RETRY_MS,
+      why: keyof typeof DELAYED_PUSH_PAUSE_BY_REASON_MS,
     ) {
       if (!disk.hasRoomFor('mail') || !allowances.hasRoom(sender, STORAGE_BYTES_PER_DELAYED_PUSH)) return;
       // Counts the storage space before the push notification is written. Otherwise, pushes that are stored at the same moment would all
@@ -219,7 +219,7 @@ export function createLatePushes(deps: Deps) {
         wake,
         letter,
         Number(isFriend),
-        now() + PAUSE_BEFORE_FIRST_PUSH_RETRY_MS[why],
+        now() + DELAYED_PUSH_PAUSE_BY_REASON_MS[why],
         now(),
         sender,
         Number(isFriend),

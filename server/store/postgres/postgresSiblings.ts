@@ -29,7 +29,7 @@ const GATEWAY_HEARTBEAT_TIMEOUT_MS = 8_000;
 const DATABASE_RECONNECT_DELAY_MS = 250;
 const SHUTDOWN_ANNOUNCEMENT_TIMEOUT_MS = 2_000;
 /** If the database does not answer on the connection for notifications within this time, the connection counts as broken. */
-const DATABASE_ANSWER_TIMEOUT_MS = 5_000;
+const POSTGRES_LISTEN_TIMEOUT_MS = 5_000;
 /**
  * The kinds of PostgreSQL notifications by which gateways send messages to each other. A long message is divided into several
  * notifications: all but the last one are marked as `PART`. An announcement is never divided, and the gateway that sends it gets it, too.
@@ -121,8 +121,8 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
       connectionString: url,
       keepAlive: true,
       keepAliveInitialDelayMillis: 5_000,
-      connectionTimeoutMillis: DATABASE_ANSWER_TIMEOUT_MS,
-      query_timeout: DATABASE_ANSWER_TIMEOUT_MS,
+      connectionTimeoutMillis: POSTGRES_LISTEN_TIMEOUT_MS,
+      query_timeout: POSTGRES_LISTEN_TIMEOUT_MS,
     });
     next.on('notification', ({ payload }) => take(payload));
     next.on('error', () => {});
