@@ -24,7 +24,7 @@ const devicesIn = (places: Map<string, Place[1]>) => new Set([...places].map(([n
 type Deps = { siblings: Siblings; sockets(): Sockets; now(): number };
 
 export function createOtherDevices({ siblings, sockets, now }: Deps) {
-  /** For each connection to this gateway, the account's other connections that have answered a ping. */
+  /** For each connection to this gateway, the account's connections from other devices that have answered a ping or logged in since. */
   const others = new Map<string, Map<string, Place[1]>>();
 
   const tellCount = (name: string, known: Map<string, Place[1]>) =>

@@ -5,8 +5,8 @@ import { memoryLimits } from './memoryLimits';
 import type { createTally } from './rates';
 
 /**
- * The gateway limits on how many frames from one address the database works at the same time. A long frame counts as several, one more for
- * each 8 kB, because a long list in it may change thousands of rows in the database.
+ * The gateway limits on how many frames from one address the database works at the same time. For each 8 kB that it begins, a frame counts
+ * as one more, because a long list in it may change thousands of rows in the database.
  */
 export const FRAME_COUNTS_AS_LONG_ABOVE_BYTES = 8_192;
 const maxPendingFrames = ({ times }: Network) => memoryLimits.undone.most * times;

@@ -27,15 +27,18 @@ type Job = {
   end(outcome: Outcome): void;
 };
 /**
- * What became of a push notification. `taken`: the push service has accepted it. `refused`: it has not, but it may accept pushes to other
- * people. `away`: the push service accepts no pushes at all. `dropped`: the push was discarded, because too many are waiting for this
- * person.
+ * What became of a push notification. `taken`: the push service has accepted it, or will never accept it, for example because the
+ * subscription has ended. `refused`: the service did not accept it now, but it may accept pushes to other people. `away`: the push service
+ * accepts no pushes at all. `dropped`: the push was discarded, because too many are waiting for this person.
  */
 export type Outcome = 'taken' | 'refused' | 'away' | 'dropped';
 type PersonQueue = { running: Set<Job>; waiting: Job[] };
 type Host = {
   isKnown: boolean;
-  /** True while the first push notification to this service waits for an answer. Until then, no other push is sent there. */
+  /**
+   * True while the gateway tries with a single push notification whether this service works. Until it has answered, no other push is sent
+   * there.
+   */
   isAsked: boolean;
   waiting: Job[];
   /** When the push service last accepted a push notification; -1 if it has not accepted any yet. */
@@ -156,7 +159,8 @@ export function createPushQueue({ now, report }: Deps) {
       const [job] = next < 0 ? [] : ready.splice(next, 1);
       if (!job) break;
       if (!hostOf(job).isKnown) {
-        // This push notification was ready to be sent, but its push service has stopped answering since. So it goes back into the queue.
+        // This push notification was ready to be sent, but its push service has failed since. So it is given up, or waits until the service
+        // works again.
         place(job);
         continue;
       }

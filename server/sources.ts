@@ -18,8 +18,8 @@ const MAX_PEOPLE_WITH_REMEMBERED_IP_ADDRESS = 100_000;
  */
 const MAX_LIMIT_FACTOR_PER_IP_ADDRESS = 50;
 /**
- * Each address may use a share of the disk. Files, backups and large envelopes may fill only this part of the share. The rest is for short
- * messages, keys and account copies.
+ * Each address may use a share of the disk. Files, backups and large envelopes may fill only this part of the share, or as much as one
+ * person may upload if that is more. The rest is for short messages, keys and account copies.
  */
 const MAX_QUOTA_SHARE_FOR_FILES = 4 / 5;
 /**
@@ -41,7 +41,7 @@ type Deps = {
   chores: Chores;
   sockets(): { isOnline(did: Did): boolean };
   freeBytes(): number | undefined;
-  /** The other gateways. If all of them store their data on the same disk, they tell each other how much each address has stored. */
+  /** The other gateways. If `databaseDiskBytes` is set, they tell each other how much each address has stored. */
   siblings?: Pick<Siblings, 'tell' | 'hear' | 'builds'>;
   noteRefusal?: Refusals;
   now(): number;
@@ -55,7 +55,10 @@ export function createSources(deps: Deps) {
   const addresses = new Map<Did, string>();
   /** For each address, how many bytes of messages, keys and account copies this gateway has stored since the counts were last cleared. */
   const kept = createTally();
-  /** For each address, how many bytes of files and backups all gateways have stored since the counts were last cleared. */
+  /**
+   * For each address, how many bytes of files and backups this gateway has stored, and others have reported, since the counts were last
+   * cleared.
+   */
   const files = createTally();
   /** For each address, how many bytes of files this gateway has stored without telling the other gateways yet. */
   const untold = new Map<string, number>();
@@ -74,7 +77,7 @@ export function createSources(deps: Deps) {
 
   /**
    * How many bytes one address can store in a day. This is a tenth of the free space on the disk, or the quota of one person if that is
-   * more.
+   * more, but at most half of the free space.
    */
   function share(): number {
     const ofOne = settings.blobQuotaBytes + settings.textQuotaBytes;

@@ -67,7 +67,7 @@ export const storedLimits = {
 
   /**
    * Encrypted copies of accounts. `most` only counts copies under handles that the account has not registered. Copies that were stored
-   * without a login are limited for each address, and deleted after 30 days.
+   * without a login are limited for each address. Copies under handles that nobody has registered are deleted after 30 days.
    */
   vault_copies: { countsFor: 'owner', bytes: 300, most: 20, atLimit: ENTRY_REFUSED_AT_STORAGE_LIMIT },
   ended_passwords: { countsFor: 'owner', bytes: 150, most: 25, atLimit: 'the oldest go' },

@@ -43,7 +43,9 @@ type Client = {
    * several.
    */
   weight(next: Buffer): number;
-  /** Whether the database still works on too many frames of this client. Then the next one has to wait until `goOn` is called. */
+  /**
+   * Whether the database still works on too many frames from this client's address. Then the next one has to wait until `goOn` is called.
+   */
   isBusy?(next: Buffer): boolean;
   /**
    * Called when the first frame of this client has to wait, and when none is waiting any more. Between these calls, nothing more is read
@@ -58,8 +60,8 @@ export function createTurns(flush: () => void) {
   /** The clients that have frames in the queue. The last client in this list comes next. */
   const queue: QueuedClient[] = [];
   /**
-   * `busyLines`: clients that have to wait, because the database still works on too many of their frames. `mayGoOn`: the database has
-   * finished its work on a frame since, so one of these clients may be able to continue.
+   * `busyLines`: clients that have to wait, because the database still works on too many frames from their address. `mayGoOn`: the database
+   * has finished its work on a frame since, so one of these clients may be able to continue.
    */
   const busyLines = new Set<QueuedClient>();
   let mayGoOn = false;
@@ -170,8 +172,8 @@ export function createTurns(flush: () => void) {
       let isCut = false;
       function wait(job: Job, add: 'push' | 'unshift') {
         line.jobs[add](job);
-        // If the database still works on too many frames of a client, the client's next frame has to wait. But long work on an earlier
-        // frame may continue, because this may end the wait.
+        // If the database still works on too many frames from a client's address, the client's next frame has to wait. But long work on an
+        // earlier frame may continue, because this may end the wait.
         if (add === 'unshift' && busyLines.delete(line)) enqueue(line);
         if (line.isWaiting) return;
         line.isWaiting = true;

@@ -105,8 +105,8 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
     wrongThere.add(placeOf(handle, address));
   };
   /**
-   * When the right password is entered, the earlier wrong ones from the same network no longer count. Otherwise a class that signs in on
-   * new laptops would reach the limit by its typos.
+   * When the right password is entered, the earlier wrong ones for the same handle from the same network no longer count. Otherwise a class
+   * that signs in on new laptops would reach the limit by its typos.
    */
   const takeBackWrong = (handle: string, address: string) => {
     const place = placeOf(handle, address);
@@ -228,7 +228,7 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
 
   /**
    * Stores an account copy, if this person may do so, and replaces the person's earlier copy under the same handle. Without a login
-   * (`isProven` is false), nobody else may have the handle or a copy under it.
+   * (`isProven` is false), this is refused if anybody has the handle or a copy under it, even this person.
    */
   async function file(upload: VaultUpload, isProven: boolean, hasRoom: boolean, ask: Query): Promise<Taken | Refusal> {
     const { handle, did, nickname, authToken, blob, passwordSetAt } = upload;

@@ -62,7 +62,10 @@ export function createGatewayPool(homeWsUrl: string, ports: PoolPorts) {
   /** WebSocket addresses of the gateways that serve the same people as the one with which the client was created. */
   let siblings = new Set<string>();
 
-  /** Adds a gateway to the known ones. Returns false if it was already there. */
+  /**
+   * Adds a gateway to the known ones. Returns false if it was already there, or if its address is not acceptable
+   * (`normalizeGatewayOrigin`).
+   */
   function addCandidate(text: string): boolean {
     const url = normalizeGatewayOrigin(text);
     const wsUrl = url && toGatewayWsUrl(url);

@@ -7,13 +7,17 @@ import { type GatewayPorts, type Undo, WEBSOCKET_STATE_CONNECTING, WEBSOCKET_STA
 const HEARTBEAT_TO_GATEWAY_INTERVAL_MS = 5_000;
 /**
  * After how long a silence a connection counts as dead, if a heartbeat was not answered either. The limit depends on the occasion: a
- * regular heartbeat, a check, or the app waking up.
+ * regular heartbeat, a check, or the app waking up. But when the app wakes up, the limit of a check applies at first, unless `resume` is
+ * called with `hard`.
  */
 const MAX_CONNECTION_SILENCE_AT_HEARTBEAT_MS = 12_000;
 const MAX_CONNECTION_SILENCE_AT_CHECK_MS = 15_000;
 const MAX_CONNECTION_SILENCE_AT_WAKEUP_MS = 8_000;
 const WAKE_UP_ANSWER_TIMEOUT_MS = 1_500;
-/** If the last heartbeat was sent more recently than this, its answer may still arrive, so the connection does not count as dead. */
+/**
+ * If the first unanswered heartbeat was sent more recently than this, its answer may still arrive, so the connection does not count as
+ * dead.
+ */
 const HEARTBEAT_ANSWER_TIMEOUT_MS = 1_000;
 const SWITCH_GATEWAY_FROM_RECONNECT_ATTEMPT = 3;
 

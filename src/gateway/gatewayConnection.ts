@@ -15,7 +15,7 @@ import { createHeartbeatReceipts } from './heartbeatReceipts';
 import type { GatewayAction } from './wire';
 
 /**
- * If an app sends a frame with more characters than this, the gateway closes the connection. So such a frame is never sent: the client
+ * The gateway closes the connection if a frame has more than 2 MB. So a frame with more characters than this is never sent: the client
  * would repeat it after each reconnect, and lose the connection each time.
  */
 const MAX_CHARACTERS_PER_FRAME_TO_GATEWAY = 2_000_000;

@@ -10,7 +10,7 @@ import type { GatewayPorts } from './gatewayPorts';
 /** The shortest time between two heartbeats that ask for a confirmation, so that one heartbeat serves several envelopes. */
 const MIN_HEARTBEAT_INTERVAL_MS = 100;
 
-/** Whether the gateway's answers say when it accepted this request. They do so for messages only. */
+/** Whether the gateway's answers say when it accepted this request. They do so only for messages and for important signals (`service`). */
 const hasAcceptanceTime = (request: ReliableRequest) =>
   'envelope' in request && (request.envelope.notify !== false || request.envelope.service === true);
 

@@ -1,6 +1,6 @@
 /**
  * Direct connections (WebRTC) to other people's devices, one for each person. This file does not know what is sent over them. The signals
- * that set up a connection and keep it open go through the gateway.
+ * that set up a connection and keep it open go through the gateway or, if that fails, through `lan`.
  *
  * An answer reveals this device's network address. So an offer is only answered if a connection with that person is wanted.
  */
@@ -16,7 +16,10 @@ import type { LanMeshDiscovery } from './LanMeshDiscovery';
 export const P2P_HEARTBEAT_INTERVAL_MS = 15_000;
 /** A direct connection to a friend's device is closed if nothing was heard from that device for this long. */
 export const P2P_SESSION_IDLE_MS = 45_000;
-/** A direct connection that carries nothing for this long is closed, because each one costs the gateway two signals per heartbeat. */
+/**
+ * A direct connection that carries nothing for this long is closed, because each one costs the gateway four signals in every
+ * `P2P_HEARTBEAT_INTERVAL_MS`.
+ */
 const UNUSED_DIRECT_CONNECTION_TIMEOUT_MS = 60_000;
 /**
  * The shortest time between two attempts to connect to the same person. If their devices cannot reach each other directly, the next attempt
