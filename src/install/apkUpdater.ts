@@ -58,6 +58,7 @@ export function createApkUpdater(native: NativeBridge, openInBrowser = openPage)
         onError(translate(hasDigest ? 'update.startFailed' : 'update.digestInvalid'));
         return () => {};
       }
+      let isStopped = false;
       const undo = [
         native.listen<ApkDownloadProgress>('ApkUpdater', 'downloadProgress', onProgress),
         native.listen('ApkUpdater', 'downloadComplete', onComplete),
@@ -65,9 +66,10 @@ export function createApkUpdater(native: NativeBridge, openInBrowser = openPage)
       ];
       native.call('ApkUpdater', 'downloadAndInstall', { url, expectedSha256 }).catch((error) => {
         console.error('[ApkUpdater] downloadAndInstall start failed', error);
-        onError(error?.message || translate('update.startFailed'));
+        if (!isStopped) onError(error?.message || translate('update.startFailed'));
       });
       return () => {
+        isStopped = true;
         for (const stop of undo) stop();
       };
     },
