@@ -16,10 +16,4 @@ export const buildSettings = {
   deepseekModel: env.VITE_DEEPSEEK_MODEL || 'deepseek-flash',
   geminiOrigin: env.VITE_GEMINI_ORIGIN || 'https://generativelanguage.googleapis.com',
   geminiModel: env.VITE_GEMINI_MODEL || 'gemini-flash-latest',
-  /**
-   * API keys of the assistant that were revoked: one complete key in base64, and the first characters of others. If the user has stored
-   * such a key, the app deletes it.
-   */
-  retiredAssistantKey: env.VITE_RETIRED_ASSISTANT_KEY ?? '',
-  retiredAssistantKeyPrefix: env.VITE_RETIRED_ASSISTANT_KEY_PREFIX ?? '',
 } as const;
