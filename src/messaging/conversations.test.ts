@@ -10,7 +10,6 @@ import {
   clearConversation,
   failLostSends,
   markRead,
-  mergeConversationMaps,
   removeDidEntry,
   resolveConversationKey,
   setOutgoingStatus,
@@ -140,12 +139,8 @@ test('messages of one writer keep their order, and messages that wait to be sent
   expect(order(own(T + 24 * HOUR, T + 50), theirs(T + 10), theirs(T + 100))).toEqual([10, 24 * HOUR, 100]);
 });
 
-test('a conversation from a backup replaces the present one, and a cleared conversation stays in the list of chats', () => {
+test('a cleared conversation stays in the list of chats', () => {
   const current = { [BEA.toUpperCase()]: [message(T)], [CAL]: [message(T)] };
-  expect(mergeConversationMaps(current, { [BEA]: [message(T + 1)] })).toEqual({
-    [BEA]: [message(T + 1)],
-    [CAL]: [message(T)],
-  });
   expect(clearConversation(current, BEA)).toEqual({ [BEA]: [], [CAL]: [message(T)] });
   expect(removeDidEntry(current, ME)).toBe(current);
 });

@@ -117,18 +117,6 @@ export function appendMessages(
   return { ...conversations, [key]: withinLength(newestOf(merged, fresh.length)) };
 }
 
-/** Replaces conversations by those of a backup. */
-export function mergeConversationMaps(current: Conversations, incoming: Conversations): Conversations {
-  const merged: Record<Did, readonly ChatMessage[]> = { ...current };
-  for (const [did, messages] of Object.entries(incoming)) {
-    const key = normalizeDid(did) || did;
-    const old = resolveConversationKey(merged, key);
-    if (old !== key) delete merged[old];
-    merged[key] = messages;
-  }
-  return merged;
-}
-
 /** A cache: the number of unread messages for each list of messages. */
 const counted = new WeakMap<readonly ChatMessage[], number>();
 
