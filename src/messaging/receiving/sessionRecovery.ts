@@ -67,8 +67,8 @@ const digitsOf = (number: string) => number.replace(/\D/g, '');
 export const isDuplicateCryptoError = (error: unknown): boolean => codeOf(error) === 'repeat';
 
 /**
- * Whether an error of the crypto worker means that this device can never decrypt the message. After other errors, another attempt may
- * succeed.
+ * Whether an error of the crypto worker means that this device can never decrypt the message. "repeat" means that it has decrypted the
+ * message before. After the other errors, another attempt may succeed.
  */
 const IS_UNDECRYPTABLE: Readonly<Record<CryptoCode, boolean>> = {
   'no session': true,
@@ -268,7 +268,10 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     renewSession,
     resetAllPeerSessions,
 
-    /** To be called after each login. If the account has moved to this device, tells the friends who still write to the former one. */
+    /**
+     * To be called after each login and each change of the contacts. If the account has moved to this device, tells the friends who still
+     * write to the former one.
+     */
     finishDeviceTransfer(): Promise<void> {
       telling ??= tellOfTransfer().finally(() => {
         telling = undefined;
