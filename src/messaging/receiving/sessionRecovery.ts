@@ -31,7 +31,7 @@ import type { Receipts } from './receipts';
 import { forgetProfileSent } from './sentProfiles';
 
 export const MIN_ENCRYPTION_SESSION_RESET_INTERVAL_MS = 60_000;
-const MAX_ENCRYPTION_SESSION_RECOVERY_ATTEMPTS = 3;
+const RECOVERY_ATTEMPTS_BEFORE_FATAL_SESSION_ERROR = 3;
 /** The reason that this device gives for a new encryption session if the user has only changed to another device. */
 export const ENCRYPTION_SESSION_RESET_REASON_DEVICE_CHANGE = 'DEVICE_TRANSFER';
 /** After the first missing message that a person's app sends again, all other missing ones arrive within this time. */
@@ -212,7 +212,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
 
   function announce(peerDid: Did, failures: number) {
     const attempt = failures - 1;
-    if (attempt > MAX_ENCRYPTION_SESSION_RECOVERY_ATTEMPTS) {
+    if (attempt > RECOVERY_ATTEMPTS_BEFORE_FATAL_SESSION_ERROR) {
       const message = 'Session state damaged beyond automatic recovery. Manual prekey reset recommended.';
       appEventBus.emit('crypto:session_error', { peerDid, fatal: true, message });
     } else if (attempt > 0) appEventBus.emit('crypto:session_recovery_started', { peerDid, attempt });
