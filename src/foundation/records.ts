@@ -17,7 +17,7 @@ export type FileId = Marked<string, 'file id'>;
 export type ChainId = Marked<string, 'chain id'>;
 /** A time in milliseconds since 1970. */
 export type Time = Marked<number, 'time'>;
-/** The id of a message, which is the time when it was written. It is unique within a conversation, and orders its messages. */
+/** The id of a message, unique within a conversation: the time when it was written. `messageOrder` says how messages are sorted. */
 export type MessageId = Time;
 
 export type Identity = { did: Did; nickname: string; createdAt: Time };
