@@ -1,4 +1,4 @@
-/** Tests locking an account, signing out, signing in again, and using it on other devices. */
+/** Tests locking an account, signing out and in again, signing up offline, and unlocking by fingerprint. */
 import type { Page } from 'playwright';
 import { test } from 'vitest';
 import { fetchCloudCopy } from '../src/vault/cloudCopy';

@@ -20,7 +20,7 @@ export type Plan = {
   /** This process simulates the person with the index `first`, and every `step`th person after that. */
   first: number;
   step: number;
-  /** Average pause between the messages of one person. */
+  /** Average pause before a person writes again. */
   pauseMs: number;
 };
 export type Command =

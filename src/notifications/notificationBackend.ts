@@ -37,7 +37,7 @@ export type NotificationBackend = {
   /** Registers the push subscription again after each login, because the gateway may have lost it or have a new key. */
   resyncIfGranted(): Promise<void>;
   openNotificationSettings(): Promise<void>;
-  /** Shows a notification. Resolves with its id, or undefined if it was not shown. */
+  /** Shows a notification. Resolves with its id, or with undefined if it was not shown or, in a browser, has no id. */
   showNotification(request: NotificationRequest): Promise<number | undefined>;
   cancelNotification(id: number): Promise<void>;
   cancelCallNotifications(): Promise<void>;
