@@ -57,7 +57,7 @@ async function benchRates(report: Report, folder: string) {
 }
 
 /**
- * Measures how much memory the gateway needs for people who are online. Call this before any messages are sent: the gateway remembers each
+ * Measures how much memory the gateway needs for people who are online. Starts a new gateway for this, because a gateway remembers each
  * message for a day, and that memory would be counted, too.
  */
 const benchMemory = (report: Report, folder: string) =>

@@ -1,4 +1,4 @@
-/** Tests locking an account, signing out, signing in again, and using it on other devices. */
+/** Tests locking an account, signing out and in again, signing up offline, and unlocking by fingerprint. */
 import type { Page } from 'playwright';
 import { test } from 'vitest';
 import { fetchCloudCopy } from '../src/vault/cloudCopy';
@@ -149,9 +149,7 @@ test.concurrent('a new user can sign up offline; if the handle turns out to be t
   await expect.poll(copy, { interval: 300 }).toMatchObject({ quorId: 'fay_t' });
 });
 
-test.concurrent('a fingerprint unlocks the app; if the fingerprint is refused, the PIN still works', async ({
-  expect,
-}) => {
+test.concurrent('a fingerprint unlocks the app, even if an earlier fingerprint was refused', async ({ expect }) => {
   // Browsers allow unlocking by fingerprint only on sites with a certificate, and on `localhost`.
   const { page, context } = await app.newDevice('ike_o', `http://localhost:${app.gateway.port}/`);
   const devtools = await context.newCDPSession(page);

@@ -29,7 +29,7 @@ const STORAGE_LIMITS_OF_TEST_GATEWAY = {
 /** The header in which a proxy tells the gateway the client's IP address. */
 const headers = { 'X-Forwarded-For': '203.0.113.5' };
 const PARALLEL_TEST_CLIENTS = 50;
-/** The pause before a disconnected app connects again. */
+/** The longest pause before a disconnected app connects again. */
 const MAX_RECONNECT_DELAY_MS = 1_000;
 const MAX_APP_START_TIME_MS = 10_000;
 

@@ -20,7 +20,7 @@ export type Plan = {
   /** This process simulates the person with the index `first`, and every `step`th person after that. */
   first: number;
   step: number;
-  /** Average pause between the messages of one person. */
+  /** Average pause before a person writes again. */
   pauseMs: number;
 };
 export type Command =
@@ -46,8 +46,8 @@ export type Findings = {
 };
 
 const MAX_MESSAGES_SENT_AT_ONCE = 5;
-/** On average, one message in 50 goes to the group. */
-const EVERY_NTH_MESSAGE_IS_FOR_GROUP = 50;
+/** On average, a person writes to the group one time in 50, and otherwise sends up to five messages to their partner. */
+const EVERY_NTH_TIME_PERSON_WRITES_TO_GROUP = 50;
 const MAX_REPORTED_MESSAGE_PROBLEMS = 200;
 const MAX_WAIT_FOR_NEXT_MESSAGE_MS = 30_000;
 /** The content of each envelope, about as long as that of a short encrypted message. */
@@ -178,7 +178,7 @@ function live(i: number) {
     heard,
     async write() {
       while (isWriting) {
-        const thread: Thread = `${i} ${Math.random() * EVERY_NTH_MESSAGE_IS_FOR_GROUP < 1 ? 'group' : 'pair'}`;
+        const thread: Thread = `${i} ${Math.random() * EVERY_NTH_TIME_PERSON_WRITES_TO_GROUP < 1 ? 'group' : 'pair'}`;
         if (!written.has(thread)) written.set(thread, []);
         const count = thread.endsWith('pair') ? 1 + Math.floor(Math.random() * MAX_MESSAGES_SENT_AT_ONCE) : 1;
         const first = written.get(thread)!.length + 1;

@@ -1,4 +1,6 @@
-/** Decides whether a question may be sent to a cloud service. It may not if it contains recovery words or a private key. */
+/**
+ * Decides whether a question may be sent to a cloud service. It may not if it contains a recovery phrase, most of one, or a private key.
+ */
 
 const RECOVERY_PHRASE_WORD_COUNT = 12;
 /**

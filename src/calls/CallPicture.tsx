@@ -1,7 +1,10 @@
 import { useEffect, useRef, useState } from 'react';
 import { hardCleanMediaElement, play } from './mediaElements';
 
-/** A video whose width, divided by its height, is greater than this is a shared screen and not a camera. It is shown without cropping. */
+/**
+ * A video whose width, divided by its height, is greater than this counts as a shared screen and not as a camera. It is shown without
+ * cropping.
+ */
 const SHARED_SCREEN_DETECTION_ASPECT_RATIO = 1.45;
 const BLACK_VIDEO_CHECK_INTERVAL_MS = 1_000;
 /** The highest color value (of 255) that counts as black. Even a dark room is brighter than this. */

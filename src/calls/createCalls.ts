@@ -59,7 +59,7 @@ export function createCalls({ store, services, phone, getIceServers, now, clock,
   const accepts = createPendingCallAccept(now);
   const notices = createCallNotifications(services, phone);
   const { log, say, showLastCallMessage } = createCallMessages({ store, services, nextMessageId });
-  /** The call that is shown on the screen. */
+  /** The call whose invitation was sent or received. */
   let current: Call | null = null;
   /** A call that the user has started, until its invitation is sent. */
   let attempt: Call | null = null;

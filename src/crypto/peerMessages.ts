@@ -19,10 +19,10 @@ import { unsavedMessageName } from './unsavedMessageName';
 const MAX_PUBLIC_KEY_LOOKUP_ATTEMPTS = 5;
 const PUBLIC_KEY_LOOKUP_RETRY_DELAY_MS = 700;
 /**
- * After a lookup found no keys of a person, the next lookup for them has to wait this long. The pause doubles each
- * time, up to the maximum.
+ * After a lookup found no keys of a person, the next lookup for them has to wait: first twice `LOOKUP_BACKOFF_BASE_MS`,
+ * and then twice as long each time, up to the maximum.
  */
-const [FIRST_LOOKUP_BACKOFF_MS, MAX_LOOKUP_BACKOFF_MS] = [1_000, 600_000];
+const [LOOKUP_BACKOFF_BASE_MS, MAX_LOOKUP_BACKOFF_MS] = [1_000, 600_000];
 /**
  * The last retry of a key lookup begins at most this long after the first attempt, because the page waits only 30 s and
  * one attempt can take 16 s.
@@ -76,7 +76,7 @@ export function createPeerMessages({ scheduler, store, lookup, cache, clock, lea
     if (hasNoKeys(failure))
       keyless.set(did, {
         at: clock.now(),
-        pauseMs: Math.min(2 * (known?.pauseMs ?? FIRST_LOOKUP_BACKOFF_MS), MAX_LOOKUP_BACKOFF_MS),
+        pauseMs: Math.min(2 * (known?.pauseMs ?? LOOKUP_BACKOFF_BASE_MS), MAX_LOOKUP_BACKOFF_MS),
       });
     throw failure;
   }

@@ -1,8 +1,8 @@
 /**
- * Fetches the key bundles of other people from the gateway. Each request also names three invented people, so that the
- * real one is not obvious to a person who reads the gateway's log. The gateway itself still knows whose bundle it
- * found. Simultaneous lookups share a request, for example when the user creates a group. If the gateway cannot answer
- * that request, each person is looked up alone.
+ * Fetches the key bundles of other people from the gateway. A lookup also names three invented people, so that the real
+ * one is not obvious to a person who reads the gateway's log. The gateway itself still knows whose bundle it found.
+ * Simultaneous lookups share a request, for example when the user creates a group. If the gateway cannot answer that
+ * request, each person is looked up alone. `fetchPeerBundle` names only the one person.
  */
 import { randomBytes, randomIntBelow, toHex } from '../foundation/bytes';
 import { bundleMatchesDid, normalizeDid, QUOR_DID_PREFIX } from '../foundation/did';

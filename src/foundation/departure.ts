@@ -28,7 +28,7 @@ export function whyActionsAreRefused(): TextKey | null {
   return stage === 'left' ? 'sendErr.accountLeft' : 'sendErr.accountLeaving';
 }
 
-/** Throws an error for the user while the account is moving to another device. */
+/** Throws an error for the user if the account is moving to another device, or has moved there. */
 export function throwWhileMoving(): void {
   const why = whyActionsAreRefused();
   if (why) throw new ErrorForUser(why);

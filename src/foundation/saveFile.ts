@@ -6,8 +6,7 @@ import { ErrorForUser } from './ErrorForUser';
 
 const MAX_FILE_NAME_LENGTH = 128;
 /**
- * The largest file that can be saved on a phone. The phone's app shell accepts a file only as one string, and browsers limit the length of
- * strings.
+ * The largest file that the phone's app shell can save. It accepts a file only as one string, and browsers limit the length of strings.
  */
 const MAX_SAVED_FILE_BYTES_ON_PHONE = 400_000_000;
 /** The URL of a download has to stay valid for a while, because some browsers read the file only after the user has chosen a folder. */

@@ -158,7 +158,7 @@ export function createGroupKeys(deps: GroupDeps): GroupKeys {
     afterLogin,
 
     async flushSenderKeys(receiverDid) {
-      // This person has just received a message from the user, so they can be reached, and can be sent the group keys that they lack.
+      // The gateway has just accepted a message to this person, so they can also be sent the group keys that they lack.
       if (receiverDid && !postman.tryAgain([receiverDid])) return;
       // Don't wait until the keys are sent, so that the next messages are not delayed.
       void Promise.all([payloads.flush(), sharing.finish()]).catch(report);

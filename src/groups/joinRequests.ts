@@ -57,7 +57,8 @@ export async function takeJoinRequest(
       kickPayload(groupId, senderDid, givenName(senderDid, store.get().contacts), me, ''),
     );
   else console.warn('[Groups] not let in:', verdict, senderDid, groupId);
-  // A request with a wrong token gets no answer, so that nobody can learn anything by guessing tokens.
+  // A request with a wrong token gets no answer, so that nobody can learn anything by guessing tokens. Only removed people were answered
+  // above, whatever their token.
   const wasLink = verdict === 'the link does not count, or no longer' && groupLogs.knowsLinkToken(groupId, token);
   const isFull = verdict === 'full' || undefined;
   if (wasLink || isFull)

@@ -14,7 +14,7 @@ export type UpdateStep =
 
 type Deps = {
   apk: ReturnType<typeof createApkUpdater>;
-  /** Downloads a build. If that fails, resolves with false and changes nothing. */
+  /** Downloads a build. If that fails, resolves with false, and the former build stays. */
   fetchNewBuild(build: string, onShare: (share: number) => void): Promise<boolean>;
   reload(): void;
 };

@@ -17,7 +17,7 @@ export type VersionRecord = {
   apkSha256: string;
 };
 
-/** Names a build, to tell it from others. Two builds of the same version have different names. */
+/** Names a build, to tell it from others. Two builds of the same version have different names, unless they have the same sources. */
 export const buildName = ({ build, version, buildTime }: VersionRecord): string => build || `${version} ${buildTime}`;
 
 export function readVersionRecord(value: unknown): VersionRecord | null {
@@ -53,8 +53,7 @@ function parseVersion(version: string): number[] {
 }
 
 /**
- * The files of one build may differ this much in their build times. So a page whose build time is only this much later is not a newer
- * version.
+ * The files of one build may differ this much in their build times. So a build whose time is only this much later is not a newer version.
  */
 const MAX_BUILD_TIME_DIFFERENCE_MS = 10_000;
 

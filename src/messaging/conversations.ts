@@ -1,6 +1,6 @@
 /**
- * The map of all conversations, and pure functions to read and change it. Each function returns the same object if nothing changed. The
- * keys are normalised DIDs, but a conversation is also found by its DID in upper case.
+ * The map of all conversations, and pure functions to read and change it. Most of them return the same object if nothing changed. The keys
+ * are normalised DIDs, but a conversation is also found by its DID in upper case.
  */
 import { normalizeDid } from '../foundation/did';
 import { entryOf } from '../foundation/entryOf';

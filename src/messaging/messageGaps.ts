@@ -34,8 +34,8 @@ const REMEMBERED_SENT_MESSAGE_IDS_PER_CONVERSATION = 30;
 /** How many periods in which the user had blocked a writer are remembered, as ranges of message ids. */
 const MAX_BLOCKED_PERIODS_PER_WRITER = 20;
 /**
- * Limits how many records about missing messages are in local storage. If there are more than `MAX_GAP_RECORDS`, those with the oldest
- * message ids are deleted until `GAP_RECORDS_LEFT_AFTER_CLEANUP` are left.
+ * Limits how many records of each `Kind` are in local storage, separately for friends and for groups. If there are more than
+ * `MAX_GAP_RECORDS`, those with the oldest message ids are deleted until `GAP_RECORDS_LEFT_AFTER_CLEANUP` are left.
  */
 const [MAX_GAP_RECORDS, GAP_RECORDS_LEFT_AFTER_CLEANUP] = [400, 300];
 
@@ -301,7 +301,10 @@ export const wasRefused = (from: string, id: MessageId): boolean => {
   return ids.includes(id) || isInGap(stretches, id);
 };
 
-/** Notes a message of a blocked person, which the user will never read. Call this before `noteArrived`. */
+/**
+ * Notes a message that the user will never read, because its writer is blocked, or unsent it before it arrived. Call this before
+ * `noteArrived`.
+ */
 export function noteRefused(from: string, id: MessageId): void {
   if (wasRefused(from, id)) return;
   const { ids, stretches } = readRefused(from);

@@ -28,7 +28,7 @@ export const placeTaken = (place: Time, takenAt: Time): Time =>
 
 type Placed = Pick<ChatMessage, 'id' | 'claimedId' | 'causalEntry'>;
 
-/** The time at which a message was written, as far as this device knows. */
+/** The time by which a message is sorted. Usually, that is when it was written. */
 export const shownAt = ({ id, claimedId = id, causalEntry }: Placed): number => causalEntry?.wallTime ?? claimedId;
 
 /**

@@ -21,8 +21,8 @@ export const RECALL_WINDOW_MS = 120_000;
 export const EDIT_WINDOW_MS = 120_000;
 
 /**
- * The maximum length of a message in characters. If a received message is longer, it is cut. A conversation is one database record of at
- * most 127 MB, which has to hold a thousand messages of this length.
+ * The maximum length of a message in characters. If a received message is more than about twice as long, it is cut. A conversation is one
+ * database record of at most 127 MB, which has to hold a thousand messages of this length.
  */
 export const MAX_MESSAGE_TEXT_LENGTH = 16_000;
 

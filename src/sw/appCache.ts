@@ -78,8 +78,8 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
     if (former?.id === build.id) return true;
     const cache = await caches.open(CACHE_NAME);
     /**
-     * New versions of the files that have the same name in every build, such as the icons. They replace the stored ones when all files are
-     * downloaded.
+     * New versions of the files that have the same name in every build, such as the icons, and files for which there was no space. They are
+     * stored when all files are downloaded.
      */
     const replacing = new Map<string, Response>();
     let isFull = false;
@@ -134,7 +134,10 @@ export function createAppCache({ build, origin, fetch = globalThis.fetch.bind(gl
     for (const { url } of await cache.keys()) if (!wanted.has(new URL(url).pathname)) await cache.delete(url);
   }
 
-  /** Stores all files of the build. Resolves with false if one could not be fetched. The former build stays stored then. */
+  /**
+   * Stores all files of the build. Resolves with false if one could not be fetched, or if the gateway serves another build. The former
+   * build stays stored then. Resolves with true even if the disk is too full for this build: the page then comes from the network.
+   */
   function storeBuild(): Promise<boolean> {
     storing ??= store()
       .catch(() => false)

@@ -258,7 +258,7 @@ export function createAccountVault({
     hasVault,
     isSignedOut: isSealed,
     isErased,
-    /** True if the page closed during a sign-in or sign-out, and has left data that must be deleted. */
+    /** True while the account is signed out, erased or not completely signed in. All data except the vault must then be deleted. */
     hasRemnants: (): boolean => isSealed() || isErased(),
     getVaultHints,
     accountInVault,

@@ -1,6 +1,6 @@
 /**
  * The app lock: a PIN of 4 to 6 digits that hides the screen. It does not encrypt anything. The right PIN opens the app for 15 minutes, in
- * all tabs and across reloads. The payment PIN is always the same as the app lock's PIN, or is not set.
+ * all tabs and across reloads. While there is an app lock, the payment PIN is the same as its PIN, or is not set.
  */
 import { readLocal, removeLocal, writeLocal } from '../device/localStore';
 import type { LocalKey, SessionKey } from '../device/persistedNames';

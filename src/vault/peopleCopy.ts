@@ -51,7 +51,7 @@ export type PeopleCopyDeps = {
   tellOldPeople(madeAt: number): void;
   /** Tells the user that the contact list is too large for the gateway, which keeps the last smaller copy. */
   tellTooManyPeople(): void;
-  /** Called if the user has chosen another handle on another device. */
+  /** Called with the handle in the gateway's copy if no later one was chosen here. This device may have that handle already. */
   takeHandle(handle: ChosenHandle): void;
   /** Whether the user is using this device. If not, other devices have the newer decisions about contacts. */
   isInUse(): boolean;

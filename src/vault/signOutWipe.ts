@@ -57,7 +57,7 @@ export function createSignOutWipe({ accountVault, stopSession, clearAccount }: D
       });
     },
 
-    /** Runs at each start of the app. If a page closed during a sign-in or sign-out, deletes the incomplete data that it left. */
+    /** Runs at each start of the app. If nobody is signed in, deletes what an interrupted sign-in or sign-out may have left. */
     finishSignOut: (): Promise<void> =>
       withAccountLock(async () => {
         if (accountVault.isErased()) await erase();

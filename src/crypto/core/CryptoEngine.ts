@@ -73,7 +73,7 @@ export type CryptoEngine = {
   /** The public identity key (Ed25519) in 64 hex digits. */
   identity_ed25519_hex(): string;
 
-  /** The key bundle to publish. Calling this changes nothing. */
+  /** The key bundle to publish. Calling this replaces no prekeys, but creates them if there are none yet. */
   public_bundle(): string;
   /** Whether this device made the key bundle, and not another device with the same account. */
   owns_bundle(bundle: string): boolean;

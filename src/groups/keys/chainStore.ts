@@ -1,6 +1,6 @@
 /**
- * Stores the user's sender keys of each group. The key in use stays in the crypto worker, because a copy of it could decrypt everything
- * that was written since the key was created. Replaced keys are stored encrypted, for as long as members may ask for them.
+ * Stores the user's sender keys of each group. The key in use stays in the crypto worker, because a stored copy of it could decrypt
+ * everything that the user writes with it from then on. Replaced keys are stored encrypted, for as long as members may ask for them.
  */
 import type { SenderKeyDistribution } from '../../crypto/actions';
 import type { Kv, KvRecordKey } from '../../device/kv';
@@ -73,8 +73,8 @@ export function createChainStore({ services, kv, now, clock }: Deps) {
   const seal = (key: SenderKeyDistribution) => services.session!.crypto.seal(JSON.stringify(key));
 
   /**
-   * If a replaced key has no stored copy yet, stores an encrypted one. The copy cannot decrypt earlier messages, because the crypto worker
-   * only has the present state of the key.
+   * If a replaced key has no stored copy yet, stores an encrypted one. The copy can decrypt at most the last 200 messages before that,
+   * because the crypto worker has no older state of the key.
    */
   async function sealReplaced(groupId: GroupId, chains: OwnChains): Promise<OwnChains> {
     const isMissing = ({ replacedAt, sealed }: OwnChain) => replacedAt !== undefined && !sealed;
@@ -104,7 +104,8 @@ export function createChainStore({ services, kv, now, clock }: Deps) {
     /** Returns the user's sender key with this chain id. Returns null if the key is lost. */
     async keyOf(groupId: GroupId, chain: OwnChain): Promise<SenderKeyDistribution | null> {
       const { id, sealed } = chain;
-      // Never ask the crypto worker for a replaced sender key: if the worker has no key for the group, it creates a new one.
+      // If a replaced sender key has a stored copy, don't ask the crypto worker: if the worker has no key for the group, it creates a new
+      // one.
       const inWorker = isPutAway(chain) ? null : await present(groupId);
       if (inWorker && chainOf(inWorker).id === id) return inWorker;
       const text = sealed && (await services.session!.crypto.unseal(sealed));

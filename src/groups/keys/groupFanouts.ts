@@ -114,7 +114,8 @@ export function createGroupFanouts(
       sk,
       timestamp: now(),
       suite_id: 'SENDER_KEYS_V1',
-      // Readers first read the group's log up to this commit, and then check whether the sender may write.
+      // If a reader's copy of the group's log does not allow the sender to write, the reader's app reads the log up to this commit and
+      // checks again.
       seq: services.groupLogs.seqOf(groupId),
       ...(notify === false && { notify }),
       ...(service && { service }),

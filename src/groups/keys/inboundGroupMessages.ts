@@ -78,7 +78,10 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
   const counts = (groupId: GroupId, arrival: Arrival, cameAt: number): boolean =>
     isShown(groupId) && wereIn(groupId, arrival, cameAt);
 
-  /** A blocked person can reach the user only in groups to which somebody else has added the user. */
+  /**
+   * Whether a message from this person may make a hidden group appear. If the person is blocked, only if somebody who is not blocked has
+   * added the user.
+   */
   function mayBring(groupId: GroupId, did: Did): boolean {
     const { blockedPeers } = store.get();
     const broughtBy = services.groupLogs.broughtBy(groupId);

@@ -1,7 +1,7 @@
 /**
- * Two tabs write to a group at random while people leave it, readers cannot be reached, and pages are closed. In the end, everybody must
- * be able to decrypt all messages that were sent to them, without having to request a key. `SEED=123` repeats one schedule,
- * `SCHEDULES=500` plays 500 new ones.
+ * Two tabs write to a group at random while people leave it, readers cannot be reached, and pages are closed. In the end, Bob must be able
+ * to decrypt all messages that were sent to him, without having to request a key. `SEED=123` repeats one schedule, `SCHEDULES=500` plays
+ * 500 new ones.
  */
 import { expect, test, vi } from 'vitest';
 import type { GroupCiphertext, TaskName } from '../../crypto/actions';

@@ -85,8 +85,8 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
     );
 
   /**
-   * Returns the group if the user may write there, and null otherwise. Also null if a stranger added the user and the user has not
-   * written there yet: until then, the app sends no keys.
+   * Returns the group if the user is a member and it was not dissolved, and null otherwise. Also null if a stranger added the user and the
+   * user has not written there yet: until then, the app sends no keys.
    */
   function openGroup(groupId: GroupId): GroupRecord | null {
     const state = store.get();

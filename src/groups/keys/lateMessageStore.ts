@@ -18,7 +18,7 @@ const MAX_WAITING_CHARACTERS_PER_GROUP = 8_000_000;
 const MAX_MESSAGES_AWAITING_KEY_PER_GROUP = 10_000;
 /** How long a group message waits for the key that decrypts it, before it is marked as expired. */
 export const GROUP_RETRY_TTL_MS = 14 * 86_400_000;
-/** How long gateways keep the envelopes in a mailbox. */
+/** How long gateways usually keep the envelopes in a mailbox. */
 export const UNDELIVERED_ENVELOPE_LIFETIME_MS = 30 * 86_400_000;
 const [MIN_WRITE_DELAY_MS, MAX_WRITE_DELAY_MS] = [10, 2_000];
 

@@ -15,7 +15,10 @@ export type PayloadJob = QueueJob & {
   to: Did[];
   text: string;
   notify: boolean;
-  /** If set, the signal is only sent to people who are members of this group at that moment. */
+  /**
+   * If set, the signal is only sent to people who are members of this group at that moment. If the user has left the group, it is sent to
+   * all.
+   */
   groupId?: GroupId;
   /** Only set for a request to join this group. The request is only sent while the user still waits to be let in. */
   asksFor?: GroupId;
@@ -95,8 +98,8 @@ export function createPayloadOutbox({ store, clock, nextMessageId, ...queueDeps 
     flush,
 
     /**
-     * Sends a signal to single people. Resolves when the signal is stored. With `notify`, its readers get a notification, so use it only if
-     * there is something new to see.
+     * Sends a signal to single people. Resolves when the signal is stored. With `notify` and `groupId`, its readers get a notification, so
+     * use `notify` only if there is something new to see.
      */
     async tell(
       to: Did | readonly Did[],

@@ -281,7 +281,7 @@ export function createLogReader({ store, services, now, entries, taken }: Deps) 
       }
     },
 
-    /** Resolves when this device reaches the end of the group's log the next time. */
+    /** Resolves when this device reaches the end of the group's log the next time, or stops reading it. */
     nextReading: (id: GroupId): Promise<void> =>
       new Promise((resolve) => waiting.set(id, [...(waiting.get(id) ?? []), resolve])),
 

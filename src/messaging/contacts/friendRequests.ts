@@ -57,8 +57,8 @@ const avatarOf = (value: unknown) => readTrimmed(value, 8) ?? '🙂';
 const handleOf = (value: unknown) => normalizeQuorId(readText(value, 64) ?? '') || undefined;
 
 /**
- * The longest public key bundle that a friend request may contain. Bundles are kept in local storage; a complete one takes a quarter of
- * this.
+ * The longest public key bundle that a friend request may contain. The crypto worker stores these bundles; a complete one takes a quarter
+ * of this.
  */
 const MAX_PUBLIC_KEY_BUNDLE_LENGTH = 20_000;
 
@@ -217,5 +217,7 @@ export function endFriendGrace(did: Did): void {
   if (friendGraceOf(did)) writeLocalJson(FRIEND_GRACE_KEY, { ...loadFriendGrace(), [normalizeDid(did)]: 0 });
 }
 
-/** When the user last exchanged a friend request with this person; undefined if never. */
+/**
+ * When the user last exchanged a friend request with this person; undefined if never, and 0 once the person's app knows of the friendship.
+ */
 export const friendGraceOf = (did: Did): Time | undefined => readTime(entryOf(loadFriendGrace(), normalizeDid(did)));

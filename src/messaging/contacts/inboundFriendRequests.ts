@@ -1,6 +1,6 @@
 /**
  * Handles friend requests, acceptances and refusals. None of these is signed, so anybody could forge them. They can create and answer
- * requests, but never change what this device knows of a friend.
+ * requests, and end a friendship that has just begun, but never change the name or picture of a friend.
  */
 
 import type { Services, Store } from '../../foundation/app';

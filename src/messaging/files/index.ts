@@ -13,7 +13,7 @@ declare module '../../foundation/texts/catalogs' {
 
 const MAX_WEBRTC_SIGNAL_AGE_MS = 45_000;
 
-/** Large files that go from device to device. No server stores them. */
+/** Large files that go from device to device. Gateways may relay their chunks, but do not keep the files. */
 export const files = {
   state: () => ({ fileTransfers: {}, offeredFiles: {} }),
   sessionServices: async () => {

@@ -45,7 +45,7 @@ export const isTransferring = ({ fileTransfers, offeredFiles }: Pick<AppState, '
 
 declare module '../../foundation/app' {
   interface AppState {
-    /** The progress of all files that other people have offered since the app was opened, by file id. */
+    /** The progress of all downloads that were begun or continued since the app was opened, by file id. */
     fileTransfers: Readonly<Record<string, TransferProgress>>;
     /** The large files that the user offers to others, by file id. */
     offeredFiles: Readonly<Record<string, OfferedFile>>;

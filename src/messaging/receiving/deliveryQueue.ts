@@ -2,7 +2,8 @@
  * Decides in which order deliveries are processed. Friends come first, then members of shared groups, strangers, and blocked people. Within
  * each of these four groups, the senders take turns, and the deliveries of one sender begin in the order in which they arrived. Anybody can
  * send envelopes that take long to decrypt. So after a slow delivery, the sender's next ones have to wait, for as long as all slow
- * deliveries of this sender have taken together. Deliveries that keep failing come last, one at a time.
+ * deliveries of this sender have taken together (for a friend: only as long as the latest one). Deliveries that keep failing come last, one
+ * at a time.
  */
 import type { Store } from '../../foundation/app';
 import { normalizeDid, sameDid } from '../../foundation/did';
@@ -16,8 +17,8 @@ import { deliveryIdOf } from './deliveryDedup';
 import { createFailingDeliveries } from './failingDeliveries';
 
 /**
- * Limits how many deliveries are processed at the same time: enough for the crypto worker to store many of them in one step, but not so
- * many that one of them waits for the worker until its timeout.
+ * Limits how many deliveries are processed at the same time, for each group of people such as friends or strangers: enough for the crypto
+ * worker to store many of them in one step, but not so many that one of them waits for the worker until its timeout.
  */
 const MAX_PARALLEL_INCOMING_DELIVERIES = 200;
 /**
@@ -217,8 +218,8 @@ export function createDeliveryQueue({ store, services }: Deps) {
   }
 
   /**
-   * Makes the next deliveries of this sender wait, for as long as all slow deliveries of the sender have taken together. `ms`: how long the
-   * latest slow one took.
+   * Makes the next deliveries of this sender wait, for as long as the slow ones that `costMs` counts have taken together. `ms`: how long
+   * the latest slow one took.
    */
   function pause(sender: Sender, ms: number) {
     sender.costMs += ms;
@@ -254,7 +255,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
     /**
      * A signal about a message, such as a reaction, has to wait until everything was processed that the message's author had sent before.
      * Returns the author, and a promise that resolves then. Deliveries that keep failing are only awaited while the message is missing.
-     * Returns undefined if the signal does not have to wait.
+     * Returns undefined if the signal can stay in the queue of its sender.
      */
     behindAuthor(control: Control, arrival: Arrival): { author: Did; isRead: Promise<unknown> } | undefined {
       const { delivery, senderDid } = arrival;

@@ -17,10 +17,6 @@ import { readFilledText, readList } from '../../foundation/readers';
 const FAILING_INCOMING_DELIVERIES_STORAGE_KEY = 'halvex_delivery_dedup_v2:hard' satisfies LocalName;
 /** The name in local storage of the id of the delivery that is being processed. If the page freezes, the next page finds the id there. */
 const INCOMING_DELIVERY_IN_PROGRESS_STORAGE_KEY = 'halvex_delivery_dedup_v2:in-hand' satisfies LocalName;
-/**
- * Only the newest failing deliveries are remembered, up to this number, because gateways do not keep more envelopes for one person for
- * long.
- */
 const MAX_REMEMBERED_FAILING_INCOMING_DELIVERIES = 1_000;
 /**
  * The app stores which delivery it is processing, to find the cause if the page freezes. While it processes several deliveries, it stores

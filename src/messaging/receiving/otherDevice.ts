@@ -1,8 +1,8 @@
 /**
  * An account can be on several devices, but each message is encrypted for one of them only: friends write to the device from which they
- * last heard, and strangers to the one that last published its keys. A phone in a drawer must not take the messages away from the device
- * in use. So if this device knows of another one, it publishes no keys, begins no sessions and sends friends nothing until it is in use.
- * That means that the user has touched it since its login, and since the other device was connected.
+ * last heard, and strangers to the one that last published its keys. A phone in a drawer must not take the messages away from the device in
+ * use. So if this device knows of another one, it publishes no keys, begins no sessions, and sends friends nothing but receipts for new
+ * messages until it is in use. That means that the user has touched it since its login, and since the other device was connected.
  */
 import { readLocalJson, writeLocalJson } from '../../device/localStore';
 import type { LocalKey } from '../../device/persistedNames';

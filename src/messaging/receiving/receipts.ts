@@ -150,8 +150,7 @@ export function createReceipts({ store, services, now }: Deps) {
     },
 
     /**
-     * Whether the message first arrived while its writer was blocked. It may arrive again after the user has unblocked the writer, and
-     * must not be shown then.
+     * Whether this message must not be shown when it arrives, because it was unsent before, or first arrived while its writer was blocked.
      */
     wasRefused: (peerDid: Did, id: MessageId): boolean => wasRefused(normalizeDid(peerDid), id),
 

@@ -31,7 +31,7 @@ import type { Receipts } from './receipts';
 import { forgetProfileSent } from './sentProfiles';
 
 export const MIN_ENCRYPTION_SESSION_RESET_INTERVAL_MS = 60_000;
-const MAX_ENCRYPTION_SESSION_RECOVERY_ATTEMPTS = 3;
+const RECOVERY_ATTEMPTS_BEFORE_FATAL_SESSION_ERROR = 3;
 /** The reason that this device gives for a new encryption session if the user has only changed to another device. */
 export const ENCRYPTION_SESSION_RESET_REASON_DEVICE_CHANGE = 'DEVICE_TRANSFER';
 /** After the first missing message that a person's app sends again, all other missing ones arrive within this time. */
@@ -67,8 +67,8 @@ const digitsOf = (number: string) => number.replace(/\D/g, '');
 export const isDuplicateCryptoError = (error: unknown): boolean => codeOf(error) === 'repeat';
 
 /**
- * Whether an error of the crypto worker means that this device can never decrypt the message. After other errors, another attempt may
- * succeed.
+ * Whether an error of the crypto worker means that this device can never decrypt the message. "repeat" means that it has decrypted the
+ * message before. After the other errors, another attempt may succeed.
  */
 const IS_UNDECRYPTABLE: Readonly<Record<CryptoCode, boolean>> = {
   'no session': true,
@@ -212,7 +212,7 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
 
   function announce(peerDid: Did, failures: number) {
     const attempt = failures - 1;
-    if (attempt > MAX_ENCRYPTION_SESSION_RECOVERY_ATTEMPTS) {
+    if (attempt > RECOVERY_ATTEMPTS_BEFORE_FATAL_SESSION_ERROR) {
       const message = 'Session state damaged beyond automatic recovery. Manual prekey reset recommended.';
       appEventBus.emit('crypto:session_error', { peerDid, fatal: true, message });
     } else if (attempt > 0) appEventBus.emit('crypto:session_recovery_started', { peerDid, attempt });
@@ -268,7 +268,10 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
     renewSession,
     resetAllPeerSessions,
 
-    /** To be called after each login. If the account has moved to this device, tells the friends who still write to the former one. */
+    /**
+     * To be called after each login and each change of the contacts. If the account has moved to this device, tells the friends who still
+     * write to the former one.
+     */
     finishDeviceTransfer(): Promise<void> {
       telling ??= tellOfTransfer().finally(() => {
         telling = undefined;

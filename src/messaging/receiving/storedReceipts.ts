@@ -88,7 +88,7 @@ export function createStoredReceipts() {
     raise: (name: keyof typeof MESSAGE_RECEIPT_STORAGE_KEYS, key: string, upTo: MessageId): void =>
       raiseAll(name, { [key]: upTo }),
 
-    /** A receipt was sent. Removes it from the receipts that are due, unless one for a later message is due by now. */
+    /** Removes a person's entry from a list, unless it names a message after `upTo`. */
     removeUpTo(name: keyof typeof MESSAGE_RECEIPT_STORAGE_KEYS, key: string, upTo: MessageId): void {
       const { [key]: due, ...others } = load(name);
       if (due !== undefined && due <= upTo) save(name, others);

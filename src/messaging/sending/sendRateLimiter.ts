@@ -1,6 +1,6 @@
 /**
- * Limits how fast the user can send messages: the same text cannot be sent twice in a row, and after several messages in a short time
- * there is a pause. Without this, a key that is stuck could send hundreds of messages.
+ * Limits how fast the user can send messages: the same text cannot be sent twice within two seconds, and after several messages in a short
+ * time there is a pause. Without this, a key that is stuck could send hundreds of messages.
  */
 import { sha256Hex } from '../../foundation/bytes';
 import { normalizeDid } from '../../foundation/did';

@@ -16,7 +16,7 @@ export const DELETED_POSTS_AND_COMMENTS_STORAGE_KEY = 'halvex_moments_deleted_v1
  * again.
  */
 const MAX_REMEMBERED_DELETED_OWN_POSTS = 600;
-/** Under the user's own posts. */
+/** Counts comments and likes under the user's own posts. */
 const MAX_REMEMBERED_DELETED_COMMENTS = 300;
 const MAX_REMEMBERED_DELETIONS_PER_FRIEND = 100;
 const MAX_REMEMBERED_DELETED_COMMENTS_PER_COMMENTER = 20;

@@ -209,7 +209,7 @@ export function createStateSaver({ store, historyStore }: Deps) {
       return store.get().storedStateLoaded;
     },
 
-    /** Loads the contacts and the given conversations again, after other code has written them directly to the storage. */
+    /** Loads the contacts and the given conversations again, because another tab or other code may have stored changes. */
     reread(threads: readonly Did[] = []): Promise<void> {
       staleContacts = true;
       for (const did of threads) staleThreads.add(normalizeDid(did));

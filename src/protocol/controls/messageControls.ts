@@ -1,4 +1,7 @@
-/** Signals about messages: delivered, read, being typed, reacted to, unsent and edited. */
+/**
+ * Signals about messages: delivered, read, being typed, reacted to, unsent and edited. Also the signals about profiles and about the timer
+ * for disappearing messages.
+ */
 import { clampExpireSeconds } from '../../foundation/expiry';
 import { readNickname } from '../../foundation/nickname';
 import {

@@ -32,7 +32,7 @@ export type LoggedGroup = {
   mutes: ImmutableMap<Mute>;
   /** Former owners, each with the time at which another member became the owner. Until that time, muting all members did not mute them. */
   owned: ImmutableMap<number>;
-  /** For each member, the person who added them. */
+  /** For each member, the person who added them. Those who were in the group from its first commit on are missing here. */
   added: ImmutableMap<Did>;
   /** Earlier changes that took away membership or rights. There is one entry for each sender and kind of change. */
   lastWords: ImmutableMap<PastRevocations>;

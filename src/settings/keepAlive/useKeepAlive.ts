@@ -41,8 +41,8 @@ export function useKeepAlive() {
   const answered = useRef(0);
   const isSwitching = useRef(false);
   /**
-   * `isRunning`: whether the user last turned the background service on or off. Until the time `until`, this counts instead of the phone's
-   * answers.
+   * `isRunning`: whether the background service was on after the user had last tried to turn it on or off. Until the time `until`, this
+   * counts instead of the phone's answers.
    */
   const switched = useRef({ isRunning: false, until: 0 });
 

@@ -11,8 +11,8 @@ import { bodyOf, type Texts } from './writtenMessages';
 
 const [HOUR_MS, DAY_MS] = [3_600_000, 86_400_000];
 /**
- * How long all devices sleep in some steps of a simulation. Edits that wait to be sent come too late after that. But messages that wait
- * still appear at the time when they were written.
+ * How long all devices sleep in some steps of a simulation. Edits that wait to be sent come too late after that. But messages that were
+ * sent before, and reach the gateway only afterwards, keep their place in the chat.
  */
 const SIMULATED_SHORT_SLEEP_MS = 180_000;
 

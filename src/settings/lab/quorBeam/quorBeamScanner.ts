@@ -37,7 +37,7 @@ export function createQuorBeamScanner({ onPeersUpdated, onInvitationReceived, no
       isScanning = true;
       notifyPeers();
     },
-    /** Stops looking for devices. Those found so far stay in the list. */
+    /** Stops looking for devices. Those found so far stay in the list until they expire. */
     stopScan(): void {
       isScanning = false;
     },
