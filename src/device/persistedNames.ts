@@ -94,7 +94,6 @@ export const LOCAL_STORAGE_KEYS = {
   halvex_native_push_user_disabled_v1: ['notifications: the user switched them off', 'keep'],
   halvex_native_push_token_v1: ['notifications: by which Google’s service finds the phone', 'keep'],
   halvex_gemini_api_key: ['assistant: key of a cloud service, readable until it is sealed', 'clear'],
-  halvex_ai_key_cleanup_v1: ['assistant: retired keys were looked for', 'keep'],
   halvex_admin_secret_token_v1: CLEARED_DATA_OF_OLDER_BUILDS,
   halvex_moments_posts_v1: ['moments: posts, with what was said under them', 'clear'],
   halvex_moments_notices_v1: ['moments: what friends did', 'clear'],
