@@ -299,6 +299,24 @@ test('a message that was only stored in the outbox when its page closed has the 
   expect([place, shownAt(store.get().conversations[BEA]![0]!)]).toEqual([T + 55_000, T + 55_000]);
 });
 
+test('a message keeps the place of its first attempt, although the full disk had no room for the answer and the page closed', async () => {
+  const kv = createMemoryKv();
+  const closed = outboxHarness(kv);
+  closed.world.accepts = () => {
+    closed.world.isOnline = false;
+    return false;
+  };
+  await closed.outbox.sendNew(closed.text(T));
+  await vi.advanceTimersByTimeAsync(100_000);
+  closed.services.stateSaver.saveOrFail = () => Promise.reject(new Error('full'));
+  Object.assign(closed.world, { isOnline: true, accepts: () => Date.now() });
+  await closed.outbox.flush();
+  const { outbox, store, world } = outboxHarness(kv);
+  await vi.advanceTimersByTimeAsync(5_000);
+  await outbox.flush();
+  expect([world.relayed, shownAt(store.get().conversations[BEA]![0]!)]).toEqual([[], T]);
+});
+
 test('messages that a new phone lacks are sent before a message that was just being encrypted', async () => {
   const { outbox, world, text } = outboxHarness();
   const written = (id: number) => ({ ...text(id), text: encodeRichMessage({ id, body: `${id - T}` }) });
