@@ -8,7 +8,7 @@ const TEST_AI_SERVICE_API_KEY = 'sk-proof-77';
 const AI_SERVICE_URL = 'https://api.deepseek.com/v1/chat/completions';
 
 const printed: string[] = [];
-/** All requests to other servers, including redirects, which Playwright's routes don't see. */
+/** All requests to other servers. This includes redirects, which Playwright's routes don't see. */
 const foreign: string[] = [];
 const asked: { url: string; key?: string; body: string }[] = [];
 let answer: (route: Route) => unknown;
@@ -95,7 +95,7 @@ test('if the cloud service refuses, redirects or is offline, the assistant answe
   expect(printed.filter((line) => line.startsWith('[QuorBrain]'))).toHaveLength(3);
 });
 
-test('recovery phrases, files, forwarded messages and e-mail addresses are never sent to the cloud service', async () => {
+test('questions with a recovery phrase are not sent to the cloud service, nor are messages that are no questions: a file with "@ai" in its name, a forwarded "@ai" message, and the address mail@ai.com', async () => {
   const { page } = ada;
   const before = foreign.length;
   await write(page, '@ai legal winner thank year wave sausage worth useful legal winner thank yellow');

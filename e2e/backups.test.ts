@@ -202,7 +202,7 @@ test('restoring an older backup file adds missing messages and deletes nothing; 
   await ada.page.getByRole('log').getByText('long ago', { exact: true }).waitFor();
 });
 
-/** Adds `count` older messages to the conversation with this friend. */
+/** Replaces the conversation with this friend by `count` older messages. */
 const fill = async (page: Page, friend: Did, count: number) =>
   (await appIn(page)).evaluate(
     async ({ store, services }, { friend, count }) => {

@@ -194,7 +194,7 @@ test('a call stays open in a small window while the user opens other chats, and 
   await small.waitFor();
   await expect.poll(status).toBe('read');
 
-  // The browser's Back button first closes the chat. The next time, it returns to the call instead of leaving the page.
+  // The browser's Back button first closes the chat. Pressed again, it returns to the call instead of leaving the page.
   await ada.page.goBack();
   await ada.page.getByRole('heading', { name: /^Chats/ }).waitFor();
   await ada.page.goBack();

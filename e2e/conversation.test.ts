@@ -14,7 +14,7 @@ await openThread(ben.page, ada.name);
 
 const field = ({ page }: Person) => page.getByLabel('Message…');
 
-test('both friends see an edited message with its former text, and the text of an unsent message can be edited and sent again', async () => {
+test('both friends see an edited message with its former text, and the text of a message that was unsent can be edited and sent again', async () => {
   await write(ada.page, 'helo');
   await write(ada.page, 'are you there?');
   await inMessageMenu(ada.page, 'helo', 'Edit');

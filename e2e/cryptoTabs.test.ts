@@ -70,7 +70,7 @@ const expectAllReadable = async (...pages: Page[]) => {
   for (const page of pages) expect(await page.evaluate(() => tab.refused())).toEqual([]);
 };
 
-/** Sends all texts. Errors are ignored, because the test closes the page meanwhile. */
+/** Sends these texts to a person. Errors are ignored, because the test may close the page before all are sent. */
 const sendAll = (page: Page, to: string, texts: string[]) =>
   page.evaluate(([to, texts]) => tab.sendAll(to, texts), [to, texts] as const).catch(() => {});
 

@@ -54,7 +54,7 @@ test('messages go only to the device that the user has used last', async () => {
     await write(device.page, `from the ${device.name}`);
     await message(ben.page, `from the ${device.name}`).waitFor();
     const answers = Array.from({ length: 10 }, (_, i) => `${device.name} ${i}`);
-    // Send these messages directly, because the composer refuses so many messages in such a short time.
+    // Send these messages by the app's service, because the composer refuses so many messages in such a short time.
     await (await appIn(ben.page)).evaluate(
       async ({ services }, { did, answers }) => {
         for (const body of answers) await services.messageSender.send(did, { body });
@@ -88,12 +88,12 @@ test('messages go only to the device that the user has used last', async () => {
   await laptop.page.getByRole('log').click();
   await write(ben.page, 'blue door');
   await message(laptop.page, 'blue door').waitFor();
-  // The friend who was accepted on the phone is in the laptop's list, too.
+  // The friend who was accepted on the phone is in the laptop's contact list, too.
   await leaveThread(laptop.page);
   await openThread(laptop.page, cal.name);
 });
 
-test('an unused device marks the chats whose new messages go to the other device, and shows no unread messages for them', async () => {
+test('while new messages go to the user’s phone, the user’s other device says so at each of these chats, and shows none as unread', async () => {
   const eli = await app.newUser('eli_s');
   const fin = await app.newUser('fin_s');
   await befriend(eli, fin);

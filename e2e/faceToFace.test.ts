@@ -26,7 +26,7 @@ import {
 } from './steps';
 import { type Person, startTestApp } from './testApp';
 
-/** Each test has its own gateway, because they run at the same time. */
+/** Each test has its own gateway, because the tests run at the same time. */
 async function startApp({ onTestFinished }: TestContext) {
   const app = await startTestApp();
   onTestFinished(() => app.stop());
@@ -190,7 +190,7 @@ test.concurrent('if moving an account breaks off or finds no gateway, the new de
   await fillWithHistory(old.page, 1_000);
   const before = await accountOn(fresh);
   await scanTransferCode(fresh.page, await showTransferCode(old.page));
-  // Slow the encryption down, so that the page can be closed during the transfer, even on a fast machine.
+  // Slow the encryption down, so that the page can be closed while the account moves, even on a fast machine.
   await old.page.evaluate(() => {
     const { encrypt } = SubtleCrypto.prototype;
     SubtleCrypto.prototype.encrypt = async function (...given) {

@@ -42,7 +42,7 @@ test("disappearing messages disappear on time, though the gateway's clock jumps 
   const written: string[] = [];
   for (const days of [0, 40, -40, 0]) {
     clockIsAheadMs = days * DAY_MS;
-    // Reload the reader's page, so that messages that were sent before the jump of the clock are read after it.
+    // Reload the reader's page, so that messages that were sent before the jump of the gateway's clock are read after it.
     await ben.page.close();
     ben.page = await ben.context.newPage();
     await ben.page.goto(app.origin);

@@ -59,7 +59,7 @@ test('a message reaches the members of a new group immediately, and the gateway 
   for (const { page } of [ben, cal]) await expect.poll(() => thread(page, lab)).toEqual({ texts: [secret], unread: 1 });
   const me = await didOf(ada);
   const sent = frames.slice(before).filter(({ did }) => did === me);
-  // Count a frame once, even if the app has sent it again.
+  // Count a request once, even if the app has sent it again.
   for (const kind of ['GroupCommit', 'RelayFanout'])
     expect(new Set(sent.flatMap(({ action, data }) => (action === kind ? JSON.stringify(data) : []))).size).toBe(1);
   expect(JSON.stringify(frames)).not.toContain(secret);

@@ -166,7 +166,7 @@ test.concurrent('the app locks after 15 minutes in the background, but not after
   await expect.poll(() => page.getByRole('navigation').evaluate((tabs) => tabs.closest('[inert]') !== null)).toBe(true);
   await expect.poll(() => page.evaluate(() => document.activeElement?.closest('[inert]'))).toBe(null);
 
-  // A link that is opened while the app is locked is only shown after unlocking.
+  // If the link to a new friend is opened while the app is locked, the app asks about it only after unlocking.
   await page.goto(`${app.origin}/?addFriend=${didOf('7')}&name=Your+bank`);
   await page.getByText('App locked').waitFor();
   const question = page.getByRole('dialog', { name: 'Add as a friend?', includeHidden: true });

@@ -146,7 +146,7 @@ test('an uploaded HTML page is only downloaded, and its script never runs', asyn
   const opened = page.waitForEvent('download');
   await page.goto(address).catch(() => {});
   expect((await opened).url()).toBe(address);
-  // An iframe on one of the gateway's own pages does not show the uploaded page either, but downloads it.
+  // An iframe on one of the gateway's own pages also downloads the uploaded page instead of showing it.
   await page.goto(`${gateway.origin}/security.html`);
   const framed = page.waitForEvent('download');
   await page.evaluate((src) => {

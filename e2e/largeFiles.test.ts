@@ -57,7 +57,7 @@ async function open(page: Page, name: string): Promise<string> {
   return hash.digest('hex');
 }
 
-/** Slows down a transfer from this page, so that the test can interrupt it. Returns a function that restores the speed. */
+/** Slows down the sending of a file from this page, so that the test can interrupt it. Returns a function that restores the speed. */
 async function readSlowly(page: Page, chunkMs: number) {
   const undo = await page.evaluateHandle((chunkMs) => {
     const { arrayBuffer } = Blob.prototype;

@@ -1,4 +1,4 @@
-/** Tests pages whose scripts fail to load, while a new user signs up or a known user waits for the chats. */
+/** Tests pages whose scripts fail to load, while a new user signs up or an existing user waits for the chats. */
 import type { Page } from 'playwright';
 import { test } from 'vitest';
 import { copyDevice, TEST_USERS_WHO_ARE_FRIENDS } from './people';

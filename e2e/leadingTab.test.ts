@@ -25,7 +25,7 @@ const hangUp = async (page: Page, ...others: Page[]) => {
   for (const one of [page, ...others]) await callOn(one).waitFor({ state: 'detached' });
 };
 
-test('an incoming call rings in the tab that was opened last', async () => {
+test('an incoming call rings in the tab that the user looked at last', async () => {
   await openThread(ben.page, ada.name);
   await expect.poll(() => leads(second)).toBe(true);
   await call(ben.page);

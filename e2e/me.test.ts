@@ -145,7 +145,7 @@ test('"Erase everything" needs a typed confirmation, and then deletes all data i
   await openThread(ben.page, ada.name);
   await ben.page.getByRole('img', { name: 'lantern.jpg' }).waitFor();
   await leaveThread(page);
-  // Simulate a notice about a meeting, which each tab keeps in its session storage.
+  // Simulate a banner about a meeting. Each tab keeps these banners in its session storage.
   await other.evaluate((did) => sessionStorage.setItem('halvex_meeting_banners_v1', JSON.stringify([did])), did);
   await expect.poll(() => findStoredText(page, 'copper lantern 51')).not.toEqual([]);
   expect(await findStoredText(page, 'files/media-cache')).not.toEqual([]);

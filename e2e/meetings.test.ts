@@ -15,7 +15,7 @@ await openThread(cal.page, TEST_GROUP_NAME);
 const press = ({ page }: Person, name: string) => page.getByRole('button', { name, exact: true }).click();
 const joinMeeting = (person: Person) => press(person, 'Join');
 
-/** Whether this page is connected to each of the other members, hears them, and sees their video. */
+/** Whether this page is connected to each other member of the meeting, hears them, and sees their video. */
 const others = async ({ page }: Person) =>
   (await appIn(page)).evaluate(({ store }) => {
     const { meetingUi, myIdentity } = store.get();
@@ -49,7 +49,7 @@ test('two members who join a meeting at the same time see and hear everybody, an
   await Promise.all([joinMeeting(ben), joinMeeting(cal)]);
   await areTogether(ada, ben, cal);
 
-  // A meeting sends no push notifications.
+  // Nobody gets a push notification about a meeting.
   expect(JSON.stringify(app.gateway.frames.slice(before))).not.toContain('"notify":true');
   expect(app.seenByGateway()).not.toMatch(/a=fingerprint|candidate:/);
 });

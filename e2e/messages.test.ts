@@ -241,7 +241,7 @@ test('on a full disk messages arrive late, and the sender does not see them as r
   let read: string[];
   do {
     read = (await rows(ada.page)).slice(-3).flatMap(({ text, status }) => (status === 'read' ? [text] : []));
-    // Read the reader's page after the writer's. If a message shows as read to its writer but is missing on the reader's page, its read
+    // Check the reader's page after the writer's. If a message shows as read to its writer but is missing on the reader's page, its read
     // receipt was sent too early.
     expect(await texts(ben.page)).toEqual(expect.arrayContaining(read));
   } while (read.length < all.length);

@@ -198,7 +198,7 @@ test("a channel holds the user's own notes in all tabs, is never sent to the gat
     .getByRole('main')
     .getByText(/Broadcast channel · subscribers: 1/)
     .waitFor();
-  // An empty channel shows where its notes are stored, instead of the greeting of other empty chats.
+  // A channel is for the user's own notes. While it is empty, it shows where they are stored, instead of the greeting of other empty chats.
   await page
     .getByRole('main')
     .getByText(/^For now a channel stays on this device/)

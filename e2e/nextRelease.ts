@@ -1,6 +1,6 @@
 /**
  * Builds an artificial next release from these sources with a few lines changed. It has one more signal, group change, contact field and
- * database step, to test that both releases work together.
+ * database upgrade, to test that both releases work together.
  */
 import { join, relative, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';

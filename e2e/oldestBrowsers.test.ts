@@ -60,8 +60,8 @@ for (const name of Object.keys(REGEX_FEATURES_MISSING_IN_OLD_BROWSERS))
 type Use = { name: string; path: string; at: number };
 
 /**
- * Lists the functions that a script calls without checking that they exist. Adds the names of the methods that the script itself defines to
- * `own`.
+ * Lists the functions that a script calls without checking that they exist. Adds to `own` the names of the methods that the script itself
+ * defines.
  */
 function usesIn(code: string, own: Set<string>): Use[] {
   const [relied, named, asked] = [new Set<object>(), new Set<object>(), new Set<string>()];
@@ -74,7 +74,7 @@ function usesIn(code: string, own: Set<string>): Use[] {
     named.add(key);
     if (key.type === 'Identifier') own.add(key.name);
   };
-  // The parser visits a function call before the function's name in it. So when it visits the name, `relied` already contains this name.
+  // The parser visits a function call first, and then the function's name in it. So `relied` already contains that name.
   new Visitor({
     CallExpression: ({ callee, optional }) => void (optional || relied.add(callee)),
     NewExpression: ({ callee }) => void relied.add(callee),

@@ -207,7 +207,7 @@ test('with several tabs open, a message raises one alert, and none if it is bein
   await write(ada.page, 'are you reading this?');
   await message(reading, 'are you reading this?').waitFor();
   await ada.page.getByRole('img', { name: 'Read' }).first().waitFor();
-  // Wait longer than the delay of alerts, so that a superfluous alert would be counted.
+  // Wait longer than the delay of notifications and sounds, so that a superfluous one would be counted.
   await reading.waitForTimeout(DELAY_BEFORE_NEW_MESSAGE_ALERT_MS + 500);
   expect(await total()).toEqual([0, 0]);
 

@@ -38,7 +38,7 @@ async function open(): Promise<Page> {
   return page;
 }
 
-/** Returns to the list of chats, and ends the refusals of the test, so that the app can use everything again. */
+/** Returns to the list of chats, and allows the app again everything that the test had forbidden. */
 const goHome = async () =>
   (await appIn(page)).evaluate(({ store }) => {
     window.gate.refused = [];
@@ -94,7 +94,7 @@ test.each(Object.entries(everydayTasks))(
       }
       const asked = new Set(await actWithout(without, refusal));
       if (!isLong) continue;
-      // The error of a user action that fails halfway does not say what the app could not use, so add that.
+      // If a user action fails halfway, its error does not say what the test had forbidden, so add that.
       const note = (one: string) => (error: Error) => void faults.push(`${name}, without ${one}: ${error.message}`);
       // If the app cannot use one function of the browser, such as the clipboard, it may try another one that it did not need before. That
       // one is added to `asked`, so this loop also tests the user action without it.

@@ -24,7 +24,7 @@ async function open(path: string, { locale = 'en-US', stored }: { locale?: strin
   return { page, refused, go: () => page.goto(gateway.origin + path, { waitUntil: 'domcontentloaded' }) };
 }
 
-describe('the splash screen', () => {
+describe('texts and time of the splash screen', () => {
   const cases: [stored: string | undefined, title: string][] = [
     [undefined, '正在加载…'],
     ['zh', '正在加载…'],
@@ -91,7 +91,7 @@ describe('the splash screen', () => {
   });
 });
 
-describe('the security notes', () => {
+describe('the page with the security notes', () => {
   const title = (page: Page) => page.locator('h1').textContent();
 
   const cases: [path: string, stored: string | undefined, locale: string, title: string][] = [

@@ -42,14 +42,14 @@ export async function startTestApp(options: GatewayOptions = {}, given?: Browser
     return { name, context, page: await context.newPage() };
   }
 
-  /** Opens an empty device. Tests of signing up use it, with a name that is not in `people.ts`. */
+  /** Opens the app on a device that was never used. Tests of signing up use it, with a name that is not in `people.ts`. */
   async function newDevice(name: string, path = '/', given?: DeviceOptions): Promise<Person> {
     const device = await openDevice(name, given);
     await device.page.goto(new URL(path, origin).href);
     return device;
   }
 
-  /** A user with an account but no friends. Users of `people.ts` already have their account, others sign up now. */
+  /** Returns a user with an account but no friends. The users in `people.ts` have signed up before the tests, others sign up now. */
   async function newUser(name: string, { address = origin, ...device }: DeviceOptions = {}): Promise<Person> {
     if (isKnown(name)) return comeBack(name, address, device);
     const person = await newDevice(name, address, device);

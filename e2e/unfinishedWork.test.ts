@@ -224,7 +224,7 @@ function board(name: string): Column {
         await stay();
         await goBack();
       },
-      // When Ada is removed from the group, the meeting ends, but her drawing stays visible.
+      // When Ada is removed from the group, the meeting ends for her, but her drawing stays visible.
       removed: isThere,
     },
   };

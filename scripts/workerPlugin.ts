@@ -89,7 +89,7 @@ export function serviceWorker(): Plugin {
       ) as (keyof typeof SERVICE_WORKER_SCRIPTS_AND_SOURCES)[])
         await buildScript(name, kept, outDir);
     },
-    /** In development, the service worker caches nothing but shows notifications. */
+    /** In development, the service worker shows notifications, but caches no files. */
     configureServer(server) {
       server.middlewares.use(async (request, response, next) => {
         const name = request.url?.slice(1).split('?')[0] as keyof typeof SERVICE_WORKER_SCRIPTS_AND_SOURCES;

@@ -127,7 +127,7 @@ test('when eight people store account copies under a free handle at the same tim
   expect(statuses.sort()).toEqual([200, 200, 200, 200, 200, 409, 409, 409]);
 });
 
-test('an account can store copies under 20 unregistered handles, and strangers cannot use up that limit in its name', async () => {
+test('a person can store account copies under 20 unregistered handles, and strangers cannot use up that limit in the person’s name', async () => {
   const gateway = await runGateway();
   const ann = await connectTestClient(gateway.origin);
   const copy = { did: ann.did, auth_token: 't', encrypted_blob: 'b', nickname: 'Ann' };

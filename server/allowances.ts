@@ -73,8 +73,8 @@ export function createAllowances({ store, addUp, sources, chores, settings, note
       if (!usage) continue;
       const before = usage.bytes;
       usage.bytes = bytes + usage.unsaved;
-      // Recipients may have fetched this person's envelopes from other gateways, so the person uses less space now. Their network address
-      // gets this space back, too.
+      // Recipients may have fetched this person's envelopes from other gateways, so the person uses less space now. The person's network
+      // address gets this space back, too.
       sources.add(did, usage.bytes - before);
     }
     if (known.size > MAX_ACCOUNTS_WITH_CACHED_STORAGE_USE) known.clear();

@@ -34,7 +34,7 @@ export function createBackups({ disk, sources, noteRefusal, files, settings, clo
       let size = 0;
       /**
        * Functions that free the space of each chunk again, if the upload fails. The space is counted as each chunk arrives, because
-       * parallel uploads would otherwise all find the same free space. Each function frees it for the address that used it, even if the
+       * parallel uploads would otherwise all count on the same free space. Each function frees it for the address that used it, even if the
        * phone has changed networks since.
        */
       const giveBack: (() => void)[] = [];

@@ -53,7 +53,7 @@ export function createBlobs(deps: Deps) {
   const today = () => dayOf(clock.now());
   /** The queue of uploads on each connection. Its uploads are answered in the order in which they came. */
   const queues = new WeakMap<Connection, { length: number; last: Promise<void> }>();
-  /** Saves the files of one person one after the other, because parallel uploads would all find the same free space. */
+  /** Stores the files of one person one after the other, because parallel uploads would all count on the same free space. */
   const inTurnOf = createQueues();
 
   const find = async (cid: string) => (/^[0-9a-f]{64}$/.test(cid) ? files.find(pathOf(cid)) : undefined);

@@ -21,7 +21,7 @@ import { RECENT_FRAMES_OF_CLIENT_UNTIL_NEXT_ONES_ARE_QUEUED, type Turns } from '
 export type Connection = {
   /** The name of this connection, unique among all gateways. */
   readonly name: string;
-  /** The account that has logged in. If a later frame names another sender, the handlers ignore that name. */
+  /** The account that has logged in. It counts as the sender of all frames. An envelope that names another sender is refused. */
   readonly did: Did;
   /** The public key of the account that has logged in, as 64 hexadecimal digits. */
   readonly identityKey: string;
@@ -58,8 +58,8 @@ export type Connection = {
   hold(bytes: number): void;
   letGo(): void;
   /**
-   * Sets how many bytes the gateway keeps in memory until this client confirms that it has stored its deliveries. As with `hold`, the
-   * client with the most bytes is disconnected first if the memory runs out.
+   * Sets how many bytes the gateway keeps in memory until this client confirms that it has stored its deliveries. If the memory runs out,
+   * the client with the most bytes is disconnected first.
    */
   weigh(bytes: number): void;
   /** How many bytes the gateway has sent that are still in its own buffer, because the client does not receive them fast enough. */
@@ -73,9 +73,9 @@ export type Connection = {
 export const gatewayOf = (name: string) => name.slice(0, name.indexOf(':'));
 
 /**
- * Handlers for the frames that clients send. `data` is unchecked: each handler checks the fields that it reads. For `envelopeText` see
- * `Frame`. If a handler returns a promise, the gateway handles the client's next frame without waiting for the promise. Only the answer to
- * a heartbeat waits for it (`whenDone`). If the promise fails, the connection is closed, so that the app sends its frames again.
+ * Handlers for the frames that clients send. `data` is unchecked: each handler checks the fields that it reads. If a handler returns a
+ * promise, the gateway handles the client's next frame without waiting for the promise. Only the answer to a heartbeat waits for it
+ * (`whenDone`). If the promise fails, the connection is closed, so that the app sends its frames again.
  */
 export type FrameHandlers = {
   [A in Exclude<GatewayAction['action'], 'Auth'>]: (

@@ -1,6 +1,6 @@
 type Questions<T> = {
   amountOf(part: T): number;
-  /** The network that uses this part of the memory, such as the network of a connection. The memory of each network is added up. */
+  /** The network for which this part of the memory is counted. */
   sourceOf(part: T): string;
   cut(part: T): void;
 };

@@ -14,7 +14,7 @@ import { storedLimits } from './storedLimits';
 /** How much space has to be free on the disk before the gateway accepts each kind of data, as a share of the setting `reservedBytes`. */
 const requiredShares = {
   files: 1,
-  /** Envelopes for people who are offline. Free space inside the database file counts as free, too, because new envelopes can use it. */
+  /** Envelopes for people who are offline. Unused space inside the database file counts as free, too, because new envelopes can use it. */
   mail: 1 / 8,
   /**
    * Envelopes for people who are online. They need less free space, because most of them are delivered before they are written to the disk.
@@ -54,10 +54,10 @@ type WatchDeps = {
   say(line: string): void;
 };
 
-/** Decides which kinds of data the gateway still accepts for a disk, and logs a warning when that changes. */
+/** Decides by the free space on a disk which kinds of data the gateway still accepts, and logs a warning when that changes. */
 function watchRoom({ name, settings, spareBytes, allowances, say }: WatchDeps) {
   let freeBytes: number | undefined;
-  /** How many of the warnings in `troubles` apply now. The last one of them was logged. */
+  /** How many of the warnings in `troubles` apply now. */
   let named = 0;
   let saidAt = 0;
 

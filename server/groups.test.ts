@@ -84,7 +84,7 @@ test('a member can hand in a change that another member has signed, and the chan
   expect(commits.slice(1)).toMatchObject([{ seq: 2, sender_did: ann.did, payload_hex: payload }]);
 });
 
-test('a removed member is in the group again after proving that the person who removed them had no longer the right to do so', async () => {
+test('a removed member is in the group again after proving that the person who removed them was no longer allowed to do so', async () => {
   const gateway = await runGateway();
   const [ann, bob, eve] = (await connect(gateway.origin, 3)) as [TestClient, TestClient, TestClient];
   const ferns = groupIdOf(ann.did, 'r');

@@ -1,6 +1,6 @@
 /**
- * The log of each group, which is one ordered list of commits. The gateway applies the same rules to them as the members' apps. So it knows
- * who is a member and may read the log.
+ * The log of each group, which is one ordered list of commits. The gateway checks each commit by the same rules as the members' apps. So it
+ * knows who is a member and may read the log.
  */
 import { createQueues } from '../src/foundation/queues';
 import { type Fields, readAsText } from '../src/foundation/readers';
@@ -37,12 +37,12 @@ const MAX_GROUP_COMMIT_HEX_DIGITS = 128 * 1024;
  * default settings, a connection can send 20 commits without a pause, and two a second in the long run.
  */
 const GROUP_COMMIT_RATE_LIMIT_COST_IN_FRAMES = 100;
-/** How many commits one answer contains. A client that needs more asks again, from the last commit that it got. */
+/** One answer contains at most this many commits. A client that needs more asks again, from the last commit that it got. */
 const MAX_GROUP_COMMITS_PER_ANSWER = 100;
 const MAX_GROUP_COMMIT_HEX_DIGITS_PER_ANSWER = 1024 * 1024;
 /**
- * A short answer gets no further commit once it has this many hexadecimal digits. Its first commit is always the last one that the client
- * already knows. Even the longest possible commit stays below this limit, so the answer also contains a new one.
+ * An answer that a client wants to be short gets no further commit once it has this many hexadecimal digits. Its first commit is always the
+ * last one that the client already knows. Even the longest possible commit stays below this limit, so the answer also contains a new one.
  */
 const MAX_GROUP_COMMIT_HEX_DIGITS_PER_SHORT_ANSWER = MAX_GROUP_COMMIT_HEX_DIGITS + 1;
 /**

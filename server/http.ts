@@ -88,7 +88,8 @@ const openToAll = {
 };
 
 /**
- * Reads the body of a request in chunks. If the reader stops early, the connection stays open, so that the client still gets the refusal.
+ * Reads the body of a request in chunks. If the caller stops reading early, the connection stays open, so that the client still gets the
+ * answer.
  */
 export const bodyOf = (request: IncomingMessage): AsyncIterable<Buffer> => request.iterator({ destroyOnReturn: false });
 

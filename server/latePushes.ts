@@ -1,7 +1,7 @@
 /**
- * Delayed pushes: push notifications that a push service did not accept at first. They are sent when the service works again, beginning
- * with those about messages from friends, once for each conversation, and only if it has unread messages. They wait in the database,
- * because an outage may last for days, and the gateway may be restarted meanwhile.
+ * Delayed pushes: push notifications that a push service did not accept at first, and those from the first seconds after an outage of the
+ * database. They are sent as soon as possible, beginning with those about messages from friends, once for each conversation, and only if it
+ * has unread messages. They wait in the database, because an outage may last for days, and the gateway may be restarted meanwhile.
  */
 import type { Did } from '../src/foundation/records';
 import type { Allowances } from './allowances';
@@ -100,8 +100,8 @@ export function createLatePushes(deps: Deps) {
   }
 
   /**
-   * Deletes a delayed push notification after it was sent. If another message has arrived in the conversation meanwhile, the push stays,
-   * because it is now about that message.
+   * Deletes a delayed push notification after it was sent or its message was read. If another message has arrived in the conversation
+   * meanwhile, the push stays, because it is now about that message.
    */
   const remove = ({ did, phone, thread, letter }: Place & Pick<LatePush, 'letter'>) =>
     removeWhere('did = ? AND phone = ? AND thread = ? AND letter = ?', did, phone, thread, letter);
@@ -195,16 +195,17 @@ export function createLatePushes(deps: Deps) {
   return {
     look,
     /**
-     * Stores a push notification, so that it is sent later. If the sender has no storage space left, the push is discarded, and this phone
-     * is not woken for the message.
+     * Stores a push notification, so that it is sent later. If the sender has used up their storage space at the gateway, the push is
+     * discarded, and this phone is not woken for the message.
      */
     async add(
       { did, sender, phone, host, thread, wake, letter, isFriend }: LatePush,
       why: keyof typeof PAUSE_BEFORE_FIRST_PUSH_RETRY_MS,
     ) {
       if (!disk.hasRoomFor('mail') || !allowances.hasRoom(sender, STORAGE_BYTES_PER_DELAYED_PUSH)) return;
-      // Counts the storage space before the push notification is written. Otherwise parallel calls would all find the same free space. If
-      // the push only replaces a stored one, too much is counted, until the right number is read from the database.
+      // Counts the storage space before the push notification is written. Otherwise, pushes that are stored at the same moment would all
+      // count on the same free space. If the push only replaces a stored one, too much is counted, until the right number is read from the
+      // database.
       allowances.use(sender, STORAGE_BYTES_PER_DELAYED_PUSH, true);
       await query(
         `INSERT INTO late_pushes (did, phone, host, thread, wake, letter, is_friend, tries, next_at, since, sender)

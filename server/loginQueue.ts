@@ -1,6 +1,6 @@
 import { createFairQueue } from './fairQueue';
 
-/** A login waits for at most this long while new connections keep arriving. */
+/** While new connections keep arriving, one login from each network is handled after this time at the latest. */
 const MAX_LOGIN_DELAY_WHILE_OTHERS_CONNECT_MS = 20;
 
 /**

@@ -28,7 +28,7 @@ export const memoryLimits = {
   },
   /** Frames that clients have sent, and that wait until the gateway handles them. */
   frames: { countsFor: 'connection', most: 1_000, atLimit: 'nothing more is read from the connection for a while' },
-  /** Frames of clients that are not finished, because the database still works on them. */
+  /** Unfinished frames of clients: the database still works on them. */
   undone: { countsFor: 'address', most: 2_500, atLimit: 'the other frames of the address wait' },
   uploads: { countsFor: 'connection', most: 10, atLimit: 'the upload is refused, and the app tries again' },
   /** Frames that were sent to a client but are still in the gateway's memory, because the client does not receive them fast enough. */
@@ -54,7 +54,7 @@ export const memoryLimits = {
    */
   namedEarly: { countsFor: 'connection', most: 5_000, atLimit: 'the others are sent again, and the app drops them' },
 
-  /** Unconfirmed envelopes that were sent to connected people. If no app confirms one, the person gets a push notification. */
+  /** Envelopes that were sent to connected people. If a person's app does not confirm them in time, the person gets a push notification. */
   watchedLetters: { countsFor: 'account', most: 1_000, atLimit: 'nobody is woken for the others' },
 
   /** Phones to which a push notification about a message is being sent. One message may wake 250 people with ten phones each. */

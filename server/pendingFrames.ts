@@ -1,4 +1,4 @@
-/** Frames of one connection that are not finished, because the database still works on them. */
+/** Unfinished frames of one connection: the database still works on them. */
 import type { Network } from './addresses';
 import type { Intake } from './intake';
 import { memoryLimits } from './memoryLimits';

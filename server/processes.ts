@@ -37,7 +37,10 @@ export function whenFirstProcessEnds(end: () => void) {
 
 type Deps = { count: number; program: string; log(line: string): void };
 
-/** Resolves when one process accepts clients. If that process cannot start, it has already logged the reason, and this one ends, too. */
+/**
+ * Starts one gateway process, and the others once it accepts clients. If it cannot start, it has already logged the reason, and this
+ * process ends, too.
+ */
 export async function startProcesses({ count, program, log }: Deps): Promise<Started & { stop(): Promise<void> }> {
   const lines = createQuota(1, SUPPRESS_REPEATED_LOG_LINE_FOR_MS, Date.now);
   let isEnding = false;

@@ -163,7 +163,7 @@ test('a client that answers no pings for ten seconds counts as offline', async (
   await ann.next('OFFLINE_QUEUED', ({ recipient_did }) => recipient_did === bob.did);
 });
 
-test('a page that was closed or frozen before it stored a message counts as offline, even if its browser still answers pings', async () => {
+test('if a page was closed or frozen before it stored a message, a push notification is sent, even if its browser still answers pings', async () => {
   const { gateway, ann, bob, pushedTo } = await start({ clock: stopTime() });
   const toldOfBob = () => ann.events.some((one) => one.event === 'OFFLINE_QUEUED' && one.recipient_did === bob.did);
   const send = () => {

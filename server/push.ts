@@ -229,8 +229,8 @@ export async function createPush(deps: Deps) {
       await late.add(one, 'returning');
       return false;
     }
-    // Lets other clients be served before each phone is woken, because one message may wake thousands of phones. If their push service
-    // accepts nothing, a database row is written for each of them.
+    // Lets other clients be served before each phone is woken, because one message may wake thousands of phones, and each push that is
+    // refused is written to the database.
     await nextRound(source);
     if (await late.join(one)) return false;
     const outcome = await sendTo(subscription, push);

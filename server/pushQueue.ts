@@ -51,7 +51,7 @@ const MAX_PARALLEL_PUSHES = 200;
 const MAX_PARALLEL_PUSHES_PER_RECIPIENT = 10;
 /**
  * How many push notifications may be sent at the same time because of messages and calls from one network. Accounts cost nothing, so
- * without this limit, one attacker with a slow push service could use up all places.
+ * without this limit, one attacker with a slow push service could delay the pushes of everybody else.
  */
 const MAX_PARALLEL_PUSHES_PER_SENDER_NETWORK = 60;
 /** How many push notifications may be sent at the same time to push services of which the gateway does not know whether they work. */

@@ -168,8 +168,8 @@ export function createTally() {
     },
     sumOf: ({ name }: Network) => sums.get(name) ?? 0,
     /**
-     * Returns what was counted for a network, so that networks of different sizes can be compared: if its limits are ten times as high as
-     * those of one address, a tenth of its sum.
+     * Returns the sum that was counted for a network, divided by how many times as high its limits are as those of one address. So networks
+     * of different sizes can be compared.
      */
     shareOf: ({ name, times }: Network) => (sums.get(name) ?? 0) / times,
     clear: () => sums.clear(),

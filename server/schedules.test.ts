@@ -21,7 +21,7 @@ const RANDOM_STEPS_PER_GATEWAY_TEST_RUN = 30;
 const STORED_DATA_CONSISTENCY_TIMEOUT_MS = Number(process.env.PATIENCE_MS ?? 60_000);
 /** How many envelopes fit into a mailbox. The limit is low, so that mailboxes get full in this test. */
 const MAX_MAILBOX_ENVELOPES = 100;
-const FILE_QUOTA_PER_PERSON_BYTES = 6 * 16_384;
+const TEST_FILE_QUOTA_PER_PERSON_BYTES = 6 * 16_384;
 
 type Frame = Extract<GatewayAction, { action: 'Relay' | 'RelayFanout' }>;
 type Text = {
@@ -115,8 +115,8 @@ const countOf = (world: World, person: Person) =>
   textsFor(world, person).filter(({ id }) => !person.saved.has(id)).length;
 
 /**
- * Puts a message into the queue of its writer. `twins` are further recipients, whose DIDs belong to nobody but end like those of real
- * readers. The gateway must not confuse them with the readers.
+ * Puts a message into the queue of its writer. `twins` are further recipients, who do not exist. Their DIDs end like those of real readers,
+ * and the gateway must not confuse the two.
  */
 function compose(world: World, from: Person, readers: readonly Person[], { twins = [] as Did[], size = 10 } = {}) {
   const id = randomBytes(16).toString('base64url');
@@ -196,9 +196,7 @@ const steps = {
     if (victim) compose(world, by, [victim], { twins: [twin] });
     await deliver(world, by);
   },
-  /**
-   * Fills a mailbox with signals and pieces of files. These are the first envelopes that the gateway may remove when the mailbox is full.
-   */
+  /** Fills mailboxes with signals. If a mailbox is full, the gateway removes signals before it removes any message. */
   async flood(world: World, by: Person, other: Person) {
     const frames = Array.from({ length: MAX_MAILBOX_ENVELOPES }, (): Frame => {
       const id = randomBytes(16).toString('base64url');
@@ -420,8 +418,8 @@ async function checkWoken(world: World) {
   const { host, people, pushesTo } = world;
   for (const person of people) await leave(person);
   await host.forgetKilled();
-  // An older copy of the database may say that a gateway is sending a push notification at this moment. Then the other gateways wait for up
-  // to three minutes before they send it (`latePushes`).
+  // If the database was replaced by an older copy, it may say that a gateway is sending a push notification right now. Then the other
+  // gateways wait for up to three minutes before they send it (`latePushes`).
   for (let i = 0; i < 18; i++) await host.advanceClocks(11_000);
   await settle(world, 'people who were not woken', () =>
     people.flatMap((person) => {
@@ -492,7 +490,7 @@ async function checkThings(world: World, when: string) {
   }
   const files = await store.query<{ did: Did; count: number }>('SELECT did, count(*) AS count FROM files GROUP BY did');
   for (const { did, count } of files)
-    if (count * 16_384 > FILE_QUOTA_PER_PERSON_BYTES) world.problems.push(`${did} has left ${count} files`);
+    if (count * 16_384 > TEST_FILE_QUOTA_PER_PERSON_BYTES) world.problems.push(`${did} has left ${count} files`);
 }
 
 /** Checks that each gateway has the right time again soon after its clock was corrected. */
@@ -562,7 +560,7 @@ async function run(chance: Chance, log: string[]) {
   const host = await startFragileHost({
     pushToLoopback: true,
     mailboxCount: MAX_MAILBOX_ENVELOPES,
-    blobQuotaBytes: FILE_QUOTA_PER_PERSON_BYTES,
+    blobQuotaBytes: TEST_FILE_QUOTA_PER_PERSON_BYTES,
     framesPerSecond: 10_000,
     lookupsPerMinute: 10_000,
     strangersPerAddress: 1_000,

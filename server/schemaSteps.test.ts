@@ -21,8 +21,8 @@ const nextStep = server
   : 'CREATE TABLE later AS SELECT did, mode FROM presence;';
 
 /**
- * Starts a gateway of the next release, whose schema has one more step. Gateways that are started later belong to the present release
- * again.
+ * Starts a gateway of the next release, which changes the tables of the database. Gateways that are started later belong to the present
+ * release again.
  */
 async function startNext(...options: Parameters<typeof runGateway>) {
   schema.push(nextStep);

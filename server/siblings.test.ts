@@ -122,7 +122,7 @@ testWithPostgres(
 );
 
 testWithPostgres(
-  'two devices at different gateways can exchange signals by a common code, also long ones',
+  'two devices at different gateways can exchange signals by a common code, even long signals',
   async () => {
     const gateways = await runSiblings(2);
     const [old, fresh] = (await Promise.all(gateways.map(({ origin }) => connectTestClient(origin)))) as [
@@ -417,7 +417,8 @@ testWithPostgres(
       .poll(async () => {
         const status = await uploadBackup(gateways[statuses.length % 2]!.origin, ann, MB, house);
         statuses.push(status);
-        // A neighbour uploads a backup, too, because a single account keeps only three backups and would not reach the limit.
+        // A new person at the same address uploads a backup, too, because a single account keeps only three backups and would not reach the
+        // limit.
         await uploadBackup(other.origin, await connect(house), MB, house);
         // The gateways tell each other once a second how much each address has stored. Until then, the two gateways together accept more
         // than the address's share of the disk.

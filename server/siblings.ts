@@ -14,8 +14,8 @@ export type Siblings = {
   tell(topic: string, text: string, to?: string): void;
   /**
    * Sends a message to all gateways, including this one. It arrives when the data that `query` has written can be read by others. `query`
-   * has to be the one that `Store.alone` passes to its callback. So if two gateways announce changes of the same data, all gateways get
-   * these messages in the same order.
+   * has to be the one that `Store.alone` passes to its callback. Its lock makes sure that all gateways get messages about the same data in
+   * the same order.
    */
   announce(query: Query, topic: string, text: string): Promise<void>;
   hear(topic: string, run: (text: string, from: string) => void): void;

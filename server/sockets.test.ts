@@ -6,7 +6,7 @@ import { checkProof } from './credentials';
 import { runGateway } from './testing/runGateway';
 import { connectTestClient, createTestIdentity, openTestSocket, proofFor, testEnvelope } from './testing/testClient';
 
-test('the gateway accepts a login that was signed by another program than the app', () => {
+test('a known login signature is valid, but not for another challenge', () => {
   const asked = { challenge: 'c0ffee', gateway_did: 'did:quor:gw', ts: 1_700_000_000_000 };
   const proof = {
     did: 'did:quor:6ba8b859ba0e827383220b02a6bb5dba',

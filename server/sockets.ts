@@ -181,7 +181,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
       const mostOf = (network: Network) => settings.strangersPerAddress * sources.breadthOf(network);
       const full = strangers.over(address, 1, mostOf);
       // If too many connections from one address have no login, closes the oldest of them, so that the new one can be accepted. If the new
-      // one were refused, a neighbour who never logs in could keep everybody else out.
+      // one were refused, somebody who opens many connections and never logs in could keep out everybody else at this address.
       const first =
         full && [...withoutLogin].find((one) => networksOf(one.address).some(({ name }) => name === full.name));
       if (first) {

@@ -26,7 +26,7 @@ const MAX_PART_OF_IP_ADDRESS_QUOTA_FOR_FILES = 4 / 5;
  * A gateway tells the others how many bytes of files have come from an address, as soon as these are at least this part of the address's
  * share of the disk.
  */
-const MIN_PART_OF_IP_ADDRESS_QUOTA_REPORTED_TO_OTHER_GATEWAYS = 1 / 200;
+const MIN_SHARE_OF_QUOTA_USED_BEFORE_TELLING_OTHER_GATEWAYS = 1 / 200;
 const REPORT_DISK_USE_PER_IP_ADDRESS_INTERVAL_MS = 1_000;
 const COUNT_RUNNING_GATEWAYS_INTERVAL_MS = 60_000;
 const MAX_PEOPLE_CHECKED_TO_FIND_ONE_OFFLINE = 10;
@@ -87,7 +87,7 @@ export function createSources(deps: Deps) {
       for (const [address, bytes] of JSON.parse(text) as [string, number][]) files.add(address, bytes);
     });
     chores.every(REPORT_DISK_USE_PER_IP_ADDRESS_INTERVAL_MS, () => {
-      const least = MIN_PART_OF_IP_ADDRESS_QUOTA_REPORTED_TO_OTHER_GATEWAYS * share();
+      const least = MIN_SHARE_OF_QUOTA_USED_BEFORE_TELLING_OTHER_GATEWAYS * share();
       const news = [...untold].filter(([, bytes]) => Math.abs(bytes) >= least);
       for (const [address] of news) untold.delete(address);
       if (news.length) siblings.tell('files kept', JSON.stringify(news));

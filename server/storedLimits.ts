@@ -62,7 +62,7 @@ export const storedLimits = {
    * limit, further changes wait in the member's app.
    */
   commits: { countsFor: 'sender', atLimit: 'the change of the group is refused, and the app says so' },
-  /** Snapshots of groups. The gateway makes them from the commits in a group's log, and they never take more space than these. */
+  /** Snapshots of groups. The gateway makes them from the commits in a group's log, and they never take more space than the commits. */
   group_logs: { countsFor: 'sender', atLimit: 'the change of the group is refused, and the app says so' },
 
   /**

@@ -59,7 +59,7 @@ export function createTurns(flush: () => void) {
   const queue: QueuedClient[] = [];
   /**
    * `busyLines`: clients that have to wait, because the database still works on too many of their frames. `mayGoOn`: the database has
-   * finished a frame since, so one of these clients may be able to continue.
+   * finished its work on a frame since, so one of these clients may be able to continue.
    */
   const busyLines = new Set<QueuedClient>();
   let mayGoOn = false;

@@ -205,8 +205,8 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
    * date are kept, because they may have the present password.
    */
   async function deleteFormerCopies(did: Did, setAt: number, isNew: boolean, ask: Query): Promise<Gone[]> {
-    // If a clock was ahead, the former password can have a later date than the new one. Correct that, because otherwise copies with the new
-    // password would be refused.
+    // If a clock was ahead, the former password can have a later date than the new one. Correct that, because otherwise account copies with
+    // the new password would be refused.
     if (isNew) await ask('UPDATE ended_passwords SET set_at = ? WHERE did = ? AND set_at > ?', setAt, did, setAt);
     const isFormer = 'did = ? AND password_set_at BETWEEN ? AND ?';
     const former = [did, isNew ? 0 : 1, isNew ? Number.MAX_SAFE_INTEGER : setAt - 1];
@@ -341,8 +341,8 @@ export function createVaultCopies({ store, siblings, allowances, sources, chores
       // space. The number of such uploads is limited for each address.
       const bytes = roomOf(blob);
       const hasRoom = !isProven || allowances.hasRoom(did, bytes);
-      // Take two locks: one for the person, because copies under all of their handles may be deleted, and one for the handle, because
-      // another person may store a copy under it at the same moment.
+      // Take two locks: one for the person, because account copies under all of their handles may be deleted, and one for the handle,
+      // because another person may store an account copy under it at the same moment.
       const names = [`vault copies of ${did}`, `vault copy ${handle}`];
       const filed = await alone(names, (ask) => file(upload, isProven, hasRoom, ask));
       if (typeof filed === 'string') return filed;

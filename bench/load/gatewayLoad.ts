@@ -18,7 +18,10 @@ export type LoadCommand =
   | { do: 'log in'; origin: string; count: number }
   /** Connects pairs of people, who write to each other as soon as the command "flow" arrives. */
   | { do: 'relay'; origin: string }
-  /** Connects clients to the plain WebSocket server. They send it the same frames that other clients send to the gateway. */
+  /**
+   * Connects clients to the server that the command "serve echo" has started. They send it the same frames that other clients send to the
+   * gateway.
+   */
   | { do: 'echo'; origin: string }
   /**
    * Lets the connected clients write, and returns the frames per second. Connecting is a command of its own, so that all client processes

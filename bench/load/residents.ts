@@ -66,7 +66,7 @@ async function move(one: Resident, others: readonly string[]) {
   }
 }
 
-/** Connects `count` people. When their gateway stops, they connect to the other ones. */
+/** Connects `count` people. When their gateway stops, they connect to one of the gateways in `others`. */
 export async function moveIn(origin: string, count: number, others: readonly string[]) {
   const identities = Array.from({ length: count }, () => createTestIdentity());
   const friendsOf = (i: number) => identities.slice(i + 1, i + 1 + FRIENDS_PER_SIMULATED_PERSON).map(({ did }) => did);

@@ -79,7 +79,7 @@ export async function crowd(options: CrowdOptions): Promise<string[]> {
     log('the database is back');
   }
 
-  /** Index of the gateway that was stopped last and is not running yet. */
+  /** Index of the gateway that was stopped last and has not been started again yet. */
   let down: number | undefined;
   async function nextGateway(signal: 'SIGKILL' | 'SIGTERM') {
     const next = among([...origins.keys()].filter((i) => i !== down));

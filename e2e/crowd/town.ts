@@ -1,6 +1,6 @@
 /**
- * Simulates a gateway after years of use, with ten thousand people. `fillTown` creates their data, and `visitTown` checks that each of them
- * still finds all of it, also after the data has moved to PostgreSQL.
+ * Simulates a gateway after years of use, with ten thousand people. `fillTown` creates their data. `visitTown` checks that nobody has lost
+ * any of it, also after the data has moved to PostgreSQL.
  */
 import { createCipheriv, createHash, hash } from 'node:crypto';
 import { commit, founding } from '../../server/testing/groupCommits';
@@ -15,7 +15,7 @@ const [PEOPLE_PER_COPY, PEOPLE_PER_FILE, PEOPLE_PER_BACKUP, PEOPLE_PER_GROUP] = 
 const PARALLEL_TEST_CLIENTS = 40;
 const FRIENDS_PER_SIMULATED_PERSON = 20;
 const MAX_PROBLEMS_IN_TEST_REPORT = 40;
-const TEXT_OF_MESSAGES_SENT_DURING_CHECK = 'life goes on';
+const TEXT_OF_MESSAGES_SENT_WHILE_CHECKING_DATA = 'life goes on';
 
 const seedOf = (what: string) => createHash('sha256').update(what).digest();
 const identityOf = (i: number) => createTestIdentity(seedOf(`town ${i}`));
@@ -129,7 +129,7 @@ export async function visitTown(
       .catch(() => {});
     const texts = client.mail().map(({ envelope }) => (envelope as unknown as { ct: string }).ct);
     // Ignore the new message that another simulated person may already have sent to this one.
-    const messages = texts.filter((text) => text !== TEXT_OF_MESSAGES_SENT_DURING_CHECK);
+    const messages = texts.filter((text) => text !== TEXT_OF_MESSAGES_SENT_WHILE_CHECKING_DATA);
     const wanted = Array.from({ length: MESSAGES_IN_EACH_TEST_MAILBOX }, (_, n) => messageTo(i, n).ct);
     check('messages', messages, wanted);
     await client.receipt(client.mail().map(({ delivery_id }) => delivery_id!));
@@ -151,7 +151,7 @@ export async function visitTown(
       client.send({ action: 'GroupSync', data: { group_id: groupIdOf(did, 'r'), after_seq: 0 } });
       check('group', (await client.next('GROUP_SYNC')).commits.length, 1);
     }
-    client.relay(testEnvelope(did, dids[(i + 1) % dids.length]!, { ct: TEXT_OF_MESSAGES_SENT_DURING_CHECK }));
+    client.relay(testEnvelope(did, dids[(i + 1) % dids.length]!, { ct: TEXT_OF_MESSAGES_SENT_WHILE_CHECKING_DATA }));
     check('refusals', await client.receipt([]), undefined);
     await client.close();
   }

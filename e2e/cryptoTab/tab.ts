@@ -60,7 +60,7 @@ const tab = {
     return envelope.type;
   },
   /**
-   * Sends the texts that were not sent before the page was reloaded. Shuffles them in groups of fifty, so that they arrive out of order.
+   * Sends the texts that were not sent before the page was reloaded. Shuffles fifty of them at a time, so that they arrive out of order.
    */
   async sendAll(to: Did, texts: readonly string[]): Promise<void> {
     const sent = await kv.getMany({ prefix: 'sent:' });

@@ -242,7 +242,7 @@ export async function createDevice({ browser, name, line, note, log }: Options) 
       await Promise.all(workers.map((worker) => worker.evaluate(refuseWrites, forMs).catch(() => {})));
     },
 
-    /** The stored records of sent and pending receipts, for the log. */
+    /** What the app has stored about sent and pending receipts, for the log of the test. */
     receipts: (): Promise<string> =>
       tabs[0]!.evaluate(() =>
         Object.entries({ ...localStorage })

@@ -9,8 +9,8 @@ import { leaveThreads, type Room } from './rooms';
 const HOUR_MS = 3_600_000;
 const SIMULATED_NIGHT_DURATION_MS = 8 * HOUR_MS;
 /**
- * At most two nights are simulated. They are shorter than the shortest timer for disappearing messages, so no message may be missing in the
- * end.
+ * At most two nights are simulated. Together they are shorter than the shortest timer for disappearing messages, so no message may have
+ * disappeared in the end.
  */
 const MAX_SIMULATED_NIGHTS = 2;
 
@@ -110,7 +110,7 @@ export function createSchedule({ random, gateway, people, rooms, log }: Deps) {
     entry.deletedBy.push(person.name);
   };
 
-  /** Reacts to the newest message of any writer. */
+  /** Adds a reaction to the newest message, whoever wrote it. */
   async function reactToNewest(person: Device, page: Page, room: Room, emoji: string) {
     const newest = await newestOf(person, page, room);
     if (!newest) return;

@@ -20,7 +20,7 @@ test('the gateway recognises an envelope that is sent again, also after it has a
     expect(accepted.find(fingerprint(`letter ${time}`))).toBe(list.has(time) ? time : undefined);
 });
 
-test('a network that floods the gateway pushes out only its own oldest entries in the list of accepted envelopes', () => {
+test('an IP network that floods the gateway pushes out only its own oldest entries in the list of accepted envelopes', () => {
   const accepted = createAcceptedEnvelopes(10_000, 2_000);
   const count = (name: string, most: number) =>
     Array.from({ length: most }, (_, i) => accepted.find(fingerprint(`${name} ${i}`))).filter(Boolean).length;
@@ -29,8 +29,8 @@ test('a network that floods the gateway pushes out only its own oldest entries i
   expect(count('honest', 1_000)).toBe(1_000);
   expect(count('flood', 30_000)).toBe(2_000);
   expect(accepted.find(fingerprint('flood 29999'))).toBe(1);
-  // Five networks flood the gateway until its list of accepted envelopes is full. Then the gateway deletes their oldest entries from this
-  // list, and none of the honest network.
+  // Five IP networks flood the gateway until its list of accepted envelopes is full. Then the gateway deletes their oldest entries from
+  // this list, and none of the honest network.
   for (let i = 0; i < 30_000; i++) accepted.add(`flood ${i % 5}`, fingerprint(`other ${i}`), 1);
   expect([count('honest', 1_000), accepted.find(fingerprint('other 29999'))]).toEqual([1_000, 1]);
 });

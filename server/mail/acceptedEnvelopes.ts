@@ -1,8 +1,8 @@
 /**
  * Remembers which envelopes the gateway has accepted, and when, so that it recognises an envelope that an app sends again. There is one
- * entry for each recipient of an envelope. Entries count for the network from which the envelope came. A network that has reached its limit
- * loses its oldest entry for each new one. When the whole list is full, the network with the most entries loses its oldest ones. The list
- * consists of arrays of numbers, because millions of objects would keep the garbage collector busy.
+ * entry for each recipient of an envelope. Entries count for the IP network from which the envelope came. A network that has reached its
+ * limit loses its oldest entry for each new one. When the whole list is full, the network with the most entries loses its oldest ones. The
+ * list consists of arrays of numbers, because millions of objects would keep the garbage collector busy.
  */
 import { randomBytes } from 'node:crypto';
 import { memoryLimits } from '../memoryLimits';
@@ -13,7 +13,7 @@ import { memoryLimits } from '../memoryLimits';
  */
 const SHARE_OF_ACCEPTED_ENVELOPES_FORGOTTEN_WHEN_LIST_IS_FULL = 1 / 512;
 
-/** The accepted envelopes of one network: the numbers of the oldest and the newest one, and how many there are. */
+/** The accepted envelopes of one IP network: the numbers of the oldest and the newest one, and how many there are. */
 type Network = { first: number; last: number; count: number };
 
 /** Turns six characters of a fingerprint into one number. A whole fingerprint is stored as two of these numbers. */
@@ -32,7 +32,8 @@ export function createAcceptedEnvelopes(most: number = MAX_ENTRIES, mostOfNetwor
   const secondHalves = new Int32Array(most + 1);
   const times = new Float64Array(most + 1);
   /**
-   * For each accepted envelope, the number of the next one from the same network. For an unused place, the number of the next unused one.
+   * For each accepted envelope, the number of the next one from the same IP network. For an unused place, the number of the next unused
+   * one.
    */
   const later = new Int32Array(most + 1);
   /**
@@ -94,7 +95,7 @@ export function createAcceptedEnvelopes(most: number = MAX_ENTRIES, mostOfNetwor
     },
 
     /**
-     * Adds an envelope that was accepted from the network `name`. If the network is unknown, `name` is null, and only the limit for the
+     * Adds an envelope that was accepted from the IP network `name`. If the network is unknown, `name` is null, and only the limit for the
      * whole list applies. Returns the number of the entry, for `undo`.
      */
     add(name: string | null, mark: string, time: number): number {
@@ -118,9 +119,7 @@ export function createAcceptedEnvelopes(most: number = MAX_ENTRIES, mostOfNetwor
       return entry;
     },
 
-    /**
-     * Forgets an envelope that could not be stored after all. Its place in the list stays unused until it is the oldest one of its network.
-     */
+    /** Forgets an envelope that could not be stored after all. Its entry stays in the list without a time, and is not found any more. */
     undo(entry: number) {
       times[entry] = 0;
     },

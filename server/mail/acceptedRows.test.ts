@@ -2,7 +2,7 @@ import { expect, inject, test } from 'vitest';
 import { runGateway } from '../testing/runGateway';
 import { createAcceptedRows } from './acceptedRows';
 
-test('when a network floods the gateway, only its own oldest rows about accepted envelopes are deleted', async () => {
+test('when an IP network floods the gateway, only its own oldest rows about accepted envelopes are deleted', async () => {
   const { store } = await runGateway();
   const chores: (() => unknown)[] = [];
   const said: string[] = [];
@@ -32,7 +32,7 @@ test('when a network floods the gateway, only its own oldest rows about accepted
     for (const run of chores.slice(1)) await run();
   }
   const left = await store.query<{ at: number; source: number }>('SELECT at, source FROM accepted ORDER BY at');
-  // The column `source` has a number for a network that has sent very many envelopes, and 0 for all others.
+  // The column `source` has a number for an IP network that has sent very many envelopes, and 0 for all others.
   expect(left.filter(({ source }) => !source)).toHaveLength(6 + 1);
   expect(left.flatMap(({ at, source }) => (source ? at : []))).toEqual([51, 52, 53, 54, 55, 56, 57, 58, 59, 60]);
   expect(new Set(said)).toEqual(new Set(['192.0.2.1']));

@@ -1,5 +1,5 @@
 /**
- * Limits the size of the table `accepted`, by which the gateway recognises envelopes that are sent again. The rows do not say from which
+ * Limits the size of the table `accepted`, by which the gateway recognises envelopes that are sent again. The rows do not say from which IP
  * network an envelope came, because this would show who shares an address. Only a network that floods the gateway gets a random number,
  * which is written into its rows. So the oldest rows of this network can be deleted.
  */
@@ -12,11 +12,13 @@ import { storedLimits } from '../storedLimits';
 
 const DAY_MS = 86_400_000;
 const ENVELOPE_FLOOD_CHECK_INTERVAL_MS = 10_000;
-/** A network counts as flooding the gateway when its envelopes fill more than this share of the rows that the table `accepted` may have. */
+/**
+ * An IP network counts as flooding the gateway when its envelopes fill more than this share of the rows that the table `accepted` may have.
+ */
 const FLOODING_NETWORK_MIN_SHARE_OF_ENVELOPES = 1 / 10;
 
 /**
- * A network that floods the gateway. `source` is its number in the table `accepted`. `parts` divides its rows by time, the oldest first:
+ * An IP network that floods the gateway. `source` is its number in the table `accepted`. `parts` divides its rows by time, the oldest first:
  * until when a part was written, and how many rows it has.
  */
 type Flood = { source: number; total: number; deletedUntil: number; parts: { until: number; count: number }[] };
@@ -33,7 +35,7 @@ export function createAcceptedRows(
   { query, chores, clock, noteRefusal }: AcceptedRowsDeps,
   most: number = storedLimits.accepted.most,
 ) {
-  /** For each network, how many rows of the table `accepted` were written for its envelopes today. */
+  /** For each IP network, how many rows of the table `accepted` were written for its envelopes today. */
   const counts = new Map<string, number>();
   const floods = new Map<string, Flood>();
   chores.every(DAY_MS, () => counts.clear());
@@ -72,7 +74,7 @@ export function createAcceptedRows(
      * Returns the number that marks the envelopes of this network in the table `accepted`. It is 0 unless the network floods the gateway.
      */
     sourceOf: (network: string): number => floods.get(network)?.source ?? 0,
-    /** Counts new rows of the table `accepted` for envelopes from this network. */
+    /** Counts new rows of the table `accepted` for envelopes from this IP network. */
     add(network: string, deliveries: number): void {
       const flood = floods.get(network);
       if (flood) {

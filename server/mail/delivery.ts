@@ -70,7 +70,7 @@ type Flow = {
  * While a connection is overloaded, the gateway collects new envelopes for this long before it asks the database which of them are from
  * friends.
  */
-const FRIEND_CHECK_DELAY_FOR_NEW_ENVELOPES_MS = 50;
+const DELAY_BEFORE_CHECKING_IF_SENDERS_ARE_FRIENDS_MS = 50;
 /**
  * Envelopes of friends are still sent when this many more bytes are on their way to the client than usually allowed. Otherwise a flood from
  * strangers would delay them.
@@ -262,7 +262,7 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     setTimeout(() => {
       flow.isCollecting = false;
       sendOn(flow);
-    }, FRIEND_CHECK_DELAY_FOR_NEW_ENVELOPES_MS);
+    }, DELAY_BEFORE_CHECKING_IF_SENDERS_ARE_FRIENDS_MS);
   }
 
   function fallBehind(flow: Flow) {

@@ -139,8 +139,8 @@ test.each([
     const again = await connectTestClient(second.origin, { identity: ann.identity });
     again.relay(envelope);
     await again.receipt();
-    // The sender's app needs the time at which the message was first accepted. It decides where the message stands in the conversation, and
-    // how long it can be edited.
+    // The sender's app needs the time at which the message was first accepted. This time decides where the message stands in the
+    // conversation, and how long the message can be edited.
     const taken = again.events.flatMap((one) => (one.event === 'HEARTBEAT_PONG' && one.taken) || []);
     expect(taken).toEqual([[envelope.id, expect.closeTo(data.relayed_at, -4)]]);
   },
@@ -468,8 +468,8 @@ test('the sender of a message is told once that its reader is away, and again on
   expect(notices()).toBe(1);
   const { wake_id } = await ann.next('OFFLINE_QUEUED');
   expect(await (await fetch(`${gateway.origin}/wake/${wake_id}`)).json()).toMatchObject({ sender_did: ann.did });
-  // Push services keep a push notification for at most 28 days. After that, no phone asks any more who has sent the message, so the gateway
-  // has forgotten it.
+  // Push services keep a push notification for at most 28 days. After that, no phone can ask any more who has sent the message, so the
+  // gateway forgets it, too.
   await gateway.advance(29 * 86_400_000);
   expect((await fetch(`${gateway.origin}/wake/${wake_id}`)).status).toBe(404);
 

@@ -71,7 +71,7 @@ type Reader = { recipient: Did; mark: string; isToWake: boolean };
 type Held = {
   item: MailboxItem;
   sender: Did;
-  /** The number of the sender's network in the table `accepted`, see `acceptedRows`. */
+  /** The number of the sender's IP network in the table `accepted`, see `acceptedRows`. */
   source: number;
   size: number;
   quiet: boolean;
@@ -83,7 +83,7 @@ type Held = {
 };
 type MailRow = { letter: number; size: number; quiet: number; strange: number };
 
-/** Names a delivery that the recipient's app has confirmed: its id, and the number of the envelope in the mailbox. */
+/** Identifies a delivery that the recipient's app has confirmed: by its id, and by the number of the envelope in the mailbox. */
 export type Delivered = readonly [id: string, n: number];
 
 /** What became of an envelope for one recipient. If the gateway already had the envelope, `takenAt` is when it was first accepted. */
@@ -170,8 +170,8 @@ const MAX_MAILBOXES_WITH_CACHED_SIZE = 50_000;
 
 /**
  * The delivery id, by which the recipient's app recognises an envelope. It is made from the sender, the envelope and the recipient. So an
- * envelope that is sent again after a crash gets the same id, even if the gateway has lost the first one. The parts are joined by `join`
- * and not by `+`, because texts that were added keep their parts in memory and are slower to hash.
+ * envelope that is sent again after a crash gets the same id, even if the gateway has lost the first one. The parts are joined by `join`,
+ * because JavaScript would keep texts that are joined by `+` as separate parts, and hash them more slowly.
  */
 export const deliveryId = (item: { key: string }, recipient: Did) =>
   [item.key, recipient.slice(-DID_CHARACTERS_IN_DELIVERY_ID)].join('');
@@ -258,9 +258,9 @@ export function createMailbox(deps: Deps): OwnMailbox {
   let held: (Held | undefined)[] = [];
   let firstHeld = 0;
   /**
-   * For envelopes to several people in the database: the size of the envelope, and how many recipients have confirmed it since the last
-   * commit of the database. This is collected, because each change of the number of readers writes the whole envelope again, and most
-   * members of a group confirm an envelope at nearly the same time.
+   * For each envelope to several people in the database: its size, and how many recipients have confirmed it since the last commit. Its
+   * number of readers is only changed with the next commit, because each change writes the whole envelope again, and most members of a
+   * group confirm an envelope at nearly the same time.
    */
   const lost = new Map<number, { size: number; readers: number }>();
   const repeats = createRepeats({ sqlite, chores, clock });
@@ -448,7 +448,7 @@ export function createMailbox(deps: Deps): OwnMailbox {
     toWake: () =>
       unwoken.all().map(({ recipient, n, sender, wake }) => ({ recipient, n, wake: { sender, ...JSON.parse(wake) } })),
     readsInPieces: false,
-    // Only this gateway stores envelopes, and it delivers them in their order. So a new envelope is always the next one to send.
+    // Always true: there is no other gateway that could have stored an envelope in between.
     isNext: () => true,
     onNews() {},
     left() {},

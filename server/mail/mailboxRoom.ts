@@ -52,7 +52,7 @@ export const ENVELOPE_IS_FILE_PIECE_ABOVE_BYTES = 32_768;
  */
 export const MAX_ENVELOPES_REMOVED_FROM_FULL_MAILBOX = 500;
 /**
- * How many envelopes can wait for a person who has never connected. Sometimes this is a friend who created an account without a network.
+ * How many envelopes can wait for a person who has never connected. Sometimes this is a friend who created an account while offline.
  * Mostly, nobody has this DID.
  */
 export const MAX_ENVELOPES_FOR_NEVER_CONNECTED_PERSON = 200;

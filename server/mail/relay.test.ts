@@ -3,7 +3,7 @@ import { testEnvelope } from '../testing/testClient';
 import type { MailboxItem } from './mailbox';
 import { createRelay } from './relay';
 
-test('if storing a message fails, the app can send it again, and only after a second failure the message is refused', () => {
+test('if the gateway fails to store a message, the app can send it again, and only after a second failure the message is refused', () => {
   const [ann, bob] = ['a', 'b'].map((digit) => `did:quor:${digit.repeat(32)}`) as [string, string];
   const createItem = (key: string): MailboxItem => ({ n: 1, key, acceptedAt: 0, expiresAt: 1, envelope: '' });
   const file = () => {
@@ -54,8 +54,8 @@ test('a group message that is sent again counts towards its sender’s rate limi
   await done;
   expect(Math.round(spent)).toBe(10);
 
-  // If the sender has already used up the rate limit, a group message counts as one frame, however many recipients it has. So only this one
-  // frame can be given back when the message turns out to be a duplicate.
+  // A sender who has used up the rate limit pays only one frame for a group message, however many recipients it has. So when the message
+  // turns out to be a duplicate, no more than this one frame is given back.
   most = 0;
   const again = relay.RelayFanout(connection as never, { envelope, recipients });
   answer(recipients.map((did) => [did, { takenAt: 1 }]));

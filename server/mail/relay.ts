@@ -229,7 +229,7 @@ export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, n
       // Recipients for whom the gateway did not have this envelope already. Only they count for the rate limit. After a lost connection, an
       // app sends its whole outbox again, and would otherwise never reach the end of a long one.
       const news = results.filter((result): result is [Did, FiledNow] => 'stored' in result[1]);
-      // The sender is told the time that the message has for its readers, so that all apps show it at the same place.
+      // Tell the sender's app the same time of acceptance as the readers' apps, so that all of them show the message at the same place.
       const [, first] = results[0] ?? [];
       const takenAt = first && 'takenAt' in first ? first.takenAt : item.acceptedAt;
       if ((!quiet || isService) && first && !wasDoubted(takenAt) && typeof id === 'string') {

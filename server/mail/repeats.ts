@@ -28,8 +28,8 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
    */
   let recent: number[] = [];
   /**
-   * Fingerprints of accepted envelopes that have not been written to the database yet. The keys are the numbers of the networks from which
-   * the envelopes came.
+   * Fingerprints of accepted envelopes that have not been written to the database yet, by the number of the IP network from which the
+   * envelopes came.
    */
   let unwritten = new Map<number, string[]>();
 
@@ -39,8 +39,8 @@ export function createRepeats({ sqlite, chores, clock }: Deps) {
   for (let last: number | undefined = 0; last !== undefined; ) {
     const rows = nextStored.all(last, clock.earliest() - DAY_MS);
     last = rows.at(-1)?.n;
-    // A row does not say from which network its envelopes came. `source` is a random number for a network that floods the gateway, and 0
-    // for all others.
+    // To protect people's privacy, a row does not name the IP network from which its envelopes came. It only has a number, `source`: a
+    // random one for a network that floods the gateway, and 0 for all others.
     for (const { at, source, marks } of rows)
       for (const mark of marks.split(' ')) accepted.add(source ? `flood ${source}` : null, mark, at);
   }

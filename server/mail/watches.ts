@@ -25,7 +25,7 @@ type SimilarEnvelopes = { about: string; count: number; last: number };
 type Watch = { at: number; wake: Wake; same: SimilarEnvelopes };
 type Watches = { envelopes: Map<number, Watch>; same: Map<string, SimilarEnvelopes> };
 
-const MAX_APP_SILENCE_BEFORE_PUSH_MS = 10_000;
+const SEND_PUSH_IF_APP_DOES_NOT_RESPOND_FOR_MS = 10_000;
 /**
  * If a person has disconnected, the gateway waits this long before it sends a push notification. The app may only be reloading its page,
  * and is connected again by then.
@@ -70,8 +70,8 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
     const { sender, group, call } = wake;
     const about = call ? `call ${sender}` : group ? `${sender} ${group}` : sender;
     const others = same.get(about) ?? { about, count: 0, last: n };
-    // Of a sender's unconfirmed envelopes, only a few can cause a push notification: the first ones and the latest one, which is the most
-    // likely to be missing. So the new envelope takes the place of the former latest one.
+    // Only a few of a sender's unconfirmed envelopes can cause a push notification: the first ones and the latest one, which the
+    // recipient's app most likely lacks. So the new envelope takes the place of the former latest one.
     if (others.count === MAX_PENDING_PUSHES_PER_SENDER_AND_GROUP) end(watched, others.last);
     else if (envelopes.size >= memoryLimits.watchedLetters.most) return;
     envelopes.set(n, { at: elapsed() + waitMs, wake, same: others });
@@ -97,7 +97,7 @@ export function createWatches({ mailbox, alerts, chores, clock: { elapsed }, rea
       // The time limit for confirming an envelope begins again whenever an app shows that it is running. So an app that is still receiving
       // older messages has enough time.
       const heardAt = Math.max(...readers.map((reader) => reader.heardAt));
-      const timeoutMs = readers.length ? MAX_APP_SILENCE_BEFORE_PUSH_MS : PUSH_DELAY_AFTER_DISCONNECT_MS;
+      const timeoutMs = readers.length ? SEND_PUSH_IF_APP_DOES_NOT_RESPOND_FOR_MS : PUSH_DELAY_AFTER_DISCONNECT_MS;
       for (const [n, watch] of watched.envelopes) {
         watch.at = Math.max(watch.at, heardAt);
         const waited = elapsed() - watch.at;

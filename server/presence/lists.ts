@@ -16,7 +16,7 @@ import { storedLimits } from '../storedLimits';
 const FRIEND_LIST_ENTRIES_PER_DATABASE_WRITE = 200;
 /**
  * An app asks which people with the mode "fuzzy" it may see. The gateway looks only at this many people with this mode: those who were
- * online last.
+ * online most recently.
  */
 const MAX_PEOPLE_WITH_FUZZY_PRESENCE_PER_QUERY = 2_000;
 const ENDED_GATEWAY_PRESENCE_CLEANUP_INTERVAL_MS = 600_000;
@@ -43,8 +43,8 @@ type ListTable = 'visible' | 'other_friends';
 /** How a person's new list of friends differs from the stored one: who is no longer in it (`gone`), and who was added. */
 type Difference = { gone: Did[]; added: Did[] };
 /**
- * What changes when a person says how they want to be seen. `isNarrower`: some people are no longer allowed to see whether this person is
- * online.
+ * What changes in the stored lists when a person chooses who may see them online. `isNarrower`: some people are no longer allowed to see
+ * whether this person is online.
  */
 type Change = {
   visible: Difference;

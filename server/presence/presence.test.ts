@@ -105,7 +105,7 @@ test('with the presence mode "fuzzy", friends do not learn the minute in which a
   await after(2);
   await becomes('1h');
   await leave(first);
-  // After less than an hour, Fay no longer appears as seen "within an hour". So Ann cannot calculate when Fay has left.
+  // Fay appears as seen "within an hour" for a random time of less than an hour. So Ann cannot calculate when Fay has left.
   expect(await after(34)).toBe('1h');
   expect(await after(2)).toBe('today');
 

@@ -66,7 +66,7 @@ const MAX_LAST_SEEN_TIMES_PER_DATABASE_WRITE = 200;
 const MAX_PARALLEL_PRESENCE_LIST_WRITES = 3;
 const PRESENCE_MODES: readonly unknown[] = ['mutual', 'fuzzy', 'hidden'] satisfies PresenceMode[];
 
-/** What has changed about a person since the last update of who sees whom online. */
+/** What has changed about a person's presence since the gateway last told others about it. */
 type Change = {
   /** The person has connected to this gateway or disconnected from it, or has changed here who may see them online. */
   isOurs: boolean;
@@ -131,7 +131,7 @@ export function createPresence(deps: Deps) {
   }
   const changes = new Map<Did, Change>();
   /**
-   * The order in which the people in `changes` are handled. Networks take turns: if thousands of people in one network connect and
+   * The order in which the people in `changes` are handled. IP networks take turns: if thousands of people in one network connect and
    * disconnect all the time, people in other networks must not wait for them.
    */
   const changed = createFairQueue<Did>();
@@ -164,7 +164,7 @@ export function createPresence(deps: Deps) {
     try {
       return await catchUp(current);
     } catch (error) {
-      // The update has failed, so note these changes of presence again for the next one.
+      // The update has failed, so note these changes of presence again for the next update.
       for (const [did, change] of current) note(did, change);
       throw error;
     }
@@ -290,7 +290,7 @@ export function createPresence(deps: Deps) {
   const waitingWrites = createFairQueue<() => void>();
   let freeSlots = MAX_PARALLEL_PRESENCE_LIST_WRITES;
   /**
-   * Runs `work`, which writes a person's list of friends, but only for a few people at the same time. Networks take turns, because
+   * Runs `work`, which writes a person's list of friends, but only for a few people at the same time. IP networks take turns, because
    * thousands of accounts in one network may have long lists, and everybody who connects has to wait until their own list is written.
    */
   async function withWriteSlot(did: Did, work: () => Promise<void>) {
@@ -404,7 +404,7 @@ export function createPresence(deps: Deps) {
   });
 
   // If thousands of accounts are all friends of each other, the lists of whose presence they see could fill the memory. Then people from
-  // the network with the longest lists are disconnected.
+  // the IP network with the longest lists are disconnected.
   chores.every(1_000, () =>
     cutHeaviest([...people.values()], MAX_PRESENCE_LIST_ENTRIES_IN_MEMORY, {
       amountOf: ({ sees }) => sees?.size ?? 0,

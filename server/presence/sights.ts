@@ -115,7 +115,7 @@ export function createSights({ now, tell }: Deps) {
       }
     },
 
-    /** Updates what a person sees of another person's presence, as a row of the database says. */
+    /** Updates how one person's presence appears to another person, by a row from the database. */
     appear(row: Row, told: Told) {
       const viewer = people.get(row.viewer);
       if (!viewer?.sees) return;

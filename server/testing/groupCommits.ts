@@ -9,8 +9,8 @@ export const link = { hash: 'a'.repeat(64), expiresAt: 0 };
 const numbers = new Map<Did, number>();
 
 /**
- * Sends a change of a group from the client `by`, signed by the person `as`. Members may hand in commits of others, so these can be two
- * people.
+ * Sends a change of a group from the client `by`, signed by the person `as`. These can be two people, because members may hand in each
+ * other's commits.
  */
 export async function commit(by: TestClient, groupId: string, change: GroupChange, { as = by, number = 0 } = {}) {
   const next = number || (numbers.get(by.did) ?? 0) + 1;

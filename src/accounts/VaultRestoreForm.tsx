@@ -12,8 +12,7 @@ import type { VaultGateState } from './useVaultGate';
 import styles from './VaultGate.module.css';
 
 /**
- * By what the user restores the account. `pass`: an encrypted link. `secret`: a recovery phrase or private key. `cloud`: handle and
- * password.
+ * How the user restores the account. `pass`: an encrypted link. `secret`: a recovery phrase or private key. `cloud`: handle and password.
  */
 function restoreMethodOf({ restoreMnemonic, legacyOpen }: VaultGateState): 'pass' | 'secret' | 'cloud' {
   if (isEncryptedPayload(restoreMnemonic)) return 'pass';

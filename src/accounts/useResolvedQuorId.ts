@@ -8,8 +8,8 @@ const RECOVERY_PHRASE_CHECK_DEBOUNCE_MS = 150;
 const HANDLE_LOOKUP_RETRY_INTERVAL_MS = 3_000;
 
 /**
- * Whether the text may be a whole recovery phrase, a link with one, or a key. False for an encrypted link, because its account cannot be
- * seen without the password.
+ * Whether the text looks like a complete recovery phrase, a link with one, or a private key. False for an encrypted link: without its
+ * password, nobody can see which account it contains.
  */
 const looksComplete = (text: string) =>
   !isEncryptedPayload(text) && (sanitizeMnemonic(text).split(' ').length >= 12 || isPrivateKey(text));

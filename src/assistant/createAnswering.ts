@@ -21,7 +21,7 @@ import { QuorBrain } from './QuorBrain';
 type Deps = {
   store: Store;
   services: Pick<Services, 'session' | 'features'>;
-  /** This signal tells the assistant not to wait for a cloud service any longer. */
+  /** Aborted when the assistant should not wait for a cloud service any longer. */
   tooLate?: AbortSignal;
   agent?: Pick<AssistantAgent, 'consultAgent'>;
   newId?(): MessageId;

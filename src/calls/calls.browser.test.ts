@@ -116,7 +116,7 @@ test('a voice message that is playing pauses when a call starts', async () => {
   note.remove();
 });
 
-test('a third caller gets a busy signal and cannot disturb the running call', async () => {
+test('a third person who calls gets a busy signal and cannot disturb the running call', async () => {
   const { ada, ben, cal } = start();
   await connected(ada, ben, 'audio');
   await cal.calls.startOutgoing(ada.did, 'audio');

@@ -15,7 +15,7 @@ type Deps = {
   ui(): CallUiState | null;
   change(changes: Partial<CallUiState>): void;
   fail(key: TextKey): void;
-  /** Called when the other person leaves the call. */
+  /** Called when the other person ends the call or closes the app. */
   onOtherSideLeft(): void;
   routeSound(speaker: boolean): void;
   now(): number;

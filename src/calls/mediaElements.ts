@@ -12,7 +12,7 @@ export function hardCleanMediaElement(element: HTMLMediaElement): void {
   element.srcObject = null;
 }
 
-/** Stops all sound and video of calls on this page. Does nothing without a document, as in tests. */
+/** Stops all sound and video of calls on this page. Does nothing outside of a browser, as in some tests. */
 export function cleanCallElements(): void {
   if (!globalThis.document) return;
   const sounds = [...document.querySelectorAll('audio')].filter(

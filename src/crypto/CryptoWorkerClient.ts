@@ -155,10 +155,9 @@ export class CryptoWorkerClient {
   }
 
   /**
-   * Calls `listener` when another tab signs out, wipes the device or installs another account. This tab's worker has ended by then. The
-   * listener gets the promise `gone`, which settles when the other tab has finished. It has to disconnect from the gateway and stop saving
-   * immediately, and to reload the page when `gone` settles. If the other tab has already done this before the call, the listener is called
-   * immediately.
+   * Calls `listener` when another tab signs out, wipes the device or installs another account, or immediately if that has already happened.
+   * This tab's worker has ended by then. The listener has to disconnect from the gateway and stop saving immediately. It gets the promise
+   * `gone`, which settles when the other tab has finished. Then it has to reload the page.
    */
   onAccountEnded(listener: (gone: Promise<void>) => void): () => void {
     if (this.accountGone) listener(this.accountGone);

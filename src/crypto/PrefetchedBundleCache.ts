@@ -30,7 +30,7 @@ export function createPrefetchedBundleCache({ kv, clock }: { kv: CryptoKv; clock
   }
 
   return {
-    /** Loads the stored key bundles. Further calls do nothing. */
+    /** Loads the stored key bundles, but only once. */
     load(): Promise<void> {
       loading ??= kv.get('prefetched_bundles').then(
         (text) => {

@@ -18,8 +18,8 @@ export type EngineState = {
 };
 
 /**
- * Data that the tasks of a batch store together with the engine's changes: decrypted messages that the page has not
- * stored yet.
+ * Several crypto tasks share one write to the database. Besides the changed keys and sessions, it stores `unsaved`: the messages that they
+ * have decrypted and that the page has not stored yet.
  */
 export type Batch = { unsaved: Map<string, string> };
 export type EngineTask<T> = (state: EngineState, batch: Batch) => T;
@@ -56,7 +56,7 @@ type Deps = {
   /** Reads the stored state of the crypto engine. */
   load(): Promise<EngineState>;
   persist(term: Term, step: StateStep): Promise<void>;
-  /** Called when a write failed because another tab leads. */
+  /** Called when the changes could not be stored because another tab leads. */
   lost(): void;
 };
 

@@ -34,7 +34,7 @@ export type SignedCommit = { text: string; sender: Did; identityKey: string; sig
 
 type None = Record<string, never>;
 
-/** The type of each request: [payload, result]. */
+/** For each request, the types of its payload and its result. */
 export type Actions = {
   INIT: [
     {
@@ -131,7 +131,10 @@ const runsHere = { queued: false, forwarded: false, leaderServes: false } as con
 const queuedHere = { queued: true, forwarded: false, leaderServes: false } as const;
 const queuedAtLeader = { queued: true, forwarded: true, leaderServes: true } as const;
 const runsAtLeader = { queued: false, forwarded: true, leaderServes: true } as const;
-/** For requests that change the account: the tab that received the request from its page takes the lead and runs it. */
+/**
+ * For requests that change the account. The leading tab does not run them for other tabs: the tab whose page made the request takes the
+ * lead itself.
+ */
 const takesLead = { queued: false, forwarded: true, leaderServes: false } as const;
 
 export const CRYPTO_WORKER_ACTIONS = {
@@ -181,8 +184,8 @@ export type TaskName = {
   [K in ActionName]: (typeof CRYPTO_WORKER_ACTIONS)[K]['queued'] extends true ? K : never;
 }[ActionName];
 
-const actionsWhere = (column: keyof ActionRules): ReadonlySet<string> =>
+const cryptoWorkerActionsWhere = (column: keyof ActionRules): ReadonlySet<string> =>
   new Set((Object.keys(CRYPTO_WORKER_ACTIONS) as ActionName[]).filter((name) => CRYPTO_WORKER_ACTIONS[name][column]));
 
-export const FORWARDED_ACTIONS = actionsWhere('forwarded');
-export const LEADER_SERVED_ACTIONS = actionsWhere('leaderServes');
+export const FORWARDED_ACTIONS = cryptoWorkerActionsWhere('forwarded');
+export const LEADER_SERVED_ACTIONS = cryptoWorkerActionsWhere('leaderServes');

@@ -1,7 +1,7 @@
 /** The clock of the crypto worker, replaceable in tests. */
 export type Clock = {
   now(): number;
-  /** Calls `run` once after `ms` milliseconds. Returns a function that cancels the call. */
+  /** Calls `run` once after `ms` milliseconds. Returns a function that cancels this. */
   after(ms: number, run: () => void): () => void;
 };
 

@@ -19,7 +19,7 @@ type Deps = {
   createEngine(): CryptoEngine;
   now(): number;
   term(): Term | null;
-  /** Called when a write failed because another tab leads. */
+  /** Called when something could not be stored because another tab leads. */
   lost(): void;
   steal(): Promise<boolean>;
   /** Settles when the leading tab has started or does not answer. */

@@ -1,5 +1,5 @@
 /**
- * The requests of the page that need only one call of the crypto engine. The scheduler runs them and stores what they
+ * The requests of the page for which a single function of the crypto engine is enough. The scheduler runs them and stores what they
  * changed.
  */
 import { readAsText } from '../foundation/readers';

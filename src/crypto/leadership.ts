@@ -128,7 +128,7 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
       if (ownGeneration !== generation) return;
       if (!wantsToSteal || how.steal) {
         // This tab may lead without the lock, because the browser was slow to answer. It continues to lead if another tab has the lock:
-        // only the tab that took the lead last can write.
+        // only the tab that took the lead last can write to the database.
         if (term ? led : asking.length) decide(null);
         if (!led && !how.ifAvailable) await wait(clock, BECOME_LEADING_TAB_RETRY_DELAY_MS);
       }

@@ -29,7 +29,7 @@ function createPerson(world: World, gateway: Gateway) {
     mailbox: new Map<string, CipherEnvelope>(),
     /** The messages that this person has received and can read. */
     rows: new Set<string>(),
-    /** This person's messages that have not reached the gateway yet. */
+    /** The messages that this person has written, but that have not reached the gateway yet. */
     outbox: new Set<string>(),
     unreadable: [] as string[],
 

@@ -113,7 +113,7 @@ test('only the tab that took the lead last can write to the database', async () 
   await expect(one.persistEngineState(first, { changes })).rejects.toThrow('another tab leads');
   await two.persistEngineState(second, { changes });
 
-  // After the database was deleted, leader numbers begin at 1 again, but the former leader still cannot write.
+  // After the database was deleted, leader numbers begin at 1 again, but the former leader still cannot store anything.
   await kv.delete({ prefix: '' as 'leader' });
   await expect(two.persistEngineState(second, { changes })).rejects.toThrow('another tab leads');
   expect((await one.claim('one', 0)).epoch).toBe(1);

@@ -70,8 +70,8 @@ export type StateStep = {
 };
 
 /**
- * Decrypted messages that the page never confirmed are deleted after this time. The gateway has deleted their envelopes
- * by then.
+ * The worker keeps a decrypted message until the page has stored it, but no longer than this. After this time, the gateway does not deliver
+ * the message again.
  */
 const DECRYPTED_BUT_UNSAVED_MESSAGE_LIFETIME_MS = 30 * 86_400_000;
 type UnsavedMessage = { at: number; record: string };
@@ -89,7 +89,7 @@ export function createStateStore({ kv, subtle, now }: { kv: CryptoKv; subtle: Su
     seal,
     unseal,
 
-    /** Makes this tab the leader. After that, writes of all other tabs fail. */
+    /** Makes this tab the leader. After that, the database refuses the changes of all other tabs. */
     async claim(owner: string, atLeast: number): Promise<Term> {
       const fresh = (await kv.get('storage_wrap_key')) ?? (await generateWrapKey(subtle));
       let term: Term | undefined;
@@ -106,8 +106,8 @@ export function createStateStore({ kv, subtle, now }: { kv: CryptoKv; subtle: Su
     },
 
     /**
-     * Reads the stored state. Unreadable sessions and peer keys are skipped one by one. An unreadable identity counts
-     * as missing if a seed is given that can restore it; otherwise the call fails. It also fails if the database does.
+     * Reads the stored state. Unreadable sessions and peer keys are skipped one by one. An unreadable identity counts as missing if a seed
+     * is given that can restore it. Otherwise this throws, as it does if the database fails.
      */
     async load(seedText?: string): Promise<StoredState> {
       const stored = await kv.getMany(['identity', 'peer_keys', 'storage_wrap_key', 'storage_salt', 'spk_rotated_at']);

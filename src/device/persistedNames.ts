@@ -168,7 +168,7 @@ export const KEY_VALUE_STORE_KEYS = {
   halvex_assistant_key_v1: ['assistant: key of a cloud service, sealed', 'clear'],
 } as const satisfies Record<string, Row>;
 
-/** Directories that the app creates in the browser's private file system. */
+/** Folders that the app creates in the browser's private file system. */
 export const BROWSER_FILE_SYSTEM_DIRECTORIES = {
   'media-cache': ['messaging: pictures, recordings and files that were shown or sent', 'clear'],
 } as const satisfies Record<string, Row>;

@@ -30,13 +30,13 @@ async function removeEntry(
 }
 
 /**
- * Reads and writes the files of one directory. A file never changes after it was written, so a file name always stands for the same
- * content. None of these functions fails: if a file cannot be stored, the app downloads it again when it is needed.
+ * Reads and writes the files of one folder. A file never changes after it was written, so a file name always stands for the same content.
+ * None of these functions fails: if a file cannot be stored, the app downloads it again when it is needed.
  */
 export function privateFiles(directory: DirectoryName) {
   const open = async (create: boolean) => (await root()).getDirectoryHandle(directory, { create });
   const lockOf = (name: string) => `${directory}/${name}`;
-  /** The opened directory. It is kept for the next files, because a screen may ask for dozens of photos at the same time. */
+  /** The opened folder. It is kept for the next files, because a screen may ask for dozens of photos at the same time. */
   let lastOpened: ReturnType<typeof open> | undefined;
 
   /** Finds a file by its name. The content of the file is only read when it is used. */
@@ -47,7 +47,7 @@ export function privateFiles(directory: DirectoryName) {
       // If the file is empty, another tab is still writing it, or was closed before the file was complete.
       return file.size ? file : null;
     } catch {
-      // The directory may have been deleted and created again, so open it again for the next file.
+      // The folder may have been deleted and created again, so open it again for the next file.
       lastOpened = undefined;
       return null;
     }
@@ -56,7 +56,7 @@ export function privateFiles(directory: DirectoryName) {
   async function write(name: string, content: Blob): Promise<void> {
     const file = await (await open(true)).getFileHandle(name, { create: true });
     const writer = await file.createWritable();
-    // Delete an incomplete file, so that every file in the directory is complete.
+    // Delete an incomplete file, so that every file in the folder is complete.
     await writer.write(content).catch(async (error) => {
       await writer.abort().catch(() => undefined);
       throw error;
@@ -92,6 +92,6 @@ export function privateFiles(directory: DirectoryName) {
   };
 }
 
-/** Deletes a directory with all its files. Never fails. */
+/** Deletes a folder with all its files. Never fails. */
 export const deleteDirectory = (directory: DirectoryName): Promise<void> =>
   removeEntry(root, directory, { recursive: true });

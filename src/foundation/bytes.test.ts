@@ -37,7 +37,7 @@ test.each([
   ['base64url with padding', fromBase64Url, 'aGk='],
   ['base64url with characters of standard base64', fromBase64Url, '+/8'],
   ['base64url with one character too many', fromBase64Url, 'aGkxa'],
-])('an invalid encoding is refused: %s', (_what, read, text) => {
+])('decoding refuses %s', (_what, read, text) => {
   expect(read(text)).toBe(null);
 });
 

@@ -7,14 +7,14 @@ const CHARACTER =
 
 export const charactersOf = (text: string): string[] => text.match(CHARACTER) ?? [];
 
-/** No visible character has more UTF-16 units than this. */
-const MAX_UTF16_UNITS_PER_CHARACTER = 64;
+/** How many UTF-16 units after the cut are read, to find out whether a character goes on there. */
+const UTF16_UNITS_READ_AFTER_CUT = 64;
 
 /** Cuts a text to at most `length` UTF-16 units without splitting an emoji. */
 export function cutText(text: string, length: number): string {
   if (text.length <= length) return text;
   let end = 0;
-  for (const { 0: character, index } of text.slice(0, length + MAX_UTF16_UNITS_PER_CHARACTER).matchAll(CHARACTER)) {
+  for (const { 0: character, index } of text.slice(0, length + UTF16_UNITS_READ_AFTER_CUT).matchAll(CHARACTER)) {
     if (index + character.length > length) break;
     end = index + character.length;
   }

@@ -53,7 +53,10 @@ export type GroupInvitation = {
  */
 export const MAX_MEMBERS_BESIDES_OWNER_IN_INVITE_LINK = 4;
 
-/** Builds an invite link to a group. The token and the members are in the fragment of the URL, which browsers do not send to servers. */
+/**
+ * Builds an invite link to a group. The token and the members besides the owner are in the fragment of the URL, which browsers do not send
+ * to servers.
+ */
 export function buildGroupInviteUrl(base: string, invitation: GroupInvitation): string {
   const { groupId, name, owner, others = [], token, expiresAt } = invitation;
   const url = new URL(base.endsWith('/') ? base : `${base}/`);

@@ -45,7 +45,7 @@ const ERROR_NAME_TEXT_KEYS: Readonly<Record<string, TextKey>> = {
   NotReadableError: 'common.unreadable',
 };
 
-/** Texts by a part of the error message, in lower case. The first match counts. */
+/** Texts for errors whose message, in lower case, contains one of these parts. The first match counts. */
 const ERROR_PART_TEXT_KEYS: readonly [needle: string, key: TextKey][] = [
   ['passphrase too short', 'cryptoErr.passphraseShort'],
   ['not an account key file', 'cryptoErr.notAccountKey'],

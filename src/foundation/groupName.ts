@@ -1,4 +1,4 @@
-/** Names that groups have in storage if nobody has named them. */
+/** A group that nobody has named is stored with one of these names. */
 const DEFAULT_GROUP_NAMES: readonly string[] = ['', '群聊', 'Group'];
 
 /** The name of a group as it is stored. Empty if nobody has named the group. */

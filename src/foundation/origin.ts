@@ -83,8 +83,8 @@ const knownGateways = createDeviceSetting<KnownGateways>('halvex_sibling_gateway
 });
 
 /**
- * The known gateways, if the app may use them. Empty if the user has chosen a gateway, or if they were named by a gateway to which this app
- * no longer belongs.
+ * The known gateways, if the app may use them. Empty if the user has chosen a gateway, or if the list came from a gateway that this app no
+ * longer uses.
  */
 function currentGateways(): KnownGateways {
   const known = knownGateways.get();

@@ -18,7 +18,7 @@ test.each([
   ['https://halvex.example/?invite=1&next=/a.js', '…'],
   ['http://[::1]:8080/i/secret', '…'],
   ['halvex://chat/ben and wss://halvex.example/ws', '… and …'],
-])('private data is removed from the diagnostic log: %s', (text, clean) => expect(withoutPrivate(text)).toBe(clean));
+])('the diagnostic log contains no private data: %s', (text, clean) => expect(withoutPrivate(text)).toBe(clean));
 
 // A regular expression with quadratic run time would not finish here.
 test('private data is removed quickly even from a hostile text, and the result is short', () => {

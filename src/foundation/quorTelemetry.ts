@@ -40,7 +40,9 @@ const PRIVATE_TEXT_IN_ERROR_MESSAGES_PATTERN = new RegExp(
   ].join('|'),
   'gis',
 );
-/** Matches names in code, which consist of words. Keys are random characters, so they do not match. */
+/**
+ * Matches names in code, such as "sendMessage", because they consist of words. Encryption keys are random characters, so they do not match.
+ */
 const HARMLESS_CODE_IDENTIFIER_PATTERN = /^(?![a-f]+$)(?:[A-Z]?[a-z]{2,}|[A-Z]{2,}|_)+$/;
 
 /**

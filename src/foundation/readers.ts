@@ -27,7 +27,7 @@ type DisplayText = Marked<string, 'text'>;
 export const readText = (value: unknown, limit = Number.POSITIVE_INFINITY): DisplayText | undefined =>
   typeof value === 'string' ? value.slice(0, limit) : undefined;
 
-/** Reads a text that is not blank, and does not trim it. */
+/** Reads a text without trimming it. Undefined if it is blank. */
 export const readFilledText = (value: unknown, limit?: number): DisplayText | undefined =>
   typeof value === 'string' && value.trim() ? readText(value, limit) : undefined;
 

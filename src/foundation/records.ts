@@ -82,7 +82,7 @@ export type Contact = {
   owesTexts?: boolean;
   /** The person has written to the user, but is not a friend yet. Missing for friends. */
   unconfirmed?: boolean;
-  /** The user has written to this person first and got no answer yet. Until then, the person's device does not know the user. */
+  /** The user has written to this person first. Until this person answers, their device does not know the user. */
   unanswered?: boolean;
   /** Whether the contact is an assistant. This field and the following ones are not stored. */
   isAi?: boolean;
@@ -182,9 +182,9 @@ export type GroupNotice = { text: string; updatedAt: Time; updatedBy: Did; updat
 export type InviteLink = { token: string; createdAt: Time; expiresAt: Time; createdBy: Did; revoked?: boolean };
 
 /**
- * The gateway's log of a group differs from the one that this device has read. Both are the same up to the change `seq`. The other fields
- * are numbers of changes. `missing` changes are only in this device's log, and `strange` ones only in the gateway's. Of the missing ones,
- * `held` are still valid on this device, and `lost` could not be restored.
+ * The gateway's log of a group differs from the one that this device has read: only the changes up to number `seq` are the same in both.
+ * The other fields count changes. `missing`: those that are only in this device's log. `strange`: those that are only in the gateway's log.
+ * Of the missing ones, `held` are still valid on this device, and `lost` could not be restored.
  */
 export type GroupSplit = { at: Time; seq: number; missing: number; strange: number; lost: number; held?: number };
 export type GroupTimer = { seconds: number; setAt: Time };
@@ -317,8 +317,8 @@ export type RestoredHistory = {
 export type PrekeyBundle = { identity_key: string; [field: string]: unknown };
 
 /**
- * The ids in all data about the encryption of a group, such as an encrypted message to the group. Only the crypto core reads the other
- * fields of such data.
+ * Data about the encryption of a group, such as a key or an encrypted message. Only the crypto core reads the fields that are not listed
+ * here.
  */
 export type OfChain = { group_id: GroupId; sender_did: Did; chain_id: ChainId; [field: string]: unknown };
 /** An encrypted message to a group. It has the same id when it is sent again. */

@@ -15,9 +15,8 @@ export type SheetLoaders = {
 };
 
 /**
- * What each sheet belongs to: a conversation, a tab of the app's tab bar, or the whole app. Sheets of a conversation close when the
- * conversation is deleted. Sheets of a conversation or tab stay there when the user goes to another one. Sheets of the app are visible
- * everywhere.
+ * What each sheet belongs to: a conversation, a tab of the app's tab bar, or the whole app. A sheet of a conversation or tab is only
+ * visible there, and closes when its conversation is deleted. Sheets of the app are visible everywhere.
  */
 const SHEET_OWNERS: { readonly [N in SheetName]: 'conversation' | 'tab' | 'app' } = {
   addMembers: 'conversation',
@@ -138,8 +137,8 @@ export const leaveSheets = (store: Store): void =>
   );
 
 /**
- * Closes all sheets that belong to a conversation, or to a tab of the app's tab bar, because the next user of this device must not see what
- * was typed into them.
+ * Closes all sheets that belong to a conversation, or to a tab of the app's tab bar, when the account is closed. The next user of this
+ * device must not see what was typed into them.
  */
 export const closeAccountSheets = (store: Store): void =>
   store.set('openSheets', (open) => open.filter(({ place }) => place === undefined));

@@ -83,7 +83,7 @@ describe('sending envelopes', () => {
     expect(framesOf(alice)[1]!.data.envelope).toEqual({ ...envelope, notify: true });
   });
 
-  test('before the login, the client refuses an envelope that the app has on disk, because the app sends it again by itself', async () => {
+  test('before the login, the client refuses an envelope that the app has stored, because the app sends stored envelopes again later', async () => {
     const alice = createPerson();
     const client = tabs.open(alice, url);
     expect(await client.sendEnvelopeAndWait(alice.write(alice.did, 'early'))).toBe(false);
@@ -373,7 +373,7 @@ describe('uploading files', () => {
     gateway.switches.blobAnswers.push({ after: sentAgain }, { delayMs: 40 }, { delayMs: 80 });
     const ids = Promise.all(blobs.map((blob) => client.putBlob(blob)));
     await until(() => copies() === 1, 'the first copy');
-    // Wait for the answer to each heartbeat, because the connection would count as dead otherwise.
+    // Before the test's clock moves on, wait for the answer to the heartbeat. Otherwise the connection would count as dead.
     let pongs = 0;
     client.onRttUpdate(() => pongs++);
     for (let heartbeats = 1; heartbeats <= 5; heartbeats++) {

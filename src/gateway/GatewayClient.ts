@@ -137,7 +137,7 @@ export class GatewayClient {
     }
   }
 
-  /** Disconnects from the gateway until `connect`, `resume`, `checkAndReconnect` or `promoteToLeader` is called. */
+  /** Disconnects from the gateway until another method, such as `connect` or `resume`, connects again. */
   disconnect(): void {
     this.hasJoined = false;
     this.connection.disconnect();
@@ -273,7 +273,7 @@ export class GatewayClient {
     this.connection.requestOnlinePeers();
   }
 
-  /** How many envelopes wait for the next login. An envelope to several people counts once. */
+  /** How many envelopes wait until the client has logged in. An envelope to several people counts once. */
   getPendingCount(): number {
     return this.connection.getPendingCount();
   }

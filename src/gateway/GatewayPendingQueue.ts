@@ -13,7 +13,7 @@ export function createGatewayPendingQueue(onChange: (count: number) => void) {
     bundle?.onResult?.(true);
     bundle = next;
   };
-  /** How many envelopes wait for the next login. A waiting key bundle is not counted, because it is no envelope. */
+  /** How many envelopes wait until the client has logged in. A waiting key bundle is not counted, because it is no envelope. */
   const count = () => envelopes.length + fanouts.length;
 
   return {

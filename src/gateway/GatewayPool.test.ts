@@ -63,7 +63,7 @@ describe('the list of known gateways', () => {
     expect(setUp().pool.addCandidate(text)).toBe(added);
   });
 
-  test('only the gateway that the user has chosen can name other gateways, and not one to which the app has switched; the named ones are remembered', async () => {
+  test('only the gateway with which the client was created can name other gateways, and not one to which it has switched; the named ones are remembered', async () => {
     const { pool, asked, named, origins } = setUp({
       siblings: ['https://a.example'],
       answer: () => Response.json({ peer_gateways: ['https://b.example/', null, 'http://c.example'] }),

@@ -136,7 +136,7 @@ describe('checking the connection when the app wakes up', () => {
     state?: number | null;
     authed?: boolean;
     silentMs?: number;
-    /** How long ago the heartbeat was sent that has no answer yet, in milliseconds. */
+    /** For how many milliseconds a heartbeat has had no answer. */
     askedMs?: number;
     check: string[];
     soft: string[];

@@ -6,8 +6,8 @@ import { type GatewayPorts, type Undo, WEBSOCKET_STATE_CONNECTING, WEBSOCKET_STA
 
 const HEARTBEAT_TO_GATEWAY_INTERVAL_MS = 5_000;
 /**
- * How long a connection may be silent before it counts as dead. The limit depends on the occasion: a regular heartbeat, a check, or the app
- * waking up.
+ * After how long a silence a connection counts as dead, if a heartbeat was not answered either. The limit depends on the occasion: a
+ * regular heartbeat, a check, or the app waking up.
  */
 const RECONNECT_IF_GATEWAY_SILENT_FOR_MS = 12_000;
 const RECONNECT_ON_EXTRA_CHECK_IF_GATEWAY_SILENT_FOR_MS = 15_000;

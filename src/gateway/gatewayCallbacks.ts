@@ -38,6 +38,6 @@ export type GatewayCallbacks = {
   onDevices?(count: number, silentMs?: number): void;
   onOfflineQueued?(notice: OfflineQueuedNotice): void;
   onMailboxFull?(notice: MailboxFullNotice): void;
-  /** How many envelopes wait for the next login. */
+  /** How many envelopes wait until the client has logged in. */
   onPendingQueueChange?(count: number): void;
 };

@@ -109,7 +109,7 @@ function createDevice(seed: number) {
       client,
       enter,
       soon,
-      /** Messages that the page keeps only in memory while sending them. They are lost when the tab closes. */
+      /** Messages that this tab sends without storing them on the disk. They may be lost if the tab closes. */
       sent: [] as string[],
       isOpen: () => state !== 'closed',
       freeze() {

@@ -14,7 +14,7 @@ import type {
   Time,
 } from '../foundation/records';
 
-/** An envelope on its way through the gateway, which does not change it. */
+/** An envelope as the sender's app made it. The gateway passes it on unchanged. */
 export type RelayEnvelope =
   | CipherEnvelope
   | { type: 'GROUP_FANOUT'; sender_did: Did; notify?: boolean; [field: string]: unknown }
@@ -74,8 +74,8 @@ export type GroupCommit = {
 export type GroupSyncResult = { group_id: GroupId; latest_seq: number; commits: GroupCommit[] };
 /**
  * Why the gateway refused a change of a group. `too many`: the user has changed this group too often recently. `vain`: the author has no
- * right to make this change, and older apps cannot read it. It is not stored, because these apps would stop reading the group's log there.
- * If the same commit is sent twice, the second one gets no answer.
+ * right to make this change, and older apps would stop reading the group's log at it. So the gateway does not store it. If the same commit
+ * is sent twice, the second one gets no answer.
  */
 export type GroupRefusal = { group_id: GroupId; reason: 'no room' | 'too many' | 'no member' | 'invalid' | 'vain' };
 export type PeerPresence = { did: Did; state: PresenceState };

@@ -1,6 +1,6 @@
 /**
  * A gateway loses messages at random, even some that are sent again, while the reader opens and closes the chat and restarts the page.
- * `SEED=123` repeats one random schedule, `SCHEDULES=50` plays 50 new ones.
+ * `SEED=123` repeats one random simulation, `SCHEDULES=50` runs 50 new ones.
  */
 import { expect, test, vi } from 'vitest';
 import type { Chance } from '../crypto/core/testing/chance';

@@ -110,7 +110,7 @@ test('an admin who lost their rights while removing a member is told that the re
   await seesGroup(bob, lab, { members: didsOf(ann, bob, cal) });
 });
 
-test('if an admin removes a member while offline, an invite link that was revoked meanwhile stays revoked, and one that the member knows is replaced', async () => {
+test('if an offline admin removes a member, an invite link that was revoked meanwhile stays revoked, and one that the member knows is replaced', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
   const lab = await createGroup(ann, 'Lab', [bob, cal, dan]);
   const { groupActions } = ann.services;
@@ -168,7 +168,7 @@ test('a group change is shown as waiting until the gateway has accepted it, even
 test('a commit that arrives too early is applied after the commit that precedes it in the log', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await createGroup(ann, 'Lab', [bob]);
-  // The group's name in the invitation is shown before the group's log was read.
+  // The group's name is shown as soon as the invitation has arrived. So wait until the group's log was read, too.
   await eventually(() => expect(bob.services.groupLogs.seqOf(lab)).toBe(1));
   // biome-ignore lint/complexity/useLiteralKeys: simulates an incoming frame
   const line = bob.services.session!.gateway['callbacks'];

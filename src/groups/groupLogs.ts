@@ -193,15 +193,16 @@ export function createGroupLogs(deps: GroupDeps): GroupLogs {
       const entry = entries.get(did);
       if (!isWithdrawn || (entry && hasWithdrawn(entry))) continue;
       await entries.update(did, (stored) => withdrawnEntry(did, entries.me(), stored));
-      // Request the group's log, because only the log says whether a member had let the user in before the request was withdrawn.
+      // Request the group's log, because only the log says whether a member had let the user in before the user withdrew the request to
+      // join.
       reader.ask(did);
       leaveSoon(did);
     }
   }
 
   /**
-   * Leaves a group if a member let the user in although the request to join had been withdrawn. First loads the account's copy from the
-   * gateway, because the user may have asked again on another device. Only the device that is in use does this.
+   * Leaves a group if a member let the user in although the user had withdrawn the request to join. First syncs the account, because the
+   * user may have asked again on another device. Only the device that is in use does this.
    */
   async function leaveUnwanted(id: GroupId) {
     const { accountCopy, otherDevice } = services;

@@ -171,7 +171,7 @@ test('a person who asks to join by an invite link, deletes the chat and asks aga
   expect(groupOf(ann, lab)?.members).not.toContain(dan.did);
 });
 
-test('a withdrawn request to join a group lets nobody in, but a new request or an invitation by a friend does', async () => {
+test('a user who has withdrawn a request to join a group stays outside, but can ask again or be added by a friend', async () => {
   const [ann, bob, cal, dan] = await people.friends('Ann', 'Bob', 'Cal', 'Dan');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   const link = ann.services.groupActions.inviteUrl(groupOf(ann, lab)!)!;
@@ -346,7 +346,7 @@ test('group messages that a gateway loses are not reported as read and are sent 
   expect(texts(cal, lab)).toEqual(['six']);
 });
 
-test('a lost group message that is sent again and the next message can arrive together without blocking each other', async () => {
+test('a lost group message that is sent again and the next message can arrive together without delaying each other', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await createGroup(ann, 'Lab', [bob]);
   await eventually(() => expect(bob.thread(lab)).toHaveLength(1));
@@ -501,8 +501,8 @@ test('the timer for disappearing messages of a group survives the deletion of th
   await eventually(() => expect(texts(dan, lab)).toContain('Not for me to say'));
   for (const member of [bob, dan]) expect(timerOf(member), member.name).toBe(300);
 
-  // Cal, a plain member, tells a new member of a timer for disappearing messages that nobody has set. The new member's app uses this timer
-  // only until the owner is online again.
+  // Cal, a plain member, tells a new member that messages in this group disappear after 30 seconds, which is not true. The new member's app
+  // believes this only until the owner is online again.
   const open = await createGroup(bob, 'Open', [cal]);
   await eventually(() => expect(cal.services.groupLogs.logged(open)?.members).toHaveLength(2));
   const openTimer = () => dan.store.get().contacts.find(({ did }) => did === open)?.expireAfterSec;

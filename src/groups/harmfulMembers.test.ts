@@ -66,7 +66,7 @@ test('group members whose keys cannot be found delay no message on a slow connec
   expect(await sendTime(ann, [bob], lab, 'three')).toBeLessThan(4_000 + 2 * usual);
 });
 
-test('a member who keeps leaving and being added again blocks no messages of the group', async () => {
+test('a member who keeps leaving and being added again delays no messages of the group', async () => {
   const [ann, bob, eve, pup] = await people.friends('Ann', 'Bob', 'Eve', 'Pup');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob, eve, pup]);
   const usual = await sendTime(ann, [bob], lab, 'before');

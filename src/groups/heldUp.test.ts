@@ -28,7 +28,7 @@ async function comeBack(user: TestUser, kept: string) {
 }
 
 test.each(['a stranger', 'a member'])(
-  '%s who invites the user to a group that the user has left cannot block messages of others',
+  '%s who invites the user to a group that the user has left cannot delay messages of others',
   async (who) => {
     const [ann, bob, eve] = await friends('Ann', 'Bob', 'Eve');
     if (who === 'a stranger') ann.store.set('contacts', (all) => all.filter(({ did }) => did !== eve.did));

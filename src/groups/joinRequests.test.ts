@@ -60,7 +60,7 @@ test('a person who keeps leaving a group can join it again by the invite link on
   expect(await isLetIn()).toBe(false);
 });
 
-test('only a member whom the user asked to be let in can say that the invite link is no longer valid, and only about that link', () => {
+test('only a member who received the user’s request to join can say that the invite link is no longer valid, and only about that link', () => {
   const [hash, other] = ['t', 'u'].map(hashOfToken) as [string, string];
   const asked = { id: TEST_GROUP_ID, createdBy: ANN, admins: [BOB], standing: 'asked', link: { hash, expiresAt: 0 } };
   const isHeard = (senderDid: Did, said: string, group: object = asked) =>

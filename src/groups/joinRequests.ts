@@ -80,7 +80,7 @@ export async function repeatJoinRequests({ store, services }: App, did: Did): Pr
 
 /**
  * Called when a member refuses the user's request to join, because the user was removed from the group before. Only the owner's refusal
- * counts. The user can still open another invite link, because a forged link may have named a wrong owner.
+ * counts. A forged link may name a wrong owner, so the user can still open another invite link.
  */
 export function takeJoinRefusal({ store }: App, { groupId }: PayloadOf<'group_kick'>, senderDid: Did): void {
   const group = findGroup(store.get().groups, groupId);

@@ -66,7 +66,7 @@ const looksUntil = (user: TestUser, check: () => unknown) =>
     return check();
   });
 
-test('a new phone shows each message of a group member once and in order, except those that were unsent or deleted', async () => {
+test('a new phone shows each message of a group member once and in order, except those that this member has unsent or deleted', async () => {
   const [ann, bob, cal] = await people.friends('Ann', 'Bob', 'Cal');
   const lab = await createGroupSeenByAll(ann, 'Family', [bob, cal]);
   const signIn = await loses(ann);
@@ -242,7 +242,7 @@ test('group messages wait at the gateway while a phone is too full to store the 
   await looksUntil(phone, () => expect(texts(phone, lab)).toEqual(['hello']));
 });
 
-test('if a user writes to a group on a new phone and the key of that message is lost, members can still read it, even if the new phone cannot read their first request for the key', async () => {
+test('members can read what a user writes to a group on a new phone, even if the message’s key is lost and the phone cannot read their first request for it', async () => {
   const [ann, bob, dan] = await people.friends('Ann', 'Bob', 'Dan');
   const lab = await createGroupSeenByAll(ann, 'Family', [bob, dan]);
   await write(ann, lab, 'hello');

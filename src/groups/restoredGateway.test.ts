@@ -68,7 +68,7 @@ test('group changes that a restored gateway lost come back even if their authors
   for (const user of late) goOnline(user);
   for (const user of others) await eventually(() => expect(viewOf(user, lab), user.name).toEqual(before));
   await eventually(() => expect(dan.services.groupLogs.seqOf(lab)).toBe(11));
-  // Members who come back after the others have handed in all lost changes again do not notice that any was lost.
+  // Members who come online after the others have restored all lost changes do not notice the loss.
   const told = others.flatMap((user) => groupOf(user, lab)?.split ?? []);
   expect(Math.max(...told.map(({ missing }) => missing))).toBe(10);
   expect(told.every(({ strange }) => strange === 0)).toBe(true);
@@ -124,7 +124,7 @@ test('an admin who was removed cannot use their old rights after the gateway was
   expect(groupOf(bob, lab)?.split).toMatchObject({ held: 0, missing: 1 });
 });
 
-test('if the gateway loses a removal that was made by a modified app, other members send it again, and it blocks no other change', async () => {
+test('if the gateway loses a removal that was made by a modified app, other members send it again, and no other change has to wait for it', async () => {
   const dataDir = temporaryFolder();
   const { users, restart } = await meet(dataDir, ['Ann', 'Bob', 'Cal']);
   const [ann, bob, cal] = users as [TestUser, TestUser, TestUser];

@@ -1,7 +1,7 @@
 /**
  * Five people change a group at random while devices go offline, restart and lose their connection. The gateway may be restored from an
  * older copy, and some people use modified apps. In the end, everybody must see the same group, must have the messages from the time when
- * they were members, and must not be able to read any others. `SCHEDULES=100` plays 100 random schedules, `SEED=123` repeats one.
+ * they were members, and must not be able to read any others. `SCHEDULES=100` runs 100 random simulations, `SEED=123` repeats one.
  */
 import { expect, test, vi } from 'vitest';
 import { type FragileHost, startFragileHost } from '../../server/testing/fragileHost';
@@ -154,7 +154,7 @@ async function change(world: World, user: TestUser, other: TestUser, chance: Cha
   return `${kind} ${name} ${outcome}`;
 }
 
-/** If several gateways share a database, the people are spread over all of them. */
+/** If several gateways share a database, the people are spread over all these gateways. */
 const originFor = ({ gateways }: FragileHost, at: number) => gateways[at % gateways.length]!.origin;
 
 /** Closes a person's page, and opens a new one on the same device or on a new one. */
@@ -169,7 +169,7 @@ async function startAgain(world: World, at: number, options: Parameters<typeof p
 
 type Step = (world: World, at: number, chance: Chance) => unknown;
 
-/** The actions from which each random schedule is made. An action with a higher weight happens more often. */
+/** The actions of which each random simulation consists. An action with a higher weight happens more often. */
 const STEPS: readonly [weight: number, name: string, Step][] = [
   [30, 'writes', ({ users, lab, log }, at) => write(users[at]!, lab, `text ${log.length}`)],
   [40, 'changes', (world, at, chance) => change(world, world.users[at]!, chance.pick(world.users), chance)],
@@ -294,7 +294,7 @@ async function run(host: FragileHost, chance: Chance, log: string[]): Promise<vo
   for (const member of [bob, cal, dan]) await eventually(() => expect(isInside(member, lab), member.name).toBe(true));
 
   const length = 10 + chance.below(25);
-  // In every second schedule, the gateway is copied before step `copiedAt`, and restored from that copy after step `restoredAt`.
+  // In every second simulation, the gateway is copied before step `copiedAt`, and restored from that copy after step `restoredAt`.
   const copiedAt = chance.below(2 * length);
   const restoredAt = copiedAt + chance.below(10);
   let restore: (() => Promise<void>) | undefined;

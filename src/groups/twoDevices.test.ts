@@ -66,7 +66,7 @@ test('a device requests the missing keys of group messages only when the user be
   await eventually(() => expect(texts(phone, trip)).toContain('for the laptop'));
 });
 
-test("a phone gets the group messages that the user's laptop has read, even those that no key on the phone can decrypt", async () => {
+test("a phone gets the group messages that the user's laptop has read, even those whose keys the phone lacks at first", async () => {
   const { onDevice } = stubDevices();
   const onPhone = <R>(work: () => R): R => onDevice(storage, work);
   const storage = memoryStorage();
@@ -181,7 +181,7 @@ async function askToBeLetIn() {
   return { ann, bob, laptop, phone, lab, link, seedHex };
 }
 
-test('a user who withdrew a request to join on one device, but asked again on another one, stays in the group', async () => {
+test('a user who withdrew a request to join on one device, but asked again on another one, stays in the group once let in', async () => {
   const { ann, bob, laptop, phone, lab, link } = await askToBeLetIn();
   await phone.services.groupActions.leaveGroup(lab);
   goOffline(phone);

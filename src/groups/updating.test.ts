@@ -134,7 +134,7 @@ test("an app that is too old for a group's log does not request the log again fo
   });
 });
 
-test("a member cannot block the others' apps by a change that falsely claims to need a newer version", async () => {
+test('a member cannot stop the apps of others by a change that falsely claims to need a newer version', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   const { newer } = await newerChange(ann, lab, 'Laboratory', 2);
@@ -144,7 +144,7 @@ test("a member cannot block the others' apps by a change that falsely claims to 
   expect([bob.services.groupLogs.seqOf(lab), groupOf(bob, lab)?.needsUpdate]).toEqual([2, undefined]);
 });
 
-test('an unsent group change that older apps cannot read is dropped if its author is no longer an admin', async () => {
+test('a group change that was not sent yet and that older apps cannot read is dropped if its author is no longer an admin', async () => {
   const [ann, bob] = await people.friends('Ann', 'Bob');
   const lab = await createGroupSeenByAll(ann, 'Lab', [bob]);
   await ann.services.groupActions.handleSetGroupAdmins(lab, [bob.did]);

@@ -6,9 +6,9 @@ import { parsePayload } from '../protocol/groups/parseGroupPayload';
 import { MAX_SYSTEM_NOTICES_PER_CONVERSATION } from './conversations';
 
 /**
- * The id of a new notice about members. Ids are times: this is the time at which the gateway says that it accepted the change of the group.
- * But it is always later than all messages that the user had already sent. Otherwise a gateway could name an earlier time, and this app
- * would send those messages to the new member.
+ * The id of a new notice about members. It is the time at which the gateway says that it accepted the change of the group, but always later
+ * than all messages that the user had already sent. Otherwise a gateway could name an earlier time, and this app would send those messages
+ * to the new member.
  */
 export function noticeIdOf(messages: readonly ChatMessage[], takenAt: Time): MessageId {
   const left = messages.filter((row) => row.isSelf && !row.isSystem && hasBeenSent(row));
@@ -22,7 +22,9 @@ export function noticeIdOf(messages: readonly ChatMessage[], takenAt: Time): Mes
  */
 export function absencesFrom(messages: readonly ChatMessage[]): (did: Did) => readonly Gap[] {
   const absences = new Map<Did, Gap[]>();
-  /** When each person left the group: the id of the notice about it, 0 if they have not joined yet, or infinity while they are a member. */
+  /**
+   * For each person, the id of the notice that says that they left the group. 0 if they have not joined yet, infinity while they are in it.
+   */
   const outSince = new Map<Did, MessageId>();
   const come = (did: Did, id: MessageId) => {
     const since = outSince.get(did) ?? 0;

@@ -82,8 +82,8 @@ export function findTarget(
 }
 
 /**
- * An edit says when its writer made it. If a lost edit is sent again, that time may be at most this much later than the time at which the
- * gateway accepted the lost one, because the two clocks may differ.
+ * An edit or unsending says when its writer made it. If a lost one is sent again, that time may be at most this much later than the time at
+ * which the gateway accepted it the first time, because the two clocks may differ.
  */
 const MAX_EDIT_TIMESTAMP_AHEAD_OF_GATEWAY_CLOCK_MS = 1_000;
 /**

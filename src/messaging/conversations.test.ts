@@ -66,7 +66,7 @@ test('new messages are sorted into a conversation without duplicates, and only t
   expect(appendMessages(full, BEA, waiting)[BEA]).toHaveLength(2500);
 });
 
-test('thousands of unread messages are all kept, up to the newest five thousand', () => {
+test('a conversation keeps its newest five thousand unread messages', () => {
   let all = appendMessages(
     {},
     BEA,

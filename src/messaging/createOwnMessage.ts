@@ -9,8 +9,8 @@ export function createOwnMessage(me: Identity, id: MessageId, text: string): Cha
   return {
     id,
     ...(sharedId !== id && { claimedId: sharedId }),
-    // Ids are times. If other people know this message by a later id than this device, sort it by the id on this device, which is the time
-    // at which it was written.
+    // The id of a message is the time when it was written. If other people know this message by a later id, sort it by the id on this
+    // device.
     ...(sharedId > id && { causalEntry: standingAt(id, me.did) }),
     sender: me.nickname,
     senderDid: me.did,

@@ -179,7 +179,7 @@ test.each(cases)(
 );
 
 test.each(['edited', 'unsent'])(
-  'a message that is %s too late returns to the words that its reader has, which another tab had just sent',
+  'if a message is %s after the time limit, both people still see an edit that another tab had sent in time',
   async (change) => {
     const disk = createMemoryKv();
     const tab = await openTab(disk);

@@ -42,8 +42,9 @@ async function friends(disks: { Ann?: TestUserOptions; Bob?: TestUserOptions }):
   return [ann, bob];
 }
 
-// Bob's disk is full, and his phone may never be switched on again. So the phone must not confirm messages that it could not store.
-test("messages that a full phone cannot store do not count as delivered, and arrive on the user's next phone", async () => {
+// Bob's phone has a full disk, and may never be switched on again. It must not confirm messages that it could not store, because Bob's next
+// phone would not get them then.
+test("messages that a phone with a full disk cannot store do not count as delivered, and arrive on the user's next phone", async () => {
   const phone = diskWithLimit();
   const [ann, old] = await friends({ Bob: phone });
   await old.services.stateSaver.saveOrFail();
@@ -62,7 +63,7 @@ test("messages that a full phone cannot store do not count as delivered, and arr
   expect(texts(bob, ann)).toEqual(written);
 });
 
-test('unsendings, edits, reactions and disappearing timers made on a full phone reach the friend once there is room again', async () => {
+test('unsendings, edits, reactions and disappearing timers made on a phone with a full disk reach the friend once there is room again', async () => {
   const phone = diskWithLimit();
   const [ann, bob] = await friends({ Ann: phone });
   for (const body of ['one', 'two']) await ann.services.messageSender.send(bob.did, { body });
@@ -81,7 +82,7 @@ test('unsendings, edits, reactions and disappearing timers made on a full phone 
   await eventually(() => expect(bob.store.get().contacts[0]?.expireAfterSec).toBe(3_600));
 });
 
-test('a waiting message that is deleted on a full phone is never sent', async () => {
+test('a waiting message that is deleted on a phone with a full disk is never sent', async () => {
   const phone = diskWithLimit();
   const [ann, bob] = await friends({ Ann: phone });
   const readiness = vi.spyOn(ann.services.session!.gateway, 'isReady').mockReturnValue(false);
@@ -98,7 +99,7 @@ test('a waiting message that is deleted on a full phone is never sent', async ()
   expect(texts(bob, ann)).toEqual(['two']);
 });
 
-test('a message that cannot be stored on a full phone fails immediately, also in a group', async () => {
+test('a message that cannot be stored on a phone with a full disk fails immediately, also in a group', async () => {
   const phone = diskWithLimit();
   const ann = await open('Ann', phone);
   ann.store.set('contacts', [person(BEA, 'Bea'), person(GROUP_DID, 'Hikers', { isGroup: true })]);

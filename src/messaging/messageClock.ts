@@ -59,8 +59,8 @@ export const sharedIdAfter = (newest: MessageId, id: MessageId): MessageId =>
 export const signalIdAfter = (id: MessageId): MessageId => id + 0.25 + Math.random() / 2;
 
 /**
- * The latest time that a message may have, with a tolerance. It is the later one of the gateway's time and the device's own. If the
- * gateway's clock was set back, writer and readers would otherwise see the message in different places.
+ * The latest time that a message may have: the gateway's time or this device's own, whichever is later, plus a tolerance. With the
+ * gateway's time alone, writer and readers would see a message in different places after the gateway's clock was set back.
  */
 export const latestTime = (now: Time): Time => Math.max(now, Date.now()) + MAX_MESSAGE_TIME_DIFFERENCE_FROM_GATEWAY_MS;
 

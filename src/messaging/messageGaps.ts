@@ -49,7 +49,9 @@ type ReceivedMessages = {
   gaps: readonly Gap[];
   askedAt?: Time;
 };
-/** Messages that arrived while their writer was blocked: the latest ids, and all of them as ranges. */
+/**
+ * Messages that arrived while their writer was blocked. `ids` has only the latest ones, and `stretches` has all of them, as ranges of ids.
+ */
 type BlockedMessages = { ids: readonly MessageId[]; stretches: readonly Gap[] };
 
 /**
@@ -58,6 +60,7 @@ type BlockedMessages = { ids: readonly MessageId[]; stretches: readonly Gap[] };
  * are accepted.
  */
 type LostChanges = { takenAt: readonly Time[]; until?: Time };
+const MAX_REMEMBERED_LOST_EDITS_PER_WRITER = 30;
 const ACCEPT_LOST_EDITS_SENT_AGAIN_FOR_MS = 86_400_000;
 /**
  * For how long the writer's app may have been offline before it sends lost edits again. Without this limit, a writer could first send an
@@ -79,7 +82,10 @@ export function readReceiptKey(key: string): { peerDid: Did; groupId?: GroupId }
 type Kind = 'left' | 'came' | 'unseen' | 'refused' | 'lost changes';
 const nameOf = (kind: Kind, did: string) => `${MISSING_MESSAGES_STORAGE_KEY_PREFIX}:${kind}:${did}` as const;
 
-/** The newest message id in a record of the local storage. Ids are times, so this tells how old the record is. */
+/**
+ * The newest message id in a record of the local storage. The id of a message is the time when it was written, so this tells how old the
+ * record is.
+ */
 const newestIn = (name: LocalName) => Math.max(0, ...(readLocal(name)?.match(/\d+/g) ?? []).map(Number));
 
 function writeRecord(
@@ -147,8 +153,8 @@ export const hasLeft = (did: Did, id: MessageId): boolean => readSentIds(did).in
 export const forgetSentIds = (did: Did): void => writeRecord('left', normalizeDid(did), []);
 
 /**
- * Notes that a message has arrived, and which one (`former`) was sent before it. If the reader lacks that one, `findGaps` says what is
- * missing. Returns false for a duplicate.
+ * Notes that a message has arrived. `former` is the message that its writer had sent before it. If this device lacks that one, `findGaps`
+ * says what is missing. Returns false for a duplicate.
  */
 export function noteArrived(
   from: string,
@@ -250,7 +256,7 @@ export function membersWithGaps(since: Time, until: Time): (readonly [GroupId, D
   });
 }
 
-/** Of the gaps that this device has stored for a writer's missing messages, returns those that lie within one of the given `gaps`. */
+/** Returns the stored gaps in this writer's messages that lie completely within one of the given `gaps`. */
 export const gapsWithin = (from: string, gaps: readonly Gap[]): readonly Gap[] =>
   readReceived(from).gaps.filter(([after, last]) => gaps.some(([start, end]) => after >= start && last <= end));
 
@@ -328,7 +334,7 @@ export const isMissing = (from: string, id: MessageId): boolean => isInGap(readR
 
 const readLostChanges = (from: string): LostChanges => {
   const { takenAt, until } = readFields(readLocalJson(nameOf('lost changes', from))) ?? {};
-  return { takenAt: readIds(takenAt, REMEMBERED_SENT_MESSAGE_IDS_PER_CONVERSATION), until: readTime(until) };
+  return { takenAt: readIds(takenAt, MAX_REMEMBERED_LOST_EDITS_PER_WRITER), until: readTime(until) };
 };
 /**
  * The times at which the gateway accepted those edits and unsendings that this device could not decrypt. Empty once the time in which the
@@ -347,7 +353,7 @@ export function noteLostChange(from: string, at: Time, isDoubted = false): void 
   // Note each edit only once: an envelope that the gateway keeps for another device arrives again at each login.
   if (!known.includes(takenAt))
     writeRecord('lost changes', from, {
-      takenAt: [...known, takenAt].slice(-REMEMBERED_SENT_MESSAGE_IDS_PER_CONVERSATION),
+      takenAt: [...known, takenAt].slice(-MAX_REMEMBERED_LOST_EDITS_PER_WRITER),
     });
 }
 /**

@@ -2,7 +2,10 @@
 import type { CausalEntry, ChatMessage, Did, MessageId, Time } from '../foundation/records';
 import { MAX_MESSAGE_TIME_DIFFERENCE_FROM_GATEWAY_MS, type SendingDetails } from '../protocol/messageEnvelope';
 
-/** Message ids are times in milliseconds. A smaller id cannot be a time, and its message is sorted before all others. */
+/**
+ * The id of a message is the time when it was written, in milliseconds. An id below this number cannot be a time, and its message is sorted
+ * before all others.
+ */
 const MIN_MESSAGE_ID_THAT_IS_A_TIMESTAMP = 1e9;
 /** If a message was sent long after it was written, it is sorted by the time of sending, minus this delay. */
 const SORT_DELAYED_MESSAGE_BEFORE_SENDING_TIME_BY_MS = 5_000;
@@ -51,7 +54,7 @@ function wallTime(message: ChatMessage): number {
 
 const senderOf = ({ causalEntry, senderDid = '' }: ChatMessage): Did => causalEntry?.senderDid ?? senderDid;
 
-/** The sorting data that puts a message at the time `place` instead of the time in its id. */
+/** Data by which a message is sorted at the time `place`, and not at the time in its id. */
 export const standingAt = (place: Time, senderDid: Did): CausalEntry => ({
   wallTime: place,
   logicalCounter: 0,

@@ -26,7 +26,7 @@ export function messagesToResend(thread: Thread, gaps: readonly Gap[], memberDid
 
 /**
  * The signal that tells a reader which missing messages this app cannot send them any more. Undefined if it can send all of them. The
- * reader's conversation then says that messages are lost, unless messages disappear there.
+ * reader's app then shows that messages are lost, except in conversations with disappearing messages.
  */
 export function answerToGaps(
   thread: Thread,

@@ -123,29 +123,31 @@ test.each([
   ['friend', 'does not know of it yet', 2],
   ['member of a group', 'has asked for it', 3],
   ['member of a group', 'does not know of it yet', 3],
-])('a %s who %s gets a lost message if its unsending comes too late', (_, what, people) =>
-  inSimulatedTime(people, createChance(1), async (world) => {
-    const [writer, reader] = world.all as [Person, Person];
-    await writeSome(world, writer, 1);
-    await sleep(5_000);
-    reader.setConnection('cut');
-    await writeSome(world, writer, 1);
-    await sleep(5_000);
-    world.gateway.lose(reader.did, { ...createChance(1), below: () => 0 });
-    if (what === 'has asked for it') await writeSome(world, writer, 1);
-    writer.setConnection('cut');
-    reader.setConnection('good');
-    await sleep(5_000);
-    if (what !== 'has asked for it') await writeSome(world, writer, 1);
-    await doAs(world, writer, ({ app, did, rows }) => app.services.messageActions.sendRecall(did, rows[1]!));
-    vi.setSystemTime(Date.now() + 180_000);
-    world.gateway.passed(180_000);
-    writer.setConnection('good');
-    await sleep(5_000);
-    await writeSome(world, writer, 1);
-    await sleep(30_000);
-    expect(bodiesOf(reader, world.placeOf(reader))).toEqual(['ann1', 'ann2', 'ann3', 'ann4']);
-  }),
+])(
+  'a lost message still reaches a %s who %s, if the gateway gets its unsending after the time limit',
+  (_, what, people) =>
+    inSimulatedTime(people, createChance(1), async (world) => {
+      const [writer, reader] = world.all as [Person, Person];
+      await writeSome(world, writer, 1);
+      await sleep(5_000);
+      reader.setConnection('cut');
+      await writeSome(world, writer, 1);
+      await sleep(5_000);
+      world.gateway.lose(reader.did, { ...createChance(1), below: () => 0 });
+      if (what === 'has asked for it') await writeSome(world, writer, 1);
+      writer.setConnection('cut');
+      reader.setConnection('good');
+      await sleep(5_000);
+      if (what !== 'has asked for it') await writeSome(world, writer, 1);
+      await doAs(world, writer, ({ app, did, rows }) => app.services.messageActions.sendRecall(did, rows[1]!));
+      vi.setSystemTime(Date.now() + 180_000);
+      world.gateway.passed(180_000);
+      writer.setConnection('good');
+      await sleep(5_000);
+      await writeSome(world, writer, 1);
+      await sleep(30_000);
+      expect(bodiesOf(reader, world.placeOf(reader))).toEqual(['ann1', 'ann2', 'ann3', 'ann4']);
+    }),
 );
 
 test('a new member gets no messages from before they joined, even if they and the gateway claim that they joined earlier', () =>

@@ -1,4 +1,4 @@
-/** Two people with the real apps, crypto and gateway; only the page is missing. */
+/** Two people with the real apps, crypto and gateway. Only the screens are missing. */
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { ChatMessage, Did } from '../foundation/records';
 import { createBreakableConnection } from '../gateway/testing/tabs';

@@ -65,7 +65,7 @@ export const replacePhoto = (ref: PostRef, cid: string, photo: MediaDescriptor):
       : post,
   );
 
-/** Merges a friend's own post with the known copy: new likes and comments are added, and nothing is removed. */
+/** Merges a post that its author has sent again with the stored one: new likes and comments are added, and nothing is removed. */
 export const mergePost =
   (post: MomentPost): FeedChange =>
   (feed) => {

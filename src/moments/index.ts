@@ -8,7 +8,7 @@ import type { momentsTexts } from './texts';
 
 declare module '../foundation/sheets' {
   interface Sheets {
-    /** The screen of the feed. */
+    /** The screen with the feed, which shows the posts of the user and their friends. */
     moments: object;
     newChannel: object;
   }

@@ -13,7 +13,7 @@ const MAX_WAIT_FOR_GATEWAY_BEFORE_PHOTO_UPLOAD_MS = 2_000;
 
 type Deps = App & { now(): number; prepare(file: File): Promise<PreparedFile> };
 
-/** True for a photo that is only stored on this device. */
+/** True for a photo that was not uploaded yet, so that only this device has it. */
 const isOnlyHere = ({ cid }: MediaDescriptor) => cid.startsWith('local_');
 export const isShareable = ({ images }: MomentPost): boolean => !images.some(isOnlyHere);
 

@@ -143,8 +143,8 @@ export function createMomentsActions(deps: Deps) {
   }
 
   /**
-   * Tells everybody who got a post that it was deleted. Also called if the page closed right after the deletion, or if another device of
-   * this account deleted the post.
+   * Tells everybody who got a post that it was deleted. Also called after each login, because the page may have closed right after a
+   * deletion, and when another device of this account has deleted a post.
    */
   async function tellDeleted(): Promise<void> {
     const sent = await sentPosts.ids();

@@ -1,6 +1,6 @@
 /**
  * Stores posts, comments, likes and deletions until they have reached the mailboxes of all their recipients. Each one is an outbox entry
- * with its remaining recipients. A friend gets them in their order, because a comment is useless before its post.
+ * with its remaining recipients. Each friend gets them in the order in which they were made, because a comment is useless before its post.
  */
 
 import type { KvChanges } from '../device/kv';
@@ -20,7 +20,7 @@ import type { SentPosts } from './sentPosts';
  * To how many friends posts, comments and likes are sent at the same time. This is limited so that chat messages need not wait behind
  * hundreds of them.
  */
-const MAX_FRIENDS_SENT_FEED_CHANGES_IN_PARALLEL = 6;
+const MAX_PARALLEL_RECIPIENTS_OF_FEED_CHANGES = 6;
 /**
  * A post, comment, like or deletion that could not be sent is given up after this time, because gateways keep envelopes for just as long.
  */
@@ -69,7 +69,7 @@ export function createMomentsOutbox({ store, services, clock, nextMessageId, sen
     store,
     services,
     sender: 'Moments',
-    maxParallel: MAX_FRIENDS_SENT_FEED_CHANGES_IN_PARALLEL,
+    maxParallel: MAX_PARALLEL_RECIPIENTS_OF_FEED_CHANGES,
   });
   let timer: ReturnType<typeof setTimeout> | undefined;
   const nameOf = (post: PostRef) => deletedName(store.get().myIdentity?.did ?? '', post);

@@ -52,7 +52,7 @@ const FEED_SAVE_DELAY_MS = 100;
  * If two tabs save the feed at the same moment, the changes of one are lost. For this time after saving, each tab checks that its changes
  * are still stored, and applies them again if not.
  */
-const RESTORE_OVERWRITTEN_FEED_CHANGES_FOR_MS = 3_000;
+const CHECK_THAT_FEED_CHANGES_ARE_STILL_STORED_FOR_MS = 3_000;
 
 const MAX_IMAGES_PER_POST = 9;
 const MAX_POST_COMMENT_CHARS = 500;
@@ -102,7 +102,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
     changes =
       news === 'cleared'
         ? []
-        : changes.filter(({ storedAt }) => now() - storedAt < RESTORE_OVERWRITTEN_FEED_CHANGES_FOR_MS);
+        : changes.filter(({ storedAt }) => now() - storedAt < CHECK_THAT_FEED_CHANGES_ARE_STILL_STORED_FOR_MS);
     const theirs = stored.load(me());
     const feed = withoutDeletedEntries(
       changes.reduce((all, { id, change }) => (stored.isKnown(id) ? all : change(all)), theirs),
@@ -188,7 +188,7 @@ export function createMomentsStore({ store, now, records = localRecords }: Deps)
 
     updateProfile,
 
-    /** The parts of the feed that belong into a backup: the user's own posts, their profile, and what was deleted. */
+    /** The parts of the feed that belong in a backup: the user's own posts, their profile, and what was deleted. */
     pack: (): unknown => ({
       posts: getState().posts.filter(({ authorDid }) => sameDid(authorDid, me())),
       profile: { ...getState().profile, deleted: deleted.own() },

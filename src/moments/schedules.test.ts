@@ -28,7 +28,7 @@ type Person = {
 };
 type World = {
   persons: Person[];
-  /** The texts that were deleted. At the end of the test, no device may have them. */
+  /** The texts of all deleted posts and comments. At the end of the test, no device may have them. */
   gone: Set<string>;
   said: number;
 };
@@ -41,7 +41,7 @@ const isOf = (did: Did) => (one: { authorDid: Did }) => one.authorDid === did;
  * deletion.
  */
 function syncAccount(person: Person): void {
-  // First let all tabs read the latest changes, because the open page may have just deleted something.
+  // First let each tab read what the others have stored, because the open page may have just deleted something.
   person.disk.records.settle();
   const place = createDeletedMoments(person.disk.records.openTab());
   place.add(person.copy);

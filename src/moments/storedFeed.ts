@@ -18,8 +18,8 @@ const MOMENTS_PROFILE_STORAGE_KEY = 'halvex_moments_profile_v1';
  * tab recognises which of its own changes are in the list.
  */
 const MAX_FEED_CHANGE_IDS_STORED_FOR_OTHER_TABS = 50;
-/** If the browser refuses to store a list because it is too long, the next attempt stores a list that is shorter by this factor. */
-const FEED_SHRINK_FACTOR_PER_STORAGE_RETRY = 0.8;
+/** If the browser refuses to store a list because it is too long, the next attempt stores only this share of the list. */
+const SHARE_OF_FEED_KEPT_PER_STORAGE_RETRY = 0.8;
 
 export type LocalRecords = {
   read(key: LocalName): string | null;
@@ -132,14 +132,17 @@ export function createStoredFeed({ read, write }: Pick<LocalRecords, 'read' | 'w
     for (;;) {
       const text = textOf(kept, latest);
       if (put(MOMENTS_POSTS_STORAGE_KEY, text, latest)) return kept;
-      const fewer = fitPosts(kept, me, FEED_SHRINK_FACTOR_PER_STORAGE_RETRY * text.length);
+      const fewer = fitPosts(kept, me, SHARE_OF_FEED_KEPT_PER_STORAGE_RETRY * text.length);
       if (fewer === kept) return null;
       kept = fewer;
     }
   }
 
   return {
-    /** Says if another tab has written the feed since this tab last read it, or has cleared it because the user signed out. */
+    /**
+     * Returns "written" if another tab has changed the stored feed since this tab last read it, and "cleared" if it has deleted the feed
+     * because the user signed out.
+     */
     news(): 'written' | 'cleared' | null {
       const post = read(MOMENTS_POSTS_STORAGE_KEY);
       if (post === null && texts[MOMENTS_POSTS_STORAGE_KEY] !== null) return 'cleared';

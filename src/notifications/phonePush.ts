@@ -15,7 +15,7 @@ const PHONE_PUSH_ENABLED_STORAGE_KEY = 'halvex_native_push_enabled_v1';
 
 const ANDROID_MESSAGE_NOTIFICATION_CHANNEL_ID = 'quor_messages_v2';
 /** A notification channel that the app does not use. It is deleted, because a phone that has it would list it in its settings. */
-const UNUSED_ANDROID_NOTIFICATION_CHANNEL_ID = 'messages';
+const ANDROID_NOTIFICATION_CHANNEL_ID_TO_DELETE = 'messages';
 /** The id of the notification that the phone's background service shows for a call. */
 const CALL_NOTIFICATION_ID = 8_848;
 const look = { smallIcon: 'ic_stat_notify', iconColor: '#10B981' };
@@ -60,7 +60,7 @@ export function createPhonePush(
     if (hasChannels) return;
     try {
       await native
-        .call('LocalNotifications', 'deleteChannel', { id: UNUSED_ANDROID_NOTIFICATION_CHANNEL_ID })
+        .call('LocalNotifications', 'deleteChannel', { id: ANDROID_NOTIFICATION_CHANNEL_ID_TO_DELETE })
         .catch(() => undefined);
       const alike = { importance: 5, visibility: 1, vibration: true, lights: true } as const;
       for (const channel of channels())

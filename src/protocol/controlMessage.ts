@@ -98,8 +98,8 @@ export function parseControlMessage(text: string): ControlMessage | null {
 }
 
 /**
- * Reads a received text. Null for a chat message. An invalid control message, or one that a peer may not send, is
- * "refused": it is logged by name and dropped, and never shown.
+ * Reads a received text. Null for a chat message. An invalid signal is "refused", and so is a notice that only this app itself may write
+ * into a chat. Both are logged by name and dropped, and never shown.
  */
 export function parsePeerControl(text: string): PeerControl | { kind: 'refused'; name: string } | null {
   if (!text.startsWith(CONTROL_PREFIX)) return null;

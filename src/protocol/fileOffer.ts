@@ -88,9 +88,9 @@ const FILE_TRANSFER_PACKET_VERSION = 'v1';
 type Packets = {
   /** The packet by which the receiver requests chunks of the file. */
   CHUNK_REQUEST: { requestedIndices: readonly number[] };
-  /** An encrypted chunk. `crc32` is the `checksum32` of its base64 text. */
+  /** An encrypted chunk. `crc32` is the checksum of its base64 text. */
   CHUNK_PAYLOAD: { chunkIndex: number; totalChunks: number; encryptedBase64: string; crc32: number };
-  /** The packet by which one of the two devices stops the transfer. */
+  /** The packet by which one of the two devices stops the file transfer. */
   TRANSFER_ABORT: Record<never, never>;
 };
 type Kind = keyof Packets;

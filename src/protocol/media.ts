@@ -17,7 +17,7 @@ export const MEDIA_CHUNK_BYTES = 768_000;
 export const MEDIA_MAX_CHUNKS = 32;
 export const MEDIA_MAX_BYTES = MEDIA_MAX_CHUNKS * MEDIA_CHUNK_BYTES;
 
-/** Stands for an attachment in the sender's own chat until the upload has ended. It is never sent. */
+/** The placeholder for an attachment in the sender's own chat until the upload has ended. The placeholder is never sent. */
 export type PendingMediaDescriptor = {
   type: 'pending_media_v1';
   id: MessageId;

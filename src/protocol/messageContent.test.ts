@@ -4,7 +4,7 @@ import { messageContent } from './messageContent';
 import { encodeRichMessage } from './messageEnvelope';
 import { encodeCardBody } from './structuredBody';
 
-test('a message is recognised as text, attachment, card or control message, and is parsed only once', () => {
+test('a message is recognised as text, attachment, card or signal, and is parsed only once', () => {
   const card = { text: encodeRichMessage({ body: encodeCardBody({ did: 'did:quor:a', nickname: 'Al' }), id: 5 }) };
   expect(messageContent(card)).toMatchObject({ id: 5, card: { nickname: 'Al' } });
   expect(messageContent(card)).toBe(messageContent(card));

@@ -41,7 +41,7 @@ export function messageContent(message: { readonly text: string }): Readonly<Mes
 export const isFilePending = (message: { readonly text: string }): boolean =>
   messageContent(message).pendingMedia !== undefined;
 
-/** The text that a person typed; undefined for attachments, cards and control messages. */
+/** The text that a person typed; undefined for attachments, cards (such as a location), signals and notices. */
 export function plainTextOf(message: { readonly text: string }): string | undefined {
   const { body, control, media, pendingMedia, card } = messageContent(message);
   return control || media || pendingMedia || card ? undefined : body;

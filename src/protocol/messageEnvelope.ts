@@ -1,6 +1,6 @@
 /**
- * The content of a message before it is encrypted: either only its body, or JSON with the body, id, expiry, quoted
- * message, mentions and forward mark. The keys of the JSON are short and have a fixed order.
+ * The content of a message before it is encrypted: either only its body, or JSON with the body, id, expiry, quoted message, mentions,
+ * forward mark and `SendingDetails`. The keys of the JSON are short and have a fixed order.
  */
 import { cutText } from '../foundation/characters';
 import { sharedNow } from '../foundation/clock';
@@ -16,7 +16,7 @@ export const ENVELOPE_PREFIX = '__hv:msg:v1:';
  * gateway accepted the message.
  */
 export const MAX_MESSAGE_TIME_DIFFERENCE_FROM_GATEWAY_MS = 300_000;
-/** How long a message can be unsent. */
+/** For this long after a message was sent, its writer can unsend it: it is then deleted for everybody. */
 export const RECALL_WINDOW_MS = 120_000;
 export const EDIT_WINDOW_MS = 120_000;
 
@@ -123,12 +123,12 @@ export function emptyQuote(text: string): string {
 
 /** If a message from a peer is too long to be stored, cuts its text. */
 export function limitText(text: string): string {
-  // Quotes, mentions and escaped characters also need space, so the encoded message may be twice as long as its text.
+  // Quoted messages, mentions and escaped characters also need space, so the encoded message may be twice as long as its text.
   if (text.length <= 2 * MAX_MESSAGE_TEXT_LENGTH) return text;
   const { body, id, expireAt } = decodeEnvelope(text);
   const cutAt = (length: number) => encodeRichMessage({ body: `${body.slice(0, length)}…`, id, expireAt });
   const short = cutAt(MAX_MESSAGE_TEXT_LENGTH);
-  // In JSON, quotes and line breaks take two characters, and control characters, which nobody types, take six.
+  // In JSON, quotation marks and line breaks take two characters, and control characters, which nobody types, take six.
   return short.length < 3 * MAX_MESSAGE_TEXT_LENGTH ? short : cutAt(MAX_MESSAGE_TEXT_LENGTH / 3);
 }
 

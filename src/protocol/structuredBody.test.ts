@@ -9,7 +9,7 @@ test('locations and contact cards are written and read back', () => {
   expect(parseStructuredBody(card)).toEqual({ type: 'card_v1', did: 'did:quor:a', nickname: '' });
 });
 
-test('in cards such as file offers and trading tips, missing fields get default values', () => {
+test('in message cards, such as a file offer or a trading tip, missing fields get default values', () => {
   expect(parseStructuredBody('{"type":"alpha_strategy_v1","symbol":"btc","score":"9"}')).toMatchObject({
     symbol: 'BTC',
     action: 'LONG',

@@ -133,7 +133,7 @@ export type RedPacketClaimBody = Body<'red_packet_claim_v1'>;
 export type StrategyBody = Body<'alpha_strategy_v1'>;
 
 export function parseStructuredBody(body: string): StructuredBody | null {
-  // Whether the text could be a card. It is not parsed, because most messages are plain text.
+  // Whether the text could be a card, such as a location. It is not parsed, because most messages are plain text.
   if (!body.startsWith('{') || !MESSAGE_CARD_TYPES.some((kind) => body.includes(kind))) return null;
   const fields = parseFields(body);
   const kind = readOneOf(fields?.type, MESSAGE_CARD_TYPES);

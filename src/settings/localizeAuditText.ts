@@ -1,4 +1,4 @@
-/** Translates stored entries of the security log. They are stored as text in the language that the app had at that time. */
+/** Translates stored entries of the security log, which are always in Chinese. */
 import type { Locale } from '../foundation/translate';
 
 /**

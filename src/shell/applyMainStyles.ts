@@ -7,7 +7,8 @@ export function applyMainStyles(): Promise<unknown> {
   const link = document.querySelector<HTMLLinkElement>('link[rel=preload][as=style]');
   if (!link) return Promise.resolve();
   return new Promise((arrived) => {
-    // The link's `load` event may also fire when the preload ends, before the styles apply. Then `link.sheet` is still null.
+    // The `load` event of the `<link>` element may also fire when the preload ends, before the styles apply. Then `link.sheet` is still
+    // null.
     link.addEventListener('load', () => link.sheet && arrived(null));
     link.rel = 'stylesheet';
   });

@@ -57,7 +57,7 @@ test('the page reloads if another tab chooses another gateway, but not for other
   expect(await choose('halvex_custom_gateway_origin_v1', 'https://mine.example')).toBe(1);
 });
 
-test('the app locks after 15 minutes in the background, and unlocks if another tab switches the app lock off, unless the user is signing out', async () => {
+test('the app locks after 15 minutes in the background, and unlocks if a signed-in user switches the app lock off in another tab', async () => {
   let now = 1_000;
   const store = shellStore();
   const services = { session: null } as Services;

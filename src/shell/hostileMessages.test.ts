@@ -260,8 +260,8 @@ test(
 
     const writersSoFar: Did[] = [];
     for (const writer of [friend, member, stranger, blocked]) {
-      // The four people write one after the other. Messages of an earlier writer may still arrive and change that writer's own data in
-      // Bob's app, so this data is not compared.
+      // The four people write one after the other. Messages of an earlier writer may still arrive, and change that writer's own data in
+      // Bob's app. So the data of everybody who has written so far is not compared.
       writersSoFar.push(writer.did);
       for (let sent = 0; sent < cases; sent += MESSAGES_SENT_IN_PARALLEL) {
         shorten(bob);

@@ -14,8 +14,8 @@ const CACHED_BUILD_INFO_PATH = '/kept-build';
 const NETWORK_WAIT_BEFORE_USING_CACHED_FILE_MS = 2_500;
 const MAX_APP_FILES_PER_BUILD = 10_000;
 /**
- * The service worker gives up storing a build if no further file was requested for this long. This is enough to load one file over a slow
- * connection.
+ * The service worker gives up storing a new build if it has not begun to download another file for this long. That is enough to load one
+ * file over a slow connection.
  */
 const APP_FILE_DOWNLOAD_TIMEOUT_MS = 60_000;
 /**

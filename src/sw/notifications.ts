@@ -69,7 +69,8 @@ export function createNotifications(deps: NotificationsDeps) {
   function show(...notification: Parameters<typeof deps.show>): Promise<void> {
     return new Promise((resolve, reject) => {
       const isShown = () => deps.show(...notification).then(resolve, reject);
-      // Wait only a moment until the notification is shown, because an icon that loads slowly must not delay the notification of a call.
+      // After a moment, go on even if this notification is not shown yet: its icon may load slowly, and must not delay the notification of
+      // a call.
       void runInQueue('all', () =>
         Promise.race([isShown(), new Promise((pass) => setTimeout(pass, MAX_WAIT_FOR_PREVIOUS_NOTIFICATION_MS))]),
       );

@@ -260,7 +260,7 @@ test('an unfinished edit is not sent to another conversation that the user opens
   expect(bodies(BEA)).toEqual(['helo']);
 });
 
-test('"Re-edit" puts the plain text of an unsent message below the text in the composer', async () => {
+test('"Re-edit" puts the text of a message that the user has unsent into the composer, below any text there', async () => {
   const { said } = open({ [BEA]: [mine('hello')] });
   await openMenu('hello');
   await userEvent.click(button('Unsend'));

@@ -19,8 +19,8 @@ export type ListRowProps = {
   /** Called when the user opens the row's menu: by a long press, the right mouse button or the menu key. */
   onLongPress?(): void;
   /**
-   * Whether the row is checked. If this is set, screen readers announce the row as a checkbox. The visible check mark has to be passed as
-   * `right`.
+   * Whether the row is checked. If this is true or false, screen readers announce the row as a checkbox. The visible check mark has to be
+   * passed as `right`.
    */
   checked?: boolean;
   /** Whether the page that this row opens is open at the moment, beside the list. */

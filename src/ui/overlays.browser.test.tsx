@@ -156,7 +156,7 @@ test('a sheet of any height closes when the user pulls it down, but not when the
   await expect.element(title).not.toBeInTheDocument();
 });
 
-test('when a sheet that was opened from another sheet closes, the focus returns to the button that opened the first sheet', async () => {
+test('if one sheet replaces another and is then closed, the focus returns to the button that opened the first one', async () => {
   function Sheets({ close }: { close(): void }) {
     const [hasSecond, setSecond] = useState(false);
     const [isFirstOpen, setFirstOpen] = useState(true);

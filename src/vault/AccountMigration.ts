@@ -1,4 +1,4 @@
-/** Reads an account from scanned, pasted or typed text, and takes over an account from another device. */
+/** Reads an account from scanned, pasted or typed text, and installs an account that arrives from another device. */
 import { resolvePublicOrigin } from '../foundation/origin';
 import { parseFields } from '../foundation/readers';
 import type { Did } from '../foundation/records';

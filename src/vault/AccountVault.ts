@@ -202,8 +202,7 @@ export function createAccountVault({
    */
   async function renewCopy({ data, password }: Session, contacts?: readonly Contact[]): Promise<boolean> {
     const copy = await copyOf(data, password, { contacts });
-    // If another account was opened in the meantime, do not store this copy of the recovery phrase in that account's
-    // vault.
+    // If another account was opened in the meantime, do not store this encrypted recovery phrase in that account's vault.
     if (!copy || current()?.data !== data) return false;
     if (!changeVault({ copy })) throw new ErrorForUser('common.storageFull');
     return true;
@@ -236,7 +235,7 @@ export function createAccountVault({
   }
 
   /**
-   * The handle under which the gateway stores the copy of the recovery phrase. Undefined if the gateway does not say; it only tells devices
+   * The handle under which the gateway stores the encrypted recovery phrase. Undefined if the gateway does not say; it only tells devices
    * that have logged in.
    */
   async function findCopyHandle({ did = '', quorId }: VaultHints): Promise<string | undefined> {
@@ -246,7 +245,7 @@ export function createAccountVault({
     return found?.quorId;
   }
 
-  /** A copy of the account's data, or null while the vault is locked. Calling this counts as activity of the user. */
+  /** A copy of the account's data, or null while the vault is locked. Reading it counts as activity of the user. */
   function getUnlockedData(): VaultData | null {
     touchActivity();
     return session && { ...session.data };
@@ -349,7 +348,10 @@ export function createAccountVault({
       dispatchWindowEvent('halvex:vault:copy-made');
     },
 
-    /** Takes over a handle that the user chose on another device. The caller makes a new copy of the recovery phrase under that handle. */
+    /**
+     * Takes over a handle that the user chose on another device. The caller encrypts the recovery phrase for the gateway again, under that
+     * handle.
+     */
     takeHandle({ quorId, setAt }: ChosenHandle): void {
       const isOther = getVaultHints()?.quorId !== quorId;
       if (!changeVault({ quorIdHint: quorId, quorIdSetAt: setAt }) || !isOther) return;
@@ -403,7 +405,7 @@ export function createAccountVault({
       if (!hints) return 'none';
       const listed = filedUnder ? null : hints.did && (await port.findHandle(hints.did));
       const quorId = listed || hints.quorId;
-      // The gateway may still store the copy of the recovery phrase under a former handle.
+      // The gateway may still store the encrypted recovery phrase under a former handle.
       const place = filedUnder ?? (await findCopyHandle({ ...hints, quorId })) ?? quorId;
       const { fetchCloudCopy } = await import('./cloudCopy');
       const copy = await fetchCloudCopy({ httpBase: resolveHttpBase(), fetch }, place, typed);

@@ -52,7 +52,7 @@ test.each([
   ['it answers "not allowed"', () => new Response('Method Not Allowed', { status: 405 })],
   ['it answers with a web page', () => new Response('<!doctype html>')],
 ])(
-  'if a gateway cannot store contact lists (%s), 30 contacts are stored and restored together with the recovery phrase',
+  'if a gateway cannot store contact lists (%s), 30 contacts are stored and restored together with the encrypted recovery phrase',
   async (_what, refuse) => {
     const host: Partial<AccountHost> = {
       fetch: async (...request) => (request[0].includes('vault/people') ? refuse() : fetchWithTimeout(...request)),
@@ -70,7 +70,7 @@ test.each([
     }));
     await page.setFriends(() => [trip, bob!, ...others]);
     expect(await page.online()).toBe(true);
-    // Log in while the vault is locked. When the user then unlocks it, the app makes a new copy of the recovery phrase for the gateway.
+    // Log in while the vault is locked. When the user then unlocks it, the app encrypts the recovery phrase for the gateway again.
     page = await laptop.start(undefined, host);
     expect(await page.online()).toBe(true);
     await page.unlock('first one');

@@ -21,24 +21,24 @@ export function createAccountCopy(deps: AccountCopyDeps) {
   const { running, makePhraseCopy, fetch } = deps;
   const syncPeople = createPeopleCopy(deps);
   let last: Promise<boolean> = Promise.resolve(true);
-  /** Whether the latest sync brought the contact list up to date, even if the recovery phrase could not be uploaded. */
+  /** Whether the latest sync brought the contact list up to date, even if the encrypted recovery phrase could not be uploaded. */
   let hasPeople = false;
   /**
-   * The login and handle for which the gateway was last asked whether it has the recovery phrase. The question is asked
-   * only once for each login and handle.
+   * The login and handle for which the gateway was last asked whether it has the encrypted recovery phrase. The question is asked only once
+   * for each login and handle.
    */
   let asked = '';
 
-  /** Uploads the copy of the recovery phrase that the gateway lacks. False if another device has set a newer password. */
+  /** Uploads the encrypted recovery phrase if it is waiting. False if another device has set a newer password. */
   async function sendWaiting({ origin, ...gateway }: LoggedInto, did: Did): Promise<boolean> {
     const copy = waitingCopy();
-    // There is nothing to upload: no copy of the recovery phrase is waiting, or another account was opened in the meantime.
+    // There is nothing to upload: no encrypted recovery phrase is waiting, or another account was opened in the meantime.
     if (copy?.did !== did) return true;
     const setAt = settleDates();
     const answer = await uploadPhraseCopy(gateway, { ...copy, password_set_at: setAt });
     const isFiled = 'filedSince' in answer;
-    // While this copy of the recovery phrase was being uploaded, a newer one may have been made. That one still has to be uploaded, so do
-    // not mark it as uploaded.
+    // While the encrypted recovery phrase was being uploaded, it may have been encrypted again, for example with a new password. That newer
+    // one still has to be uploaded, so do not mark it as uploaded.
     if (waitingCopy()?.encrypted_blob === copy.encrypted_blob)
       changeVault(
         isFiled
@@ -50,20 +50,20 @@ export function createAccountCopy(deps: AccountCopyDeps) {
     return isFiled;
   }
 
-  /** Asks whether the gateway still has the recovery phrase. If the gateway lost it, the copy on this device is uploaded again. */
+  /** Asks whether the gateway still has the encrypted recovery phrase. If the gateway has lost it, this device uploads it again. */
   async function lookForPhrase(gateway: LoggedInto, quorId: string): Promise<void> {
     const isThere = await hasPhraseCopy(gateway, quorId, settleDates());
-    // If a newer copy of the recovery phrase was made in the meantime, that one still has to be uploaded.
+    // If the recovery phrase was encrypted again in the meantime, the newer copy still has to be uploaded.
     if (waitingCopy()) return;
     if (!isThere) changeVault({ copiedTo: undefined });
-    // The gateway has the recovery phrase under the present handle. The encrypted copy on this device may belong to a former handle, so
-    // delete it.
+    // The gateway has the encrypted recovery phrase under the present handle. The one that this device keeps for uploading may belong to a
+    // former handle, so delete it.
     else if (!isCopied()) changeVault({ copy: undefined, copiedTo: placeOfCopy(quorId, gateway.origin) });
   }
 
   /**
-   * `canAsk`: whether this gateway can say if it has the recovery phrase. If it cannot, this device uploads the phrase whenever its copy
-   * changes, and when it uses the gateway for the first time.
+   * `canAsk`: whether this gateway can say if it has the encrypted recovery phrase. If it cannot, this device uploads it after each change,
+   * and when it uses the gateway for the first time.
    */
   async function syncPhrase(gateway: LoggedInto, did: Did, canAsk: boolean): Promise<boolean> {
     const hints = getVaultHints();
@@ -90,7 +90,8 @@ export function createAccountCopy(deps: AccountCopyDeps) {
     if (!login) return false;
     const gateway = { httpBase: resolveHttpBase(), fetch, headers, origin: resolvePublicOrigin(), login };
     settleDates();
-    // Sync the contact list first: if the gateway does not store contact lists, the contacts are encrypted together with the recovery phrase.
+    // Sync the contact list first, because this shows whether the gateway stores contact lists. If it does not, the contacts have to be
+    // encrypted together with the recovery phrase.
     const people = await syncPeople(gateway, account);
     if (people === 'failed') return false;
     hasPeople = people !== 'closed';
@@ -98,8 +99,8 @@ export function createAccountCopy(deps: AccountCopyDeps) {
   }
 
   /**
-   * Brings the two copies at the gateway up to date: the contact list and the recovery phrase. Never throws. False if
-   * the gateway does not have everything yet; a later sync tries again.
+   * Brings the two encrypted copies at the gateway up to date: the contact list and the recovery phrase. Never throws. False if the gateway
+   * does not have everything yet; a later sync tries again.
    */
   function sync(): Promise<boolean> {
     last = last.then(run).catch((error) => {

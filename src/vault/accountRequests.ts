@@ -40,9 +40,9 @@ const isGateway = async ({ httpBase, fetch = fetchWithTimeout }: Gateway): Promi
 };
 
 /**
- * Uploads the recovery phrase, encrypted with the account's password. Returns `filedSince`: when that password was set,
- * as the gateway has stored it. The gateway keeps its own copy if that one has a newer password from another device.
- * Then this returns `newerUnder`, the handle of the copy at the gateway. Throws if the upload fails for another reason.
+ * Uploads the recovery phrase, encrypted with the account's password. Returns `filedSince`: the date that the gateway has stored for this
+ * password. If the gateway already has the phrase with a newer password from another device, it keeps that one. Then this returns
+ * `newerUnder`, the handle under which it is stored. Throws if the upload fails for another reason.
  */
 export async function uploadPhraseCopy(
   gateway: Gateway,
@@ -75,7 +75,7 @@ export async function findPhraseCopy(
   return { quorId: filedUnder, passwordSetAt: readTime(fields?.password_set_at) ?? 0 };
 }
 
-/** Whether the gateway has the recovery phrase under this handle, with a password that was set at `passwordSetAt` or later. */
+/** Whether the gateway has the encrypted recovery phrase under this handle, with a password that was set at `passwordSetAt` or later. */
 export async function hasPhraseCopy(gateway: Gateway, quorId: string, passwordSetAt: number): Promise<boolean> {
   const found = await findPhraseCopy(gateway, quorId);
   // The date at the gateway may be a little earlier than `passwordSetAt`. The gateway never stores a date later than its own time, and this

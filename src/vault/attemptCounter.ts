@@ -19,7 +19,7 @@ export function createAttemptCounter({ countKey, lockedUntilKey, now = () => Dat
     clear,
     remainingAttempts: (): number => Math.max(0, MAX_PIN_ATTEMPTS - numberAt(countKey)),
 
-    /** Seconds until the lockout ends, or 0 if there is none. After a lockout, the first call resets the count of wrong PINs. */
+    /** Seconds until the lockout ends, or 0 if there is none. After a lockout, this also resets the count of wrong PINs. */
     lockedSeconds(): number {
       const until = numberAt(lockedUntilKey);
       const left = until - now();

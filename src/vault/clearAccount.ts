@@ -1,5 +1,6 @@
 /**
- * Deletes an account's data from this device: push subscriptions, data in the phone's shell, memory and storage. The encrypted vault stays.
+ * Deletes an account's data from this device: push subscriptions, what the phone app has stored, memory and browser storage. The encrypted
+ * vault stays.
  */
 import { deviceSettings } from '../device/deviceSettings';
 import { closeIdbConnections, deleteIdbDatabase } from '../device/idb';
@@ -60,8 +61,8 @@ function removeLocals(keys: readonly LocalKey[], prefixes: readonly string[]): v
 }
 
 /**
- * Deletes unfinished work that was kept for the former account, before another account arrives. Synchronous, so that a page that closes
- * cannot leave it to the new account.
+ * Signing out keeps some data in case the same account signs in again, such as the date of its last backup. This deletes that data before
+ * another account arrives. Synchronous, so that a page that closes cannot leave it to the new account.
  */
 export const clearDataKeptForAccount = (): void =>
   removeLocals(LOCAL_STORAGE_KEYS_KEPT_FOR_SAME_ACCOUNT, LOCAL_STORAGE_PREFIXES_KEPT_FOR_SAME_ACCOUNT);

@@ -77,8 +77,8 @@ export async function fetchCloudCopy(
 }
 
 /**
- * Fetches the copy of the recovery phrase only if it belongs to this account. Somebody else may have had the handle
- * before, with the same password.
+ * Fetches the encrypted recovery phrase only if it belongs to this account. Somebody else may have had the handle before, with the same
+ * password.
  */
 export async function fetchOwnCopy(
   gateway: Gateway,

@@ -1,7 +1,7 @@
 /**
  * A user with three devices adds, deletes, blocks and mutes people, joins and leaves groups, changes names and passwords, signs out and in,
- * and loses phones, all in random order. Pages are closed before random writes, and answers of the gateway get lost. In the end, all
- * devices must show the same. `SCHEDULES=1000` runs more schedules, `SEED=123` repeats one.
+ * and loses phones, all in random order. Pages are closed before random writes to the disk, and answers of the gateway get lost. In the
+ * end, all devices must show the same. `SCHEDULES=1000` runs more simulations, `SEED=123` repeats one.
  */
 import { expect, test, vi } from 'vitest';
 import type { Chance } from '../crypto/core/testing/chance';
@@ -228,6 +228,6 @@ async function run(chance: Chance, log: string[]) {
     }
 }
 
-test('what the user decides about other people, such as blocking them, reaches all their devices, unless the deciding device never goes online again', async () => {
+test('decisions about other people, such as blocking them, reach all devices of the user, unless the deciding device never goes online again', async () => {
   await playSchedules(run, () => {}, { usual: 12 });
 }, 3_600_000);

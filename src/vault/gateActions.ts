@@ -38,7 +38,7 @@ export type RestoreInput = Passwords & {
    * What the user has entered: a recovery phrase, a private key or an account link. Empty to restore the account by handle and password.
    */
   text: string;
-  /** The handle that the directory has for the recovery phrase. If it has none, the handle that the user typed. */
+  /** The handle that the directory has for this account. If it has none, the handle that the user typed. */
   quorId: string;
   nickname: string;
 };

@@ -55,7 +55,9 @@ export type InstalledAccount = {
   did: Did;
   sameDid: boolean;
   restoredContacts: number;
-  /** True if the chats could not be stored. The app then tells the user at every start that they are missing. */
+  /**
+   * True if the account was installed, but its chats could not be stored. The app then tells the user at every start that they are missing.
+   */
   lacksHistory?: boolean;
 };
 

@@ -1,5 +1,5 @@
 /**
- * The page is closed before each single write of an operation. Account and contacts must survive, and a signed-out device must not contain
+ * The page is closed before each single write to the disk. Account and contacts must survive, and a signed-out device must not contain
  * readable data.
  */
 import { expect, test, vi } from 'vitest';

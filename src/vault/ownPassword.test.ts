@@ -72,7 +72,7 @@ async function mistype({ secret, quorId }: Awaited<ReturnType<typeof createAnn>>
   expect(waitingCopy()).toBe(null);
   page.enter();
   await page.online();
-  // After a reload, the app still has to ask for the account's password.
+  // The app still knows after a reload that it has to ask for the account's password.
   const next = await device.start();
   expect(next.accountVault.lacksOwnPassword()).toBe(true);
   return next;
@@ -108,7 +108,7 @@ test('if the user types a new password on a new device, it replaces the password
   ]);
 });
 
-test("if the gateway has no copy of the account, it gets one only after the user has confirmed this device's password", async () => {
+test('if the gateway has no copy of a restored account, it gets one only after the user has agreed that the password of this device becomes the one on all devices', async () => {
   const ann = await createAnn({ isOnline: false });
   const page = await mistype(ann);
   expect(await ann.opens('of the laptop')).toBe(false);

@@ -44,7 +44,7 @@ export async function checkTypedPassword(
   // to check.
   if (isKnownPassword || !mnemonic || !password) return { isKnownPassword, passwordSetAt };
   const { fetchOwnCopy } = await import('./cloudCopy');
-  // The gateway stores the copy of the recovery phrase under the handle that the directory has. The user may have typed a new handle.
+  // The gateway stores the encrypted recovery phrase under the handle that the directory has. The user may have typed a new handle.
   const quorId = (await port.findHandle(did).catch(() => null)) ?? handle;
   const copy = await fetchOwnCopy({ httpBase: resolveHttpBase(), fetch }, { did, quorId }, password);
   return typeof copy === 'string' ? {} : { isKnownPassword: true, passwordSetAt: copy.passwordSetAt };

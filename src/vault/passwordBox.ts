@@ -20,8 +20,8 @@ export const PASSWORD_HASH_ROUNDS = 100_000;
 export const isTooShort = (password: string): boolean => password.trim().length < 6;
 
 /**
- * Texts with a salt of another length are refused. The gateway knows a token that is derived from the password with a longer salt, and
- * could otherwise use it as a key to forge a text.
+ * Encrypted texts with a salt of another length are refused. The gateway knows a token that is derived from the password with a longer
+ * salt. Otherwise it could use that token as the key of a forged text.
  */
 export const PASSWORD_SALT_BYTES = 16;
 

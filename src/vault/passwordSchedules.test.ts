@@ -1,7 +1,7 @@
 /**
  * A user with two devices changes and mistypes passwords, changes handles, signs out and in, and loses the connection, all in random order.
- * Pages are closed before random writes. Once both devices have synced, only the newest password must open the account, under the newest
- * handle. `SCHEDULES=1000` runs more schedules, `SEED=123` repeats one.
+ * Pages are closed before random writes to the disk. Once both devices have synced, only the newest password must open the account, under
+ * the newest handle. `SCHEDULES=1000` runs more simulations, `SEED=123` repeats one.
  */
 import { expect, test, vi } from 'vitest';
 import type { Chance } from '../crypto/core/testing/chance';
@@ -32,7 +32,7 @@ async function tick() {
 async function run(chance: Chance, log: string[]) {
   const [secret, name] = [generate12Words(), `p${process.pid % 10_000}_${++accounts}`];
   const devices = [0, 1].map(newDevice);
-  /** All passwords that the user has set, the newest first. */
+  /** All passwords that the simulated user has set, the newest first. */
   const passwords = ['password 0'];
   /**
    * Wrong passwords that the user typed when they restored the account by its recovery phrase. Each of them unlocks only the device on
@@ -88,15 +88,15 @@ async function run(chance: Chance, log: string[]) {
       if (!handles.includes(handleHere())) handles.unshift(handleHere());
     },
     async mistype() {
-      // The gateway does not have the copy of the recovery phrase with the newest password yet. If the user restored the account with a
-      // mistyped password now, the newest one would be lost.
+      // The recovery phrase was encrypted with the newest password, but has not reached the gateway yet. If the user restored the account
+      // with a mistyped password now, the newest password would be lost.
       if (waitingCopy()) return;
       mistyped.push(`mistyped ${mistyped.length}`);
       await page.installAccount({ secret, quorId: handleHere(), password: mistyped.at(-1)! });
     },
     async handle(device) {
       await unlock();
-      // A device with a mistyped password cannot store the recovery phrase under a new handle at the gateway.
+      // A device with a mistyped password cannot store the encrypted recovery phrase under a new handle at the gateway.
       if (page.accountVault.lacksOwnPassword()) return;
       const quorId = `${name}_${handles.length}`;
       await page.accountVault.changeQuorId(quorId);
@@ -118,7 +118,7 @@ async function run(chance: Chance, log: string[]) {
   }
 
   // Both devices go online twice, and take over the newest password if it was set on the other device. For one of them this may only work
-  // the second time, because the device with the newest password has to upload it first.
+  // the second time, because the other one first has to upload the recovery phrase, encrypted with that password.
   for (const [round, device] of [0, 1, 0, 1].entries()) {
     await start(device);
     await unlock();

@@ -32,7 +32,8 @@ export const PaymentPin = {
   ...biometricCredential,
 
   /**
-   * Whether the user can confirm payments with a PIN. An app lock is enough: its PIN may have 6 digits, and is then accepted for payments.
+   * Whether the user can confirm payments with a PIN. This may also be the app lock's PIN, if it has 6 digits. The app does not store how
+   * many digits that PIN has, so any app lock counts.
    */
   hasPaymentPin: (): boolean => paymentPin.isStored() || appLockPin.load() !== null,
 

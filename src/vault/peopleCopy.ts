@@ -81,7 +81,10 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
   const { mayGiveUpPeople, tellOldPeople, tellTooManyPeople } = deps;
   /** The gateway's copy of the contact list, as this tab last saw it. */
   let seen: (Known & { did: Did; httpBase: string }) | null = null;
-  /** The contacts that were last encrypted together with the recovery phrase, for a gateway that does not store contact lists. */
+  /**
+   * If the gateway does not store contact lists, the contacts are encrypted together with the recovery phrase. This remembers which ones,
+   * so that it is only done again after a change.
+   */
   let carried = '';
 
   const isRunning = (did: Did) => running()?.did === did;
@@ -103,7 +106,7 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
     return { rev: found.rev, people, madeAt: readTime(fields?.madeAt) ?? 0, handle, newer };
   }
 
-  /** Merges the gateway's copy into this device's contact list. Null if the account was signed out meanwhile. */
+  /** Merges the gateway's copy of the contact list into this device's. Null if the account was signed out meanwhile. */
   const mergeIntoDevice = (did: Did, people: People): Promise<People | null> =>
     withAccountLock(async () => {
       if (!isRunning(did)) return null;
@@ -113,7 +116,7 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
       return port.loadPeople();
     });
 
-  /** Fills the empty contact list of a device on which the account has just been installed. */
+  /** Fills the empty contact list of a device on which the account has just been installed, from the gateway's copy. */
   async function fillEmptyList(did: Did, { people, madeAt }: Known): Promise<People | null> {
     const arriving = people ?? port.readPeople(null);
     const own = await mergeIntoDevice(did, arriving);
@@ -180,7 +183,7 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
     const contacts = (await port.loadPeople())?.contacts.filter(({ isDeleted }) => !isDeleted);
     const next = JSON.stringify([did, contacts]);
     if (!isRunning(did)) return 'failed';
-    // A copy of the recovery phrase that waits to be uploaded may have been made without contacts. So make one that contains them.
+    // The encrypted recovery phrase that waits to be uploaded may not include the contacts. So encrypt it again, together with them.
     const isNews = next !== carried || waitingCopy() !== null;
     if (contacts && isNews && (await makePhraseCopy(contacts))) carried = next;
     return 'carried';

@@ -27,7 +27,7 @@ const look = async (quorId: string, password = ACCOUNT_PASSWORD, httpBase = gate
   return typeof found === 'string' ? found : found.mnemonic;
 };
 
-test('a gateway that is new, or that has lost its data, gets the recovery phrase even while the vault is locked', async () => {
+test('a gateway that is new, or that has lost its data, gets the encrypted recovery phrase even while the vault is locked', async () => {
   const { device, secret, quorId, page: first } = await signUp();
   expect(await first.online()).toBe(true);
   let other = await runGateway();
@@ -46,7 +46,7 @@ test('a gateway that is new, or that has lost its data, gets the recovery phrase
   }
 });
 
-test('the app does not offer signing in by handle and password until the gateway has the recovery phrase', async () => {
+test('the app does not offer signing in by handle and password until the gateway has the encrypted recovery phrase', async () => {
   const { device, quorId, page: first } = await signUp();
   await first.online();
   setCustomGatewayOrigin((await runGateway()).origin);
@@ -54,7 +54,7 @@ test('the app does not offer signing in by handle and password until the gateway
   expect(page.accountVault.accountInVault()).toEqual({ quorId, wayBack: 'words' });
 });
 
-test('after each login, a gateway that was restored from an older backup gets the newest copy of the recovery phrase once', async () => {
+test('a gateway that was restored from an older backup gets the newest encrypted recovery phrase after the next login', async () => {
   const puts = vi.fn();
   let says: object | undefined;
   const { quorId, page } = await signUp({
@@ -75,7 +75,7 @@ test('after each login, a gateway that was restored from an older backup gets th
   }
 });
 
-test('if a new copy of the recovery phrase can only be made with the password, the app asks for it once after each login', async () => {
+test('if the recovery phrase has to be encrypted for the gateway again, the app asks for the password once after each login', async () => {
   const { device, secret, quorId, page: first } = await signUp();
   await first.online();
   await first.publish(quorId);
@@ -87,7 +87,7 @@ test('if a new copy of the recovery phrase can only be made with the password, t
   await page.unlock(ACCOUNT_PASSWORD);
   const newHandle = `${quorId}_b`;
   await page.accountVault.changeQuorId(newHandle);
-  // The gateway accepts the contact list, which contains the new handle, but refuses the copy of the recovery phrase.
+  // The gateway accepts the contact list, which contains the new handle, but refuses the encrypted recovery phrase.
   const locked = {
     fetch: async (...request: Parameters<typeof fetchWithTimeout>) =>
       request[0].endsWith('/put') ? new Response('', { status: 503 }) : fetchWithTimeout(...request),
@@ -125,7 +125,7 @@ test.each([
   ['the gateway confirms it with a text', () => new Response('stored', { status: 201 }), undefined, 'handle'],
   ["the login page of a hotel's Wi-Fi answers in place of the gateway", hotel, hotel, 'words'],
 ])(
-  'the recovery phrase counts as uploaded only if the gateway has confirmed it: %s',
+  'the encrypted recovery phrase counts as uploaded only if the gateway has confirmed it: %s',
   async (_what, answer, health, wayBack) => {
     const { page, quorId } = await signUp({
       async fetch(...request) {

@@ -166,7 +166,7 @@ test("a payment PIN that differs from the app lock's PIN does not open the app",
 test('setting the clock back neither opens the app lock again nor extends a lockout', async () => {
   lockApp();
   markAppUnlocked();
-  // The clock was ahead by a day and is corrected now.
+  // The device's clock was ahead by a day and is corrected now.
   pass(-24 * 60 * MINUTE_MS);
   expect(isAppUnlocked()).toBe(false);
   markAppUnlocked();

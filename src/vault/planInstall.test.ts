@@ -72,7 +72,7 @@ const cases: [what: string, found: DeviceState, brought: ArrivingSecrets, way: s
 ];
 
 test.each(cases)(
-  'installing an account asks before it deletes what may exist nowhere else: %s',
+  'installing an account asks the user before it deletes what may exist nowhere else: %s',
   (_what, found, brought, way, mustAsk) => {
     expect(planInstall(found, brought)).toEqual({ way, mustAsk: mustAsk === 'asks' });
   },

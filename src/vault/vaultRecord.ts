@@ -52,8 +52,8 @@ export type VaultExtras = {
   /** When the password was set, on this or another device. */
   passwordSetAt?: number;
   /**
-   * How far this device's clock was corrected when the password was set. Only stored if the gateway's time was still unknown then.
-   * `settleDates` uses it to correct the dates later.
+   * By how much the app corrected this device's clock when the password was set. Only stored if the gateway had not confirmed the time yet,
+   * so that the correction may have been wrong. `settleDates` then corrects the dates later.
    */
   datedBy?: number;
   /** When the user chose the handle, on this or another device. */
@@ -65,7 +65,7 @@ export type VaultExtras = {
   sealed?: string;
   /** The encrypted copy of the recovery phrase for the gateway. It is kept here, so that it can be uploaded again without the password. */
   copy?: PhraseCopy;
-  /** The gateway and handle for which the recovery phrase was uploaded, as written by `placeOfCopy`. */
+  /** The gateway and handle for which the encrypted recovery phrase was uploaded, as written by `placeOfCopy`. */
   copiedTo?: string;
   /**
    * True if chats were to be installed together with the account, but are missing. Removed once the chats are stored, or once the user
@@ -98,7 +98,7 @@ export function getVaultHints(): VaultHints | null {
 }
 
 /**
- * The account on this device, and how the user can sign in to it again. Handle and password only work if the gateway has a copy of the
+ * The account on this device, and how the user can sign in to it again. Handle and password only work if the gateway has the encrypted
  * recovery phrase. Accounts that were made from a private key have no phrase.
  */
 export function accountInVault(): AccountHere | null {
@@ -140,8 +140,7 @@ export const vaultRevision = (): string | undefined => readText(load()?.saltHex)
 /** Changes some fields of the vault. False if there is no vault, or if the storage is full. */
 export function changeVault(changes: VaultExtras & { nicknameHint?: string; quorIdHint?: string }): boolean {
   const record = load();
-  // A new copy of the recovery phrase has not been uploaded yet. So delete the note that says where the former copy was
-  // uploaded.
+  // The recovery phrase was encrypted again and has not been uploaded yet. So delete the note that says where the former one was uploaded.
   const isNewCopy = 'copy' in changes && { copiedTo: undefined };
   return isWhole(record) && writeLocalJson(VAULT_KEY, { ...record, ...isNewCopy, ...changes });
 }
@@ -178,16 +177,16 @@ export async function openVault(password: string): Promise<VaultData> {
 }
 
 /**
- * Identifies a copy of the recovery phrase by gateway and handle. Gateways that serve the same people have the same public address and
- * share their copies.
+ * Identifies an encrypted copy of the recovery phrase by gateway and handle. Gateways that serve the same people have the same public
+ * address and share their copies.
  */
 export const placeOfCopy = (quorId: string, origin = resolvePublicOrigin()): string => `${origin} ${quorId}`;
 const isCopiedTo = (quorId: string) => readText(load()?.copiedTo) === placeOfCopy(quorId);
-/** Whether the current gateway has confirmed that it stores the recovery phrase under the current handle. */
+/** Whether the current gateway has confirmed that it stores the encrypted recovery phrase under the current handle. */
 export const isCopied = (): boolean => isCopiedTo(getVaultHints()?.quorId ?? '');
 /**
- * The copy of the recovery phrase that still has to be uploaded, or null. It is uploaded even if it belongs to a former handle, because it
- * replaces the copy with the former password.
+ * The encrypted recovery phrase that still has to be uploaded, or null. It is uploaded even if it belongs to a former handle, because it
+ * replaces the one with the former password.
  */
 export function waitingCopy(): PhraseCopy | null {
   const copy = readFields(load()?.copy) as PhraseCopy | null;
@@ -202,8 +201,8 @@ export const passwordSetAt = (): number => readTime(load()?.passwordSetAt) ?? 0;
 
 const clockCorrection = () => sharedNow() - Date.now();
 /**
- * The current correction of this device's clock, to be stored with a new password or handle. Undefined if the gateway's time is known,
- * because then the dates are right.
+ * By how much the app corrects this device's clock now. Undefined if the gateway has confirmed the time: then new dates are right, and
+ * `settleDates` need not correct them later.
  */
 export const currentClockCorrection = (): number | undefined => (sharedClock.isKnown() ? undefined : clockCorrection());
 

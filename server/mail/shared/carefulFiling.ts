@@ -33,7 +33,7 @@ export type Filing = {
   /** The size of the envelope in bytes. */
   size: number;
   sender: Did;
-  /** The number that the sender's network has in the table `accepted`, see `acceptedRows`. */
+  /** The number that the sender's IP network has in the table `accepted`, see `acceptedRows`. */
   source: number;
   recipients: readonly Did[];
   /** All recipients of the envelope. Only set if the envelope was divided into several, and `recipients` has only some of them. */
@@ -198,8 +198,7 @@ export function createCarefulFiling(deps: Deps) {
         const takenAt = known.get(mark) ?? entries.get(mark)?.acceptedAt;
         const place = placeOf(people.get(recipient)!);
         const isThere = place !== 'away';
-        // The stored envelope has the time of the last attempt to store it, so it is no duplicate. That attempt has succeeded, and only the
-        // database's answer was lost.
+        // The last attempt has stored this envelope, and only the database's answer was lost. So the envelope is no duplicate.
         if (isAgain && takenAt === cameAt && !entries.has(mark)) {
           found.add(recipient);
           return [recipient, { stored: true, dropped: 0, place: isThere ? 'elsewhere' : 'away', n: 0 }];
@@ -255,7 +254,7 @@ export function createCarefulFiling(deps: Deps) {
     }
     const changed = [...new Set([...last.keys(), ...removed.keys()])];
     if (!changed.length) return;
-    /** The numbers of envelopes to several people. Such an envelope is stored only once, in the table `letters`. */
+    /** For each envelope to several people, the number under which it is stored, only once, in the table `letters`. */
     const shared = new Map<Filing, number>();
     for (const { filing } of entries)
       if (filing.recipients.length > 1 && !shared.has(filing)) shared.set(filing, nextEnvelopeId());

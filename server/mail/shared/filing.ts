@@ -433,8 +433,8 @@ export async function createFiling(deps: FilingDeps) {
    */
   let hasOthers = false;
   /**
-   * Pauses after a batch of large envelopes for as long as storing it took. The database writes everything to one disk, and small envelopes
-   * have the disk to themselves during the pause.
+   * If storing a batch of large envelopes was slow and small ones have arrived, pauses for as long as it took, but at most a second. The
+   * database writes everything to one disk, and small envelopes have the disk to themselves during the pause.
    */
   function pauseAfterSlowBatch(ms: number) {
     const isNeeded = hasOthers && ms > ENVELOPE_BATCH_COUNTS_AS_SLOW_AFTER_MS;

@@ -49,7 +49,7 @@ type Deps = {
 export function createReading({ postgres, isPlaced, isRemoved, sockets, sources, report }: Deps) {
   const unplaced = new Map<Did, Reading[]>();
   /**
-   * People who have asked for their envelopes, and for whom nobody has looked yet whether any are waiting. Networks take turns, so that
+   * People who have asked for their envelopes, and for whom nobody has looked yet whether any are waiting. IP networks take turns, so that
    * nobody has to wait for hundreds of people in another network.
    */
   const newcomers = createFairQueue<Reading>();

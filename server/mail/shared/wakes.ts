@@ -14,7 +14,7 @@ import { createLoop, listOf, WITHOUT_DISK_WAIT_SQL } from './statements';
 const DELAY_BEFORE_OTHER_GATEWAYS_SEND_PUSH_MS = 20_000;
 const MISSED_PUSHES_CHECK_INTERVAL_MS = 5_000;
 const MAX_MISSED_PUSHES_SENT_PER_CHECK = 500;
-/** Sending a push notification takes less time than this. If a gateway needs longer, it must have ended, and another one may send it. */
+/** Sending a push notification takes less time than this. A gateway that needs longer must have stopped, so another one may send it. */
 const MAX_TIME_TO_SEND_PUSH_NOTIFICATION_MS = 60_000;
 /**
  * SQL that checks whether a time is long ago. A time far in the future counts, too: it was written by a clock that was ahead and has been

@@ -12,7 +12,7 @@ import { COMMIT_WITHOUT_WAITING_FOR_DISK_SQL } from './postgresStore';
 type News = [topic: string, text: string];
 type Deps = {
   url: string;
-  /** The names of the builds of the page that this gateway has, joined into one short text. */
+  /** The names of the versions of the app's page that this gateway has, joined into one short text. */
   builds: string;
   query: Query;
   chores: Chores;

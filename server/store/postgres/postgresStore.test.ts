@@ -102,7 +102,7 @@ test('thousands of identical database queries do not delay a different one', asy
   await Promise.all(flood);
 });
 
-test('the check whether a row exists uses an index, even in a table that was empty a moment ago', async () => {
+test('asking the database whether a row exists uses an index, even in a table that was empty a moment ago', async () => {
   const store = await openPostgres({ url: await createDatabase(inject('postgresUrl')!), report: () => {} });
   onTestFinished(store.close);
   const planOf = async (column: string) =>

@@ -15,8 +15,8 @@ export type Postgres = Store & {
    */
   transaction<T>(work: (query: Query) => Promise<T>): Promise<T>;
   /**
-   * Like `query` and `transaction`, but they fail if a statement takes too long, instead of running it again. The caller can then try a
-   * smaller one.
+   * `query` and `transaction` for large statements: if one takes too long, it fails and is not run again. The caller can then try a smaller
+   * one.
    */
   withoutSlowRetries: { query: Query; transaction: Postgres['transaction'] };
   /**
@@ -35,7 +35,7 @@ const DATABASE_RETRY_DELAY_MS = 250;
  * If a query fails although the database has answered another one within this time, it is tried again after a short pause. Otherwise the
  * database counts as unavailable, and the query waits until it can be reached.
  */
-const DATABASE_IS_AVAILABLE_IF_IT_ANSWERED_WITHIN_MS = 1_000;
+const DATABASE_COUNTS_AS_AVAILABLE_AFTER_ANSWER_FOR_MS = 1_000;
 /** The gateway makes at least one query each second. So if there was no answer for this long, the database was unavailable. */
 const DATABASE_SILENCE_COUNTED_AS_OUTAGE_MS = 5_000;
 /** How long a query is tried again before it fails. A restart of the database takes less time, even on a slow machine. */
@@ -217,7 +217,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
         }
         if (tookTooLong(error) ? failsWhenSlow : !isAway(error)) throw error;
         report('the database cannot be reached', error);
-        if (performance.now() - answeredAt < DATABASE_IS_AVAILABLE_IF_IT_ANSWERED_WITHIN_MS)
+        if (performance.now() - answeredAt < DATABASE_COUNTS_AS_AVAILABLE_AFTER_ANSWER_FOR_MS)
           await new Promise((resolve) => setTimeout(resolve, DATABASE_RETRY_DELAY_MS));
         else await whenBack(leftMs());
         if (leftMs() < 0) throw error;

@@ -28,7 +28,7 @@ function* accepted(db: Database) {
   }
 }
 
-/** The tables of PostgreSQL for envelopes, each with the rows to write into it. */
+/** The tables of PostgreSQL for envelopes, each with the rows that are copied into it from SQLite. */
 export const mailRows = (db: Database): [table: string, rows: Iterable<unknown>][] => [
   ['letters', db.prepare(sharedEnvelopes).iterate()],
   ['mail', db.prepare(mail).iterate()],

@@ -221,7 +221,7 @@ test('free space inside the database file can be used for messages, but not for 
   ]);
 });
 
-test('the log says what is refused on a full disk, and does not repeat it for every message that comes or goes', () => {
+test("the gateway's log says what is refused on a full disk, without repeating it for each message", () => {
   vi.useFakeTimers({ toFake: ['performance'] });
   onTestFinished(() => void vi.useRealTimers());
   const { bavail, bsize } = statfsSync(tmpdir());
@@ -247,7 +247,7 @@ test('the log says what is refused on a full disk, and does not repeat it for ev
   ]);
 });
 
-test('on a full disk, people who are online can still write to each other, but nobody can write to people who are away', async () => {
+test("if the gateway's disk is full, people who are online can still write to each other, but nobody can write to people who are away", async () => {
   const { bavail, bsize } = statfsSync(tmpdir());
   const gateway = await runGateway({ reservedBytes: 12 * bavail * bsize });
   const [ann, bob] = [await connectTestClient(gateway.origin), await connectTestClient(gateway.origin)];
@@ -261,7 +261,7 @@ test('on a full disk, people who are online can still write to each other, but n
   expect(await bob.next('BUNDLE_REJECTED')).toMatchObject({ reason: 'the gateway has no room left' });
 });
 
-test('on a full disk, known phones and handles can be registered again, but no new ones', async () => {
+test("if the gateway's disk is full, handles and push subscriptions can be renewed, but no new ones can be registered", async () => {
   const gateway = await runGateway({ pushToLoopback: true });
   const { did, post } = await connectTestClient(gateway.origin);
   const keys = { p256dh: Buffer.alloc(65).toString('base64url'), auth: Buffer.alloc(16).toString('base64url') };
@@ -282,7 +282,7 @@ test('on a full disk, known phones and handles can be registered again, but no n
   ]);
 });
 
-test('the gateway continues when it cannot store how much space each person uses', async () => {
+test('the gateway continues to run when it cannot store how much space each person uses', async () => {
   const said: string[] = [];
   const gateway = await runGateway({ log: (line) => void said.push(line) });
   const { query } = gateway.store;
@@ -321,7 +321,7 @@ test('a gateway does not start with a damaged database, and searches all of it f
   await expect(startGateway({ dataDir })).rejects.toThrow('page');
 });
 
-test('after a message was delivered, neither its text nor its recipient can be read from the disk', async () => {
+test("after a message was delivered, neither the message nor its recipient can be found on the gateway's disk", async () => {
   const dataDir = temporaryFolder();
   const gateway = await runGateway({ dataDir });
   const ann = await connectTestClient(gateway.origin);

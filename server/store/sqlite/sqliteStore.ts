@@ -140,8 +140,8 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
       return lose(error);
     }
     timer = undefined;
-    // Wait four times as long as this commit took before the next one, so that the gateway spends at most a fifth of the time waiting for
-    // the disk.
+    // Wait four times as long as this commit took before the next one, but at most half a second. So the gateway usually spends at most a
+    // fifth of the time waiting for the disk.
     pauseMs = Math.min(500, Math.max(MIN_DATABASE_COMMIT_INTERVAL_MS, 4 * (performance.now() - startedAt)));
     const heard = waiting;
     waiting = [];
@@ -154,8 +154,8 @@ export function openSqlite({ path, durable = true, onLost, say }: Deps): Sqlite 
   };
 
   /**
-   * Handles the error of a statement. If the database only refuses a value, nothing else is lost. If the disk is full or broken, everything
-   * since the last commit is lost.
+   * Handles the error of an SQL statement. If the database only refuses a value, nothing else is lost. If the disk is full or broken,
+   * everything since the last commit is lost.
    */
   function fail(error: unknown): never {
     if ((sqliteProblem(error) ?? 'CONSTRAINT') !== 'CONSTRAINT') lose(error);

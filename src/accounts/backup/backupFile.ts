@@ -34,7 +34,7 @@ export async function exportBackup(app: FileApp, password: string): Promise<Back
   const name = `halvex-backup-${did.slice(-8)}-${Date.now()}.json`;
   const sizeBytes = JSON.stringify({ ...backup, ciphertext: '' }).length + backup.ciphertext.length;
   await letDraw();
-  // Insert the encrypted text as it is, because JSON.stringify would search all of it for quotes to escape.
+  // Insert the encrypted text as it is, because JSON.stringify would search all of it for quotation marks to escape.
   const [before, after] = JSON.stringify({ ...backup, ciphertext: '' }, null, 2).split('""') as [string, string];
   const file = new Blob([before, '"', await textBlob(backup.ciphertext), '"', after]);
   if (!(await saveFile(name, 'application/json', file))) return null;

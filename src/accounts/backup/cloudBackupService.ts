@@ -98,7 +98,8 @@ export function createCloudBackupService(
    * gateway.
    */
   const storeKnownIds = (...ids: string[]) =>
-    // If the disk is too full to store the ids, the only harm is that the app asks the user before it replaces its own backup.
+    // If the disk is too full to store the ids of the backup, the only harm is that the app asks the user before it replaces its own
+    // backup.
     kv
       .put(REPLACEABLE_CLOUD_BACKUP_IDS_STORAGE_KEY, ids.join(' '))
       .catch((error) => console.warn('[CloudBackup] not noted', error));

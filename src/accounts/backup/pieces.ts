@@ -11,8 +11,8 @@ const BYTES_PER_PART_OF_BACKUP_BLOB = 2_000_000;
 const BACKUP_PIECES_PER_FILE_READ = 10;
 
 /**
- * Use each piece before you ask for the next one, which may be written into the same buffer. Buffers are reused, because browsers free old
- * ones slowly.
+ * The pieces of a long file. Use each piece before you ask for the next one, which may be written into the same buffer. Buffers are reused,
+ * because browsers free old ones slowly.
  */
 export type Pieces = AsyncIterable<Bytes>;
 

@@ -60,8 +60,8 @@ const readStats = (value: unknown): VaultArchiveStats | undefined => {
 };
 
 /**
- * Reads the summary of an archive and checks its hash. A JSON file of any other format is treated as a plain backup file, without these
- * checks. Null if the file contains no JSON object.
+ * Reads the summary of an archive, and checks the hash of its encrypted history. A JSON file of any other format is treated as a plain
+ * backup file, without these checks. Null if the file contains no JSON object.
  */
 export async function inspectArchiveFile(text: string): Promise<VaultArchiveInspection | null> {
   const file = parseFields(text);

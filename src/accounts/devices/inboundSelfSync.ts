@@ -106,10 +106,7 @@ export function createInboundSelfSync({ store, services, now }: Deps) {
     return mirrored !== null || state !== null;
   }
 
-  /**
-   * Handles a message from another device of the account. Returns false for all other messages, also if their sender is not in the
-   * account's device roster.
-   */
+  /** Handles what the account's other devices send, if they are in its device roster. Returns false for all other messages. */
   return (text: string, arrival: Arrival): boolean | Promise<boolean> => isForDevices(text) && take(text, arrival);
 }
 

@@ -19,7 +19,7 @@ async function start(seedHex?: string): Promise<TestUser> {
   return user;
 }
 
-/** Adds a device to the device roster of another one. Each of the two has its own keys. */
+/** Adds the device `other` to the device roster that is stored on the device `one`. Each device has its own keys. */
 const link = (one: TestUser, other: TestUser) =>
   one.services.deviceRoster.addLinkedDevice(one.did, { deviceDid: other.did, label: other.name, identityKey: '' });
 

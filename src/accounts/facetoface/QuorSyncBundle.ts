@@ -52,7 +52,7 @@ type PackingApp = {
   services: Parameters<typeof describeAccount>[0]['services'] & Pick<Services, 'features' | 'scheduledMessages'>;
 };
 
-/** Packs the account that is open here. `secret`, its recovery phrase or private key, is packed as well. */
+/** Collects all data of the open account for the new device, with its recovery phrase or private key (`secret`). */
 export async function packFullMigrationBundle(app: PackingApp, nickname: string, secret: string) {
   const { stateSaver, scheduledMessages } = app.services;
   // Load the stored messages again, because another tab may have stored messages that this tab does not know yet.

@@ -292,8 +292,8 @@ export function createQuorSyncSession(options: QuorSyncSessionOptions) {
   }
 
   /**
-   * Tells the other device that everything has arrived. The old device calls this after it has sent the whole account, and the new one
-   * after it has stored it. Resolves when the message was sent.
+   * Tells the other device that this one has finished. The old device calls this after it has sent the whole account, and the new one after
+   * it has stored it. Resolves when the message was sent.
    */
   async function sendFinish(checksum: string): Promise<void> {
     await sendEnvelope('TRANSFER_FINISH', seal({ ok: true, checksum }));

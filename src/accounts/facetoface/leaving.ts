@@ -5,8 +5,8 @@ import { ErrorForUser } from '../../foundation/ErrorForUser';
 import type { Life } from '../../foundation/features';
 
 /**
- * Every tab holds this lock in shared mode while it may receive messages. The tab that packs the account requests it exclusively, and so
- * waits until no tab receives messages.
+ * Every tab holds this lock in shared mode while it may receive messages. The tab that moves the account to another device requests it
+ * exclusively, and so waits until no tab receives messages.
  */
 const TABS_RECEIVING_MESSAGES_LOCK_NAME = 'halvex-mail-arrives';
 
@@ -93,12 +93,13 @@ export function createLeavingLife({ store, services }: App): Life {
   const share = (ended: AbortSignal): Promise<void> =>
     navigator.locks
       .request(TABS_RECEIVING_MESSAGES_LOCK_NAME, { mode: 'shared', signal: ended }, async () => {
-        // The tab that was packing the account has failed or was closed, so the account stays on this device.
+        // The tab that was moving the account to another device has failed or was closed, so the account stays on this device.
         if (departure.get() === 'leaving' && !(await isAnyTabPacking())) departure.set('here');
         await untilLeaving(ended);
         if (ended.aborted) return;
-        // Before this tab releases its lock for receiving messages, it requests it again, and gets it when the move has ended. The tab that
-        // moves the account sees by this request that this tab is not frozen.
+        // Before this tab releases its lock for receiving messages, it requests it again for later. By this request, the tab that moves the
+        // account to another device sees that this tab is not frozen. This tab only receives messages again if the account stays on this
+        // device.
         void share(ended);
         await services.stateSaver.save();
       })
@@ -108,7 +109,7 @@ export function createLeavingLife({ store, services }: App): Life {
     start() {
       const life = new AbortController();
       follow();
-      // The account has moved away. Hold back waiting messages again, because the page may have closed before that was done.
+      // The account has moved to another device. The page may have closed before it held back the waiting messages, so do that now.
       if (departure.get() === 'left') void holdBackWaitingMessages(services);
       const stop = departure.subscribe(follow);
       void share(life.signal);

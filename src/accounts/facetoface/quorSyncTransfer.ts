@@ -49,7 +49,7 @@ type Run = {
   checksum?: string;
   /** True on the new device when it has received the whole account, and on the old one when the new device has confirmed that. */
   isComplete?: boolean;
-  /** Until this is called, the transfer ends if another account is opened on this device. */
+  /** While an account moves, the transfer ends if another account is opened on this device. This stops watching for that. */
   stopWatching(): void;
   /** Closes the transfer's own connection to the gateway. Missing if the transfer uses the connection of the open account. */
   disconnect?(): void;

@@ -39,7 +39,10 @@ export function readSignal(value: unknown): QuorSyncSignal | null {
   return candidate ? { type: 'candidate', candidate, pairId } : null;
 }
 
-/** Returns a channel that carries signals between two tabs of this browser, or an empty list if the browser has no `BroadcastChannel`. */
+/**
+ * Returns a list with a channel that carries signals between two tabs of this browser. The list is empty if the browser has no
+ * `BroadcastChannel`.
+ */
 export function tabSignals(pairId: string): SignalPort[] {
   if (typeof BroadcastChannel === 'undefined') return [];
   const channel = new BroadcastChannel(`quorsync_signal_${pairId}`);

@@ -58,7 +58,7 @@ export function OnboardingFlow({ onClose }: { onClose(): void }) {
             variant="primary"
             wide
             autoFocus
-            // Ignore the second click of a double click, which would skip the next card.
+            // Ignore the second click of a double click, which would skip the next card of the introduction.
             onClick={(event) => event.detail > 1 || goOn()}
           >
             {t(at === INDEX_OF_LAST_INTRODUCTION_CARD ? 'onboarding.enter' : 'onboarding.next')}

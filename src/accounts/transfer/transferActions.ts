@@ -109,7 +109,10 @@ export function createTransferActions({ store, services, save = saveFile, reload
     return notice ? { notice } : {};
   }
 
-  /** Asks for the password of the arriving account. Undefined if that account is open here, because its vault does not change. */
+  /**
+   * Asks for the password of the arriving account. Undefined if that account is already open on this device, because it then keeps its
+   * password.
+   */
   const passwordFor = async (did: Did) =>
     isMine(did) && accountVault.hasVault() ? undefined : askAccountPassword(services);
 

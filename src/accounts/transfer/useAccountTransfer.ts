@@ -55,7 +55,7 @@ const INITIAL_ACCOUNT_TRANSFER_FORM_STATE = {
 };
 type Fields = typeof INITIAL_ACCOUNT_TRANSFER_FORM_STATE;
 
-const FORM_FIELDS_WITHOUT_ACCOUNT_SECRETS = {
+const CLEARED_ACCOUNT_SECRETS_IN_FORM = {
   exportedPrivkey: null,
   showPrivkeyPlain: false,
   qrDataUrl: null,
@@ -84,7 +84,7 @@ export function useAccountTransfer() {
   const isShowing = exportedPrivkey !== null;
   const clearIfDue = useEffectEvent(() => {
     if (Date.now() >= hidesAt.current)
-      change({ ...FORM_FIELDS_WITHOUT_ACCOUNT_SECRETS, notice: t('account.privkeyAutoCleared') });
+      change({ ...CLEARED_ACCOUNT_SECRETS_IN_FORM, notice: t('account.privkeyAutoCleared') });
   });
   useEffect(() => {
     if (!isShowing) return;
@@ -158,7 +158,7 @@ export function useAccountTransfer() {
     contactsCount,
     userQuorId,
 
-    clearExportedKey: () => change(FORM_FIELDS_WITHOUT_ACCOUNT_SECRETS),
+    clearExportedKey: () => change(CLEARED_ACCOUNT_SECRETS_IN_FORM),
 
     handleExportPrivkey() {
       if (exportAck) askFor({ mode: 'reveal_privkey' });

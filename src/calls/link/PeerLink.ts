@@ -9,7 +9,9 @@ import { createPeerConnection, createRemoteEnd } from '../../gateway/peerConnect
 import { createAdaptiveVideoController, type QualitySample, type VideoLimits } from './AdaptiveVideoController';
 import { mungeOpusSdp, setMungedLocalDescription } from './sessionDescription';
 
-/** "unstable": some packets get lost. "disconnected": no packets arrive. */
+/**
+ * "unstable": the browser's `iceConnectionState` is "disconnected", which often passes quickly. "disconnected": its `connectionState` is.
+ */
 export type LinkState = 'connected' | 'unstable' | 'disconnected' | 'failed';
 
 export type PeerLinkOptions = {

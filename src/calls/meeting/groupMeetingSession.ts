@@ -118,7 +118,7 @@ export function createGroupMeetingSession({ signal, iceServers, myDid, ...handle
       await showPicture(peer);
     },
 
-    /** If two participants send each other an offer at the same moment, the offer of the smaller DID counts. */
+    /** If two participants send each other an offer at the same moment, only the offer of the one with the smaller DID counts. */
     takesOfferFrom: (did: Did): boolean =>
       !peers.get(normalizeDid(did))?.isOffering || normalizeDid(myDid) > normalizeDid(did),
 

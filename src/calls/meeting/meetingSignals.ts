@@ -84,7 +84,7 @@ export function createMeetingSignals(
     const isBlockedHost = (did: Did) => isBlocked(store.get().blockedPeers, did);
     if (known && !sameDid(known.hostDid, hostDid)) {
       if (isBlockedHost(hostDid)) return;
-      // If the present banner was stored before the page was opened, this page does not know when its meeting was announced. Then this
+      // If the present banner was stored before the page was opened, this page does not know when its meeting was announced. Then that
       // meeting counts as the oldest.
       const former = announced.get(known.meetingId) ?? noteAnnounced(known.meetingId, { first: 0, last: 0 });
       const isReplaced =

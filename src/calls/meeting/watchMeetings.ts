@@ -61,7 +61,8 @@ export function watchMeetings(deps: Deps): () => void {
     if (isNew && meetingUi && !meetingUi.muted) toggleMute();
   });
 
-  // Leaves the meeting when the page is hidden for good. Browsers may restore such a page later, and its connections would be outdated.
+  // Leaves the meeting when the page is closed or left. The browser may show such a page again later, but its connections would be
+  // outdated.
   const whenHidden = () => void leaveMeeting();
   addEventListener('pagehide', whenHidden);
   banners.load();

@@ -280,7 +280,7 @@ test('the accounts, sessions, messages and exports in the example file can still
   expect(JSON.parse(account).did).toBe(did);
 });
 
-describe('files are encrypted with a passphrase', () => {
+describe('backups and account exports are encrypted with a passphrase', () => {
   const history = JSON.stringify({ contacts: [{}], conversations: { a: [{ text: 'é' }, {}], b: [{}] } });
 
   test('a backup can only be opened with its password, and not after somebody has changed the file', async () => {

@@ -50,7 +50,7 @@ export type StateChanges = {
   /** The identity keys of other people, as `export_peer_keys` returns them. Missing if they have not changed. */
   peer_keys?: string;
   /**
-   * The changed sessions and group keys: one record per peer and per group, by name; null for a deleted one.
+   * The changed sessions and group keys: one record for each peer, own sender key and group member, by name; null for a deleted one.
    * `join_sessions` joins them into one text.
    */
   sessions: Record<string, string | null>;

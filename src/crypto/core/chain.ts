@@ -98,7 +98,7 @@ function without({ id, numbers, keys }: Skipped, from: number, length: number): 
 }
 
 /**
- * If there are too many keys of missing messages, deletes the oldest ones. The list begins with the oldest chain. Returns the same list if
+ * If there are too many keys of missing messages, deletes the oldest ones, which are at the beginning of the list. Returns the same list if
  * nothing was deleted.
  */
 export function keepNewest(skipped: readonly Skipped[]): readonly Skipped[] {

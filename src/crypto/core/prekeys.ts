@@ -83,7 +83,10 @@ export const markUsed = (old: Prekeys, used: OneTimeKey, tag: Bytes, nowMs: numb
   ),
 });
 
-/** The secret keys that belong to the public keys named in a handshake; null if they were deleted. */
+/**
+ * The secret keys that belong to the public keys named in a handshake. Null if they were deleted, or if the one-time key was already used
+ * in too many handshakes.
+ */
 export function findSecrets(own: Prekeys, prekey: Uint8Array, oneTime: Uint8Array) {
   const medium = own.prekeys.find((key) => equal(key.agreement.public, prekey));
   const single = own.oneTime.find((key) => equal(key.keys.public, oneTime));

@@ -14,8 +14,8 @@ export const headerCodec = record({
   /** The ratchet key that the sender of this message uses now. */
   dh: bytes(32),
   /**
-   * How many messages the sender encrypted with their previous chain. With it, the receiver can keep the keys of those
-   * that have not arrived yet.
+   * How many messages the sender encrypted with their previous chain. The receiver needs this number to keep the keys of those that have
+   * not arrived yet.
    */
   pn: count,
   n: count,

@@ -231,7 +231,7 @@ test('for all sender keys of one member together, at most 1,000 keys of missing 
       return 0;
     }
   };
-  // For each sender key, 299 messages are missing. At most 1,000 of their keys are kept: all for the latest three
-  // sender keys, and 103 for the one before.
+  // For each sender key, 299 messages are missing. Only 1,000 of these messages can still be decrypted: all for the latest three sender
+  // keys, and 103 for the one before.
   expect(overtaken.map((texts) => opened(texts.slice(-100)))).toEqual([0, 0, 100, 100, 100, 100]);
 });

@@ -6,7 +6,7 @@ import type { NativeBridge } from '../nativeBridge';
  */
 type Answers = Record<string, unknown>;
 
-/** A fake phone app that records all calls from the page. Operations that are not in `answers` return undefined. */
+/** A fake phone app that records which of its operations the page calls. Operations that are not in `answers` return undefined. */
 export function createFakeNativeBridge(answers: Answers = {}) {
   const calls: [operation: string, ...args: unknown[]][] = [];
   const listeners = new Set<{ event: string; handler: (data: never) => void }>();

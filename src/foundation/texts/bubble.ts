@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** Texts in and below the bubbles of messages. */
+/** Labels and buttons in a message's bubble, such as "Open in maps". */
 export const bubble = {
   openLink: ['打开链接', 'Open link'],
   forwardFrom: ['转发自 {name}', 'Forwarded from {name}'],

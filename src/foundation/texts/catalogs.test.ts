@@ -11,7 +11,7 @@ const files = import.meta.glob<Record<string, Rows>>(
 );
 for (const file of Object.values(files)) addTexts(file);
 
-/** All texts of a language, by their full keys. */
+/** All texts of the app in one language. A full key is, for example, "lang.title". */
 const flatten = (catalog: Catalog, prefix = ''): [key: string, text: string][] =>
   Object.entries(catalog).flatMap(([name, value]) =>
     typeof value === 'string' ? [[prefix + name, value] as [string, string]] : flatten(value, `${prefix}${name}.`),

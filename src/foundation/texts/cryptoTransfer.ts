@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** Texts for messages that claim to send money. */
+/** Texts in the bubble of a message that claims to send money. They say that no money was sent. */
 export const cryptoTransfer = {
   title: ['转账', 'Transfer'],
   claim: [

@@ -6,7 +6,7 @@ export const notif = {
   videoCall: ['📹 收到视频通话邀请...', '📹 Incoming video call...'],
   voiceCall: ['📞 收到语音通话邀请...', '📞 Incoming voice call...'],
   call: ['📞 收到通话邀请...', '📞 Incoming call...'],
-  /** The text of every call's notification, even of a video call's, if the user wants notifications to tell as little as possible. */
+  /** The notification of every call, even of a video call, if the user wants notifications to tell as little as possible. */
   anyCall: ['收到语音通话邀请', 'You have an incoming audio call'],
   accept: ['📞 接听', '📞 Accept'],
   decline: ['挂断', 'Decline'],

@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** Texts for sharing the screen in calls and meetings. Their keys have no namespace. */
+/** Texts for sharing the screen in calls and meetings. */
 export const screenSharing = {
   sharingScreen: ['正在共享屏幕', 'Sharing screen'],
   stopShare: ['停止共享', 'Stop Sharing'],

@@ -1,6 +1,6 @@
 import type { Rows } from './rows';
 
-/** Texts of an open conversation. */
+/** Texts around the messages of an open conversation, such as "Search this chat". */
 export const thread = {
   groupReadCount: ['{n} 人已读', 'Read by {n}'],
   groupUnreadAll: ['还没有人读过', 'Not read yet'],

@@ -14,9 +14,12 @@ export type DirectLinks = {
    * for the browser on the other device.
    */
   sendDirect(did: Did, text: string): boolean;
-  /** Like `sendDirect`, but waits while the send buffer is full. Texts can be lost if the connection breaks while they are on their way. */
+  /**
+   * Sends a text like `sendDirect`, but waits while the send buffer is full. Texts can be lost if the connection breaks while they are on
+   * their way.
+   */
   sendWhenRoom(did: Did, text: string): Promise<boolean>;
-  /** Called for each text that arrives over a direct connection. */
+  /** `handler` is called with each text that arrives over a direct connection. */
   onInboundMessage(handler: (did: Did, text: string) => void): () => void;
   /** `isOpen` is true when a direct connection can be used, and false when it has ended. */
   onLinkChange(handler: (did: Did, isOpen: boolean) => void): () => void;

@@ -39,7 +39,7 @@ export function createDirectSession(options: Options) {
   let usedAt = now();
   let pc: RTCPeerConnection | undefined;
   let channel: RTCDataChannel | undefined;
-  /** Callbacks of texts that wait for space in the send buffer. They also run when the connection ends. */
+  /** The callbacks of texts that wait for space in the send buffer. They are called when there is space, or when the connection ends. */
   const waiting: (() => void)[] = [];
   const wake = () => {
     for (const go of waiting.splice(0)) go();

@@ -48,8 +48,8 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
   }
 
   /**
-   * Called before the owner removes admins from the group or takes away their role. These admins may have removed members, who cannot be
-   * added again in any other way. So this asks the owner whether they should come back. If so, the owner's change lists them in `known`.
+   * People whom an admin has removed from the group can only come back when that admin loses this role. So before the owner removes admins
+   * or takes away their role, this asks whether those people should come back. If so, the owner's change lists them in `known`.
    */
   async function askWhomToReadmit(
     { id, name: title, members }: GroupRecord,
@@ -87,7 +87,7 @@ export function createAdministration({ store, services, now }: ActionDeps, own: 
       await own.change(groupId, { kind: 'avatar', avatar }, 'groupErr.cannotAvatar');
     },
 
-    /** Changes the group's notice. An empty text removes it. */
+    /** Changes the group's announcement. An empty text removes it. */
     async handleUpdateGroupNotice(groupId: GroupId, typed: string): Promise<void> {
       mustEdit(own.open(groupId, 'groupErr.cannotNotice'));
       await own.change(

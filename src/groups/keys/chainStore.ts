@@ -23,7 +23,7 @@ import {
 
 export const SENDER_KEY_OUTBOX_KEY: KvKey = 'halvex_sk_outbox_v1';
 
-/** How long a replaced key is kept. Until then, a member may still receive a message that needs the key, and ask for it. */
+/** How long a replaced sender key is kept. Until then, a member may still receive a message that needs the key, and ask for the key. */
 const DELETE_REPLACED_GROUP_KEY_AFTER_MS = GATEWAY_DELETES_UNDELIVERED_ENVELOPES_AFTER_MS + GROUP_RETRY_TTL_MS;
 
 function readChain(value: unknown): OwnChain | null {
@@ -73,8 +73,8 @@ export function createChainStore({ services, kv, now, clock }: Deps) {
   const seal = (key: SenderKeyDistribution) => services.session!.crypto.seal(JSON.stringify(key));
 
   /**
-   * Stores an encrypted copy of replaced keys that have none. The crypto worker only has the present state of such a key, which cannot
-   * decrypt earlier messages.
+   * If a replaced key has no stored copy yet, stores an encrypted one. The copy cannot decrypt earlier messages, because the crypto worker
+   * only has the present state of the key.
    */
   async function sealReplaced(groupId: GroupId, chains: OwnChains): Promise<OwnChains> {
     const isMissing = ({ replacedAt, sealed }: OwnChain) => replacedAt !== undefined && !sealed;
@@ -104,7 +104,7 @@ export function createChainStore({ services, kv, now, clock }: Deps) {
     /** Returns the user's sender key with this chain id. Returns null if the key is lost. */
     async keyOf(groupId: GroupId, chain: OwnChain): Promise<SenderKeyDistribution | null> {
       const { id, sealed } = chain;
-      // Never ask the crypto worker for a replaced key: if the worker has no key for the group, it creates a new one.
+      // Never ask the crypto worker for a replaced sender key: if the worker has no key for the group, it creates a new one.
       const inWorker = isPutAway(chain) ? null : await present(groupId);
       if (inWorker && chainOf(inWorker).id === id) return inWorker;
       const text = sealed && (await services.session!.crypto.unseal(sealed));
@@ -124,7 +124,7 @@ export function createChainStore({ services, kv, now, clock }: Deps) {
           if (!chains.every(isKept)) chains = await update(groupId, (all) => all.filter(isKept));
           chains = await sealReplaced(groupId, chains);
         } catch (error) {
-          // If the disk is full, expired keys stay stored for now.
+          // If the disk is full, expired sender keys stay stored for now.
           console.warn('[Groups] own keys not cleared up yet', error);
         }
         if (chains.some((chain) => waitingFor(chain).length)) waiting.push(groupId);

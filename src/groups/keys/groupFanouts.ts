@@ -8,8 +8,8 @@ import type { GroupDeps } from '../groupServices';
 import type { KeySharing } from './keySharing';
 
 /**
- * How long a message waits until its readers have its key. After that, the message is sent before the key. The wait for new members is
- * shorter, because somebody could add invented accounts, which never get a key, to delay every message.
+ * How long a message to a group waits until its readers have the key that decrypts it. After that, the message is sent before the key. The
+ * wait for new members is shorter, because somebody could add invented accounts, which never get a key, to delay every message.
  */
 const MAX_MESSAGE_DELAY_UNTIL_MEMBERS_HAVE_GROUP_KEY_MS = 5_000;
 const MAX_MESSAGE_DELAY_UNTIL_NEW_MEMBERS_HAVE_GROUP_KEY_MS = 500;

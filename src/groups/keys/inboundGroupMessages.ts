@@ -54,8 +54,8 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
   /**
    * If a message comes from a group that is not shown, the app reads the group's log, because the user may have become a member. If that is
    * not so, the app notes here how far the message's sender had read the log. It reads the log again only for messages whose sender has
-   * read more of it. There is one note for each key of a sender: after a gateway was restored from a backup, its log is shorter, but
-   * everybody has new keys.
+   * read more of it. Each key of a sender has a note of its own. If a gateway was restored from a backup, its log is shorter, but everybody
+   * has new keys, so the notes about the longer log do not count any more.
    */
   const lookedUp = new Map<string, number>();
 
@@ -179,7 +179,8 @@ export function createInboundGroupMessages(deps: GroupDeps, { payloads, gatewayQ
     if (opened === 'unjudged') return { isRead: false };
     if (typeof opened === 'string' || late.isAhead(opened.text, arrival.senderDid, arrival.threadDid)) {
       if (typeof opened === 'string' && late.isShown(arrival)) return {};
-      // The message still waits for its key. Until it can be read, the gateway keeps it as well, because the user may lose this phone.
+      // This message to a group still waits for the key that decrypts it. Until then, the gateway keeps it as well, because the user may
+      // lose this phone.
       if (await late.isWaiting(sk, arrival)) return { isRead: false };
       return opened === 'repeat' ? {} : late.keep(sk, arrival, opened);
     }

@@ -32,8 +32,8 @@ export function createKeyRequests({ store, services }: Pick<GroupDeps, 'store' |
   /** For each group: when a member last sent a key without being asked for it. */
   const cameAt = new Map<GroupId, number>();
   /**
-   * `keys`: the keys that are missing from one member, each with the time at which it was requested. `wasAsked`: whether any request was
-   * sent to this member. If so, a key from the member counts as an answer.
+   * `keys`: the sender keys that are missing from one member, each with the time at which it was requested. `wasAsked`: whether any request
+   * was sent to this member. If so, a key from the member counts as an answer.
    */
   const missing = new Map<string, { keys: Map<string, number>; wasAsked: boolean }>();
   function missingOf(groupId: GroupId, senderDid: Did) {
@@ -89,7 +89,7 @@ export function createKeyRequests({ store, services }: Pick<GroupDeps, 'store' |
       return needed.has(nameOf(groupId, { senderDid, chainId }));
     },
 
-    /** Forgets the requests to this person, and returns the requested keys that have not arrived. */
+    /** Forgets what was requested from this person. Returns which of the requested keys have not arrived. */
     forgetAsked(did: Did): (Key & { groupId: GroupId })[] {
       const lost: (Key & { groupId: GroupId })[] = [];
       for (const [name, { keys, wasAsked }] of missing) {

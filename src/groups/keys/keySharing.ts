@@ -52,9 +52,12 @@ function inSendingOrder(dids: readonly Did[], me: Did): Did[] {
 type KeyReceivers = 'known members' | 'other members';
 const ALL_KEY_RECEIVERS: readonly KeyReceivers[] = ['known members', 'other members'];
 const RECENT_GROUP_KEYS_WHOSE_RECEIVERS_HAVE_PRIORITY = 3;
-/** How many times a message is encrypted if other tabs keep replacing the group's key meanwhile. */
+/** If other tabs keep replacing the group's key, a message is encrypted at most this many times. */
 const MAX_ENCRYPTION_ATTEMPTS_PER_MESSAGE_IF_GROUP_KEY_IS_REPLACED = 5;
-/** If a member cannot use the key even after it was sent twice, the app creates a new key for everybody, but not more often than this. */
+/**
+ * If a member cannot use the user's sender key even after it was sent twice, the app creates a new key for everybody, but not more often
+ * than this.
+ */
 const MIN_INTERVAL_BETWEEN_REPLACING_UNUSABLE_GROUP_KEYS_MS = 600_000;
 
 export function createKeySharing({ store, services, kv, now, clock, locks }: GroupDeps, postman: BulkSender) {
@@ -181,13 +184,13 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
 
   const finishSoon = (groupId: GroupId) => void finish([groupId]).catch(report);
 
-  /** Returns the user's key in use, and notes that all these people need it. */
+  /** Returns the user's sender key that is in use, and notes that all these people need it. */
   async function prepare(group: GroupRecord, dids: readonly Did[]): Promise<OwnChain> {
     for (;;) {
       const { id } = await currentChain(group);
       const all = await chains.update(group.id, (all) => withDue(all, id, dids, { after: lastTakenIn(group.id) }));
       const chain = all.find((one) => one.id === id);
-      // If the key is gone, another tab has just replaced it. So try again with the new key.
+      // If the sender key is gone, another tab has just replaced it. So try again with the new key.
       if (chain) return chain;
     }
   }
@@ -205,8 +208,8 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
   }
 
   /**
-   * Notes that these members need this key, because a message is about to be sent with it. Returns false if this device does not know the
-   * key.
+   * Notes that these members need this sender key, because a message is about to be sent with it. Returns false if this device does not
+   * know the key.
    */
   async function owe(groupId: GroupId, chainId: string, dids: readonly Did[]): Promise<boolean> {
     const after = lastTakenIn(groupId);
@@ -214,7 +217,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
       withUse(withDue(all, chainId, dids, { isOwed: true, after }), chainId, after),
     );
     if (known.some(({ id }) => id === chainId)) {
-      // Usually all members have the user's key already, and nothing has to be sent.
+      // Usually all members have the user's sender key already, and nothing has to be sent.
       if (known.some((chain) => waitingFor(chain).length)) finishSoon(groupId);
       return true;
     }
@@ -292,7 +295,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
         renewedAt.set(group.id, performance.now());
         await rotateGroupSenderKey(group);
       }
-      // Send these keys once more, because the member may have a new phone with messages that need them.
+      // Send these sender keys once more, because the member may have a new phone, which cannot decrypt older messages without them.
       for (const chain of theirs) await chains.update(group.id, (all) => withLost(all, chain.id, asker));
       postman.tryAgain([asker]);
       finishSoon(group.id);
@@ -322,7 +325,7 @@ export function createKeySharing({ store, services, kv, now, clock, locks }: Gro
           // The keys are deleted in the same queue in which messages are encrypted. Otherwise a message could be encrypted after the keys
           // were deleted, and the crypto worker would create a new key for it.
           renewals(normalizeDid(groupId), async () => {
-            // Keep the keys if somebody has added the user to the group again.
+            // Keep the sender keys if somebody has added the user to the group again.
             if (!services.groupLogs.left().includes(normalizeDid(groupId))) return;
             await chains.sealReplaced(groupId, await chains.update(groupId, (all) => withoutKeyInUse(all, now())));
             await services.session?.crypto.groupForget(groupId);

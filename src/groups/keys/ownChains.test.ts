@@ -18,7 +18,7 @@ const [BOB, CAL] = ['did:quor:b', 'did:quor:c'];
 const key = (n: number) => ({ chain_id: `k${n}`, epoch: n }) as unknown as SenderKeyDistribution;
 const ids = (chains: OwnChains) => chains.map(({ id }) => id);
 
-/** Adds a key to `chains` with which a message was sent to Bob and Cal. Bob has received the key, and Cal has not. */
+/** Adds a key that was used: a message was sent with it to Bob and Cal. Bob has received the key, and Cal has not. */
 function withUsed(chains: OwnChains, n: number, now: number): OwnChains {
   const handed = withHanded(withDue(withChain(chains, key(n), now), `k${n}`, [BOB], { after: 0 }), `k${n}`, [BOB]);
   const due = withDue(handed, `k${n}`, [CAL], { isOwed: true, after: 0 });

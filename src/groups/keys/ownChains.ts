@@ -6,7 +6,7 @@ import type { SenderKeyDistribution } from '../../crypto/actions';
 import { normalizeDid } from '../../foundation/did';
 import type { Did, Time } from '../../foundation/records';
 
-/** The number of keys that are stored for a group. Receivers also keep this many keys of each sender. */
+/** How many of the user's sender keys are stored for a group. Receivers also keep this many keys of each sender. */
 export const MAX_STORED_ENCRYPTION_KEYS_PER_GROUP = 100;
 
 /**
@@ -50,13 +50,13 @@ export const chainOf = (distribution: SenderKeyDistribution) => ({
   epoch: Number(distribution.epoch),
 });
 
-/** Applies `change` to the key with this id. Returns the same list if nothing has changed. */
+/** Applies `change` to the sender key with this id. Returns the same list if nothing has changed. */
 function changed(chains: OwnChains, id: string, change: (chain: OwnChain) => OwnChain): OwnChains {
   const next = chains.map((chain) => (chain.id === id ? change(chain) : chain));
   return next.some((chain, i) => chain !== chains[i]) ? next : chains;
 }
 
-/** Marks a key as replaced. Members who have not got it yet still need it only if a message was sent to them with it. */
+/** Marks a sender key as replaced. Members who have not got it yet still need it only if a message was sent to them with it. */
 function replaced(chain: OwnChain, now: number): OwnChain {
   if (chain.replacedAt !== undefined) return chain;
   const holders = Object.entries(chain.holders);
@@ -65,7 +65,7 @@ function replaced(chain: OwnChain, now: number): OwnChain {
   return { ...chain, holders: Object.fromEntries(owed), replacedAt: now, had: had.join(' ') };
 }
 
-/** Adds a new key, which is in use from now on. Former keys with which nothing was sent are dropped. */
+/** Adds a new sender key, which is in use from now on. Former keys with which nothing was sent are dropped. */
 export function withChain(chains: OwnChains, distribution: SenderKeyDistribution, now: number): OwnChains {
   const { id, epoch } = chainOf(distribution);
   if (chains.some((chain) => chain.id === id)) return chains;
@@ -82,8 +82,8 @@ export const withoutKeyInUse = (chains: OwnChains, now: number): OwnChains =>
   chains.every(({ replacedAt }) => replacedAt !== undefined) ? chains : chains.map((chain) => replaced(chain, now));
 
 /**
- * Notes that the user has sent the first message with this key. `after`: when the gateway accepted the message before that one. Messages
- * that it accepted later are encrypted with this key.
+ * Notes that the user's first message with this sender key has been encrypted. `after`: when the gateway accepted the message before that
+ * one. Messages that it accepted later are encrypted with this key.
  */
 export const withUse = (chains: OwnChains, id: string, after: Time): OwnChains =>
   changed(chains, id, (chain) => (chain.isUnused ? { ...chain, isUnused: undefined, after } : chain));
@@ -91,7 +91,7 @@ export const withUse = (chains: OwnChains, id: string, after: Time): OwnChains =
 export const isHeldBy = ({ holders, had }: OwnChain, did: Did): boolean =>
   holders[did] === 'has' || (had?.includes(did) ?? false);
 
-/** Whether this member has ever received the key, even if they have lost it since. */
+/** Whether this member has ever received the sender key, even if they have lost it since. */
 export const wasHandedTo = (chain: OwnChain, did: Did): boolean => isHeldBy(chain, did) || chain.answered.includes(did);
 export const wasHandedOut = ({ holders, had, answered }: OwnChain): boolean =>
   Boolean(had) || answered.length > 0 || Object.values(holders).includes('has');
@@ -108,8 +108,8 @@ export function wasFor(chains: OwnChains, did: Did, takenAt: Time): boolean | un
 }
 
 /**
- * Notes that these members have yet to get the key. `after`: when the gateway accepted the user's latest message. People who have just
- * joined are sent neither that message nor older ones.
+ * Notes that these members have yet to get the sender key. `after`: when the gateway accepted the user's latest message. People who have
+ * just joined are sent neither that message nor older ones.
  */
 export const withDue = (
   chains: OwnChains,
@@ -136,7 +136,7 @@ export const withHanded = (chains: OwnChains, id: string, dids: readonly Did[]):
     holders: { ...chain.holders, ...Object.fromEntries(dids.map((did) => [did, 'has' as const])) },
   }));
 
-/** Notes that a member who had received this key asks for it again, so that it is sent once more. */
+/** Notes that a member who had received this sender key asks for it again, so that it is sent once more. */
 export const withLost = (chains: OwnChains, id: string, did: Did): OwnChains =>
   changed(chains, id, (chain) => ({
     ...chain,
@@ -151,6 +151,6 @@ export function onlyForMembers(chains: OwnChains, members: ReadonlySet<Did>): Ow
   return chains.map((chain) => ({ ...chain, holders: Object.fromEntries(Object.entries(chain.holders).filter(isIn)) }));
 }
 
-/** The members who still need this key. Empty if the key is lost. */
+/** The members who still need this sender key. Empty if the key is lost. */
 export const waitingFor = ({ holders, replacedAt, sealed }: OwnChain): Did[] =>
   replacedAt === undefined || sealed ? Object.keys(holders).filter((did) => holders[did] !== 'has') : [];

@@ -46,7 +46,7 @@ export function createPayloadOutbox({ store, clock, nextMessageId, ...queueDeps 
   const underWay = new Set<MessageId>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  /** The people to whom a waiting signal still has to be sent. */
+  /** The people to whom this signal from the outbox still has to be sent. */
   function readersOf({ to, groupId, asksFor }: PayloadJob): Did[] {
     if (asksFor && findGroup(store.get().groups, asksFor)?.standing !== 'asked') return [];
     const members = groupId && findGroup(store.get().groups, groupId)?.members;

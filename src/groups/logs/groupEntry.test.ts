@@ -43,9 +43,9 @@ function dice(seed: number) {
 }
 
 /**
- * Plays random changes on five devices with a simulated gateway. The gateway may be restored from an older copy. It may also insert a
- * commit into the group's log by which a member who was removed later adds somebody. People who lost their rights may use them again after
- * a restore. The owner may go offline for good.
+ * Plays random changes on five devices with a simulated gateway. The gateway may be restored from an older copy. It may also let a removed
+ * member add somebody, by inserting that member's commit into the group's log before the removal. People who lost their rights may use them
+ * again after a restore. The owner may go offline for good.
  */
 function play(seed: number, steps: number) {
   const { chance, pick } = dice(seed);
@@ -395,8 +395,8 @@ test('if an admin repeats an old removal that the gateway lost, the people whom 
   const stranger = (i: number): Did => `did:quor:${i.toString(16).padStart(32, 'e')}`;
   const known = Array.from({ length: 200 }, (_, i) => stranger(i));
   add(ada, { kind: 'kick', did: cal, name: '', known: [ada, bea, cal] });
-  // Each removal lists the members whom its author knew, but the app stores only a limited number of these names. The next 30 removals list
-  // so many that the app deletes the list of Cal's removal.
+  // Each removal also lists the members of whom its author knew, but the app stores only a limited number of these names. The next 30
+  // removals list so many that the app deletes the list of Cal's removal.
   for (let i = 0; i < 30; i++) add(ada, { kind: 'kick', did: stranger(300 + i), name: '', known });
   const read = (entry: GroupEntry, commits: readonly ReadCommit[]) =>
     readOn(entry, { commits, latest: commits.length }, bea, 1).entry;

@@ -94,8 +94,8 @@ export type GroupEntry = {
    */
   numbersBefore?: LoggedGroup['numbers'];
   /**
-   * This number rises whenever a member leaves or is removed, and never falls. Each key has such a number, too. The user's messages must be
-   * encrypted with a key whose number is at least this one.
+   * This number rises whenever a member leaves or is removed, and never falls. Each key of the group has such a number, too. The user's
+   * messages must be encrypted with a key whose number is at least this one.
    */
   epoch: number;
   /** Invite links with their tokens. A link is valid if the group's log contains its hash. */
@@ -105,7 +105,7 @@ export type GroupEntry = {
    * the chat is deleted.
    */
   timer?: GroupTimer;
-  /** Who added the user, and when. Undefined if the user joined by a link. */
+  /** Who added the user. Undefined if the user joined by a link. */
   broughtBy?: Did;
   broughtAt?: number;
   /**
@@ -194,7 +194,7 @@ export const withoutUntold = (entry: GroupEntry, id: string): GroupEntry => ({
   done: entry.done.filter((own) => own.id !== id),
 });
 
-/** The group as all screens show it; undefined if the user has left. */
+/** The group as all screens show it; undefined if they do not show it, for example because the user has left. */
 export function shownRecord(entry: GroupEntry, me: Did): GroupRecord | undefined {
   const { user, epoch, links, log, isWhole, timer } = entry;
   if (user.is === 'undecided' && !user.isRefused)
@@ -279,8 +279,8 @@ export const provisional = (id: GroupId, known: Partial<GroupRecord>): Group => 
 const readRecord = (entry: GroupEntry) => (needsUpdate(entry) ? undefined : loggedRecord(entry));
 
 /**
- * Called before one of the user's changes is first sent. If the change takes away somebody's rights, adds the list of the members whom this
- * device knows, so that the list is the same if the change has to be sent again.
+ * Called before one of the user's changes of the group is first sent. If the change takes away somebody's rights, adds a list of the
+ * present members. If the change has to be sent again, it keeps this list.
  */
 export const fixKnownMembers = (entry: GroupEntry, id: string): GroupEntry => ({
   ...entry,

@@ -52,7 +52,7 @@ export function createLogRequests({ entries, connected }: Deps) {
       return true;
     },
 
-    /** Called when the requested part of a log has arrived, even if it could not be used. */
+    /** Called when the requested part of a group's log has arrived, even if it could not be used. */
     end(id: GroupId): void {
       asked.delete(id);
       const last = strange.get(id);

@@ -1,6 +1,6 @@
 /**
- * Commits that this device has read, but that the gateway has lost. They still count here: the app applies them after those of the
- * gateway's log, and members hand them in to the gateway again. Otherwise people who were removed could come back.
+ * Commits that this device has read, but that the gateway has lost. On this device they still count: the app applies them after those of
+ * the gateway's log, and members hand them in to the gateway again. Otherwise people who were removed could come back.
  */
 import { randomHex } from '../../foundation/bytes';
 import { normalizeDid } from '../../foundation/did';
@@ -79,8 +79,8 @@ const KEPT_DETAIL_LIMITS: readonly {
   },
 ];
 /**
- * How much space the signed forms and the lists of members take in all stored commits of a group. Cached, because thousands of commits may
- * be added one after the other.
+ * For each list of stored commits: how much space the signed forms of these commits take in all, and how many members the commits list.
+ * Cached, because thousands of commits may be added one after the other.
  */
 const sums = new WeakMap<readonly ReadChange[], readonly number[]>();
 
@@ -214,7 +214,8 @@ export function weigh(
 /**
  * Returns the commits that the gateway's log still lacks, and which of them this device can hand in next. Commits that the gateway would
  * not accept any more are counted as `lost`. Most of them are dropped, but this device still remembers who left, who was removed, and who
- * became the owner. If the user has the right to do so, a lost removal is replaced by a new one of the user.
+ * became the owner. If somebody's removal is among the lost commits, and the user has the right to remove people, the user's app removes
+ * that person again.
  */
 export function sortMissing(
   log: LoggedGroup,
@@ -251,8 +252,8 @@ export function sortMissing(
       continue;
     }
     if (change.kind === 'kick' && by !== me && typeof reduceGroup(record, change, { did: me }, at) !== 'string') {
-      // A removal lists the members whom its author knew. If this device has deleted that list, use the present members instead: the people
-      // who stayed after the removal, and those who joined later.
+      // A commit that removes somebody also lists the members of whom its author knew. If this device has deleted that list to save space,
+      // use the present members instead: the people who stayed after the removal, and those who joined later.
       const known = change.known ?? withMissing(log, missing)?.members.slice();
       const next = { ...one, change: { ...change, known }, by: me, byName: undefined, digits: undefined };
       return { missing: [...kept, next, ...rest], next, lost };

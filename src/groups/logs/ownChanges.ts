@@ -48,7 +48,7 @@ type Deps = Pick<GroupDeps, 'store' | 'services' | 'now'> & {
 
 export function createOwnChanges({ store, services, now, entries, connected, hasRead, ask }: Deps) {
   const sent = new Map<GroupId, { id: string; timer: ReturnType<typeof setTimeout> }>();
-  /** The ids of waiting changes about which the user was already told that they wait, and why. */
+  /** The ids of the user's changes of groups that the gateway refuses for now, if the user was already told so. */
   const toldOf = new Set<string>();
   const report = (error: unknown) => console.error('[Groups] change not sent', error);
 
@@ -125,8 +125,8 @@ export function createOwnChanges({ store, services, now, entries, connected, has
   }
 
   /**
-   * Removes the chat's notices about the user's own changes that had no effect: another member made the same change first, or the user
-   * had lost the right to make it. In the second case, the user is told.
+   * Removes the chat's notices about changes of the group that the user made, but that had no effect: another member made the same change
+   * first, or the user had lost the right to make it. In the second case, the user is told.
    */
   async function cleanUpIneffective(id: GroupId, before: GroupEntry, applied: readonly Applied[]): Promise<void> {
     const verdicts = new Map(applied.flatMap(({ verdict, own }) => (own ? [[own.id, verdict] as const] : [])));
@@ -145,7 +145,10 @@ export function createOwnChanges({ store, services, now, entries, connected, has
     commitDue,
     cleanUpIneffective,
 
-    /** The gateway has refused a change for now. It is sent again every 30 seconds, and the user is told once why it waits. */
+    /**
+     * Called when the gateway has refused a change of the group. If it has refused the change only for now, the change is sent again every
+     * 30 seconds, and the user is told once why it waits.
+     */
     async takeRefusal({ group_id, reason }: GroupRefusal): Promise<void> {
       const id = normalizeDid(group_id);
       const entry = entries.get(id);

@@ -8,11 +8,14 @@ import { isKnown, weigh } from './missing';
 import { goneEntry } from './standing';
 
 export type ReadCommit = NextCommit & {
-  /** Identifies the commit, so that it is recognised when it arrives again. Ends with the time at which the gateway accepted the commit. */
+  /**
+   * Identifies the commit, and ends with the time at which the gateway accepted it. The app requests the last commit that it has read once
+   * more. If its `top` has changed, the gateway's log is not the same as before, and is read again from the beginning.
+   */
   top: string;
   /** When the gateway accepted the preceding commit of the log. Undefined if the gateway has not said so. */
   formerAt?: Time;
-  /** An id that was chosen by the app that made the commit. */
+  /** The commit's own id, which was chosen by the app that made it. */
   id?: string;
   payload?: string;
   /** The protocol version that is needed to read this commit, if this app is too old for it. */

@@ -58,7 +58,9 @@ export const goneEntry = (entry: GroupEntry, me: Did): GroupEntry =>
     user: { is: hasWithdrawn(entry) ? 'withdrawn' : 'left' },
   });
 
-/** Whether nobody has let the user in yet, as far as this device knows. The user may have asked to join on another device. */
+/**
+ * Whether no member has let the user into the group yet, as far as this device knows. The user may have asked to join on another device.
+ */
 export const isAwaited = ({ user, isWhole, due, missing, log }: GroupEntry): boolean =>
   user.is === 'asking' || (user.is === 'member' && isWhole && !due.length && !missing.length && !log.record);
 

@@ -37,8 +37,8 @@ type Props = {
   /** The present members of the group. They are left out of the list from which the user picks people. */
   excludeDids?: readonly Did[];
   /**
-   * People who were removed from the group and cannot be added again. The friends among them are named, because the user might search for
-   * them.
+   * People who were removed from the group and cannot be added again. The sheet names the friends among them, because the user might search
+   * for them.
    */
   removedDids?: readonly Did[];
   /** Called with the name of the new group and the picked people. The name is empty if people are added to an existing group. */

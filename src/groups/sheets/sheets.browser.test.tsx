@@ -77,7 +77,7 @@ function start(record: Partial<GroupRecord> = {}) {
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const info = page.getByRole('dialog', { name: 'Group info' });
 
-test('a typed group name stays in its field if others change the group or the name is refused, and Enter in an input method does not save it', async () => {
+test('a typed group name stays in its field if others change the group or the name is refused, and the Enter key that completes a Chinese word does not save it', async () => {
   const { store, calls, answers, change } = start({ createdBy: BEA });
   openSheet(store, 'groupInfo', { groupId: GROUP_DID });
   await info.getByRole('button', { name: /^Group name/ }).click();

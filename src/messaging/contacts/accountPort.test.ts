@@ -123,7 +123,7 @@ test('a friend who was added by a link or backup gets name and photo from the sy
     expect(joined.contacts).toMatchObject([{ name: 'Bea', avatarEmoji: '🦊' }]);
 });
 
-test('if two devices of the user differ, a friend request counts as sent, and a changed safety number as not verified', () => {
+test('if two devices of the user disagree about a person, a friend request counts as sent, and the safety number as not verified', () => {
   const request = { did: CAL, name: 'Cal', avatarEmoji: '🙂', direction: 'out', status: 'pending', ts: 3 } as const;
   const copy = people({
     contacts: [person(BEA, 'Bea', { updatedAt: 1 })],
@@ -171,7 +171,8 @@ test('a contact deleted on another device becomes a stranger if they have a chat
 
 test('ids of deleted posts are synchronised between devices, up to a limit', async () => {
   const names = (from: number, count: number) => Array.from({ length: count }, (_, i) => `mom_${T + from + i}_a`);
-  // The ids of deleted comments have a limit of their own, so this comment does not displace the id of a deleted post.
+  // The number of remembered ids is limited separately for comments and posts. So this deleted comment does not displace the id of a
+  // deleted post.
   const word = `mom_${T}_a ${BEA} cmt_1`;
   const [one, other] = [
     [...names(0, 500), `${BEA} mom_1_a`],

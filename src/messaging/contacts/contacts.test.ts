@@ -170,7 +170,7 @@ describe('how friend requests are sent, stored and synchronised', () => {
     expect(loadFriendRequests()).toMatchObject([{ did: BEA, name: 'new' }]);
   });
 
-  test("requests from many strangers displace neither the user's own requests nor an answer that waits to be sent", () => {
+  test('friend requests from many strangers displace neither the requests that the user has sent nor an answer that waits to be sent', () => {
     const did = (i: number) => `did:quor:${String(i).padStart(32, '0')}`;
     const own = [request(BEA, { direction: 'out' }), request(CAL, { unsent: true })];
     const strangers = Array.from({ length: 1_001 }, (_, i) => request(did(i)));

@@ -25,7 +25,7 @@ export function readPeople(value: unknown): People {
   const profile = readOwnProfile(Array.isArray(self) ? self[0] : null);
   const known = mergeContacts(Array.isArray(contacts) ? contacts : []).filter(travels);
   return {
-    // The field `isGroup` may be missing in the copy of a contact, because it can be derived from the DID.
+    // In a synchronised contact, the field `isGroup` may be missing, because it can be derived from the DID.
     contacts: known.map((one) => (isGroupDid(one.did) && !one.isGroup ? { ...one, isGroup: true } : one)),
     blocked: storedBlocklist.read(blocked),
     requests: storedRequests.read(requests),

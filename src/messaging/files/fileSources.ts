@@ -85,7 +85,7 @@ export function createFileSources({ sender, now, lost, fetched }: Deps) {
     } catch (error) {
       const { fileId } = serving.source.manifest;
       console.warn('[P2pFileTransfer] The file can no longer be read', error);
-      // Withdraw a file that cannot be read any more, unless the user has chosen it again at its new place.
+      // Withdraw the offer of a file that cannot be read any more, unless the user has offered the file again from its new place.
       if (sources.get(fileId) === serving.source) lost(fileId);
     }
     serving.isRunning = false;
@@ -129,7 +129,8 @@ export function createFileSources({ sender, now, lost, fetched }: Deps) {
         if (now() - at > MIN_INTERVAL_BEFORE_RESENDING_FILE_CHUNK_MS) sent.delete(index);
       const { totalChunks } = source.manifest;
       const wanted = new Set(indices.filter((index) => index >= 0 && index < totalChunks));
-      // A request always contains the first missing chunk of the file, so all before it have arrived. An empty request means that all have.
+      // A request always names the first missing chunk of the file, so all before it have arrived. A request that names no chunk means that
+      // all have.
       fetched(did, fileId, Math.min(totalChunks, ...wanted) / totalChunks);
       // If the receiver does not request a chunk any more, they have received it.
       for (const index of sent.keys()) if (!wanted.has(index)) sent.delete(index);

@@ -58,7 +58,7 @@ const readIndex = (stored: unknown): Index =>
     }),
   );
 
-/** Files that were never uploaded have one of these prefixes instead of an address at a gateway. */
+/** Whether the file was never uploaded. Instead of an address at a gateway, it then has a name with one of these prefixes. */
 const isOnlyHere = ({ cid }: Named) => /^(local_|cover_|waiting-)/.test(cid.trim());
 /** Returns as many entries from the beginning of the list as are needed to free this many bytes. */
 function upTo(entries: readonly [string, Entry][], bytes: number): [string, Entry][] {

@@ -82,7 +82,7 @@ test('a file that the user sends counts as not yet stored until it is in the out
 test('a photo in a disappearing message is deleted when its time is over, even if the page closed before the message was stored', async () => {
   const [ann, bob] = await twoFriends();
   ann.store.set('contacts', [{ ...person(bob.did, 'Bob'), expireAfterSec: 300 }]);
-  // From here on, Bob's app stores no messages.
+  // From here on, Bob's app stores no messages on its disk, but still caches their files.
   bob.store.set('storedStateLoaded', false);
   void ann.services.attachments.send(bob.did, [pdf(bytesOfSize(10))]);
   await eventually(() => expect(rowOf(bob, ann)).toBeDefined());

@@ -42,7 +42,7 @@ export function keptNameOf(delivery: InboundDelivery): string | undefined {
 }
 
 export function createDeliveryDedup() {
-  /** Ids of the latest deliveries, oldest first. The value says whether the delivery's effect is stored. */
+  /** The ids of the latest deliveries, oldest first. For each id: whether the delivery's effect is stored. */
   const seen = new Map<string, boolean>();
 
   function load() {

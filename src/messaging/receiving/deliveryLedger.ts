@@ -57,8 +57,8 @@ export function createDeliveryLedger({ services, now }: DeliveryLedgerDeps) {
     },
 
     /**
-     * To be called when the effects of these deliveries are in the state. Once the state is saved, the deliveries are confirmed to the
-     * gateway.
+     * To be called when the effects of these deliveries are in the app's state. Once the state is saved, the deliveries are confirmed to
+     * the gateway.
      */
     confirmOnceStored(deliveries: readonly InboundDelivery[]): void {
       services.stateSaver.onSaved(() => {

@@ -53,7 +53,7 @@ const FAILED_INCOMING_DELIVERY_RETRY_DELAY_INCREASE_MS = 3_000;
 const BURST_SIZE_THAT_DELAYS_DELIVERIES_FROM_STRANGERS = 100;
 const PROCESS_DELIVERIES_FROM_STRANGERS_AFTER_PAUSE_OF_MS = 200;
 const MAX_DELAY_OF_DELIVERIES_FROM_STRANGERS_MS = 5_000;
-/** If no delivery has arrived for this long, the next one begins a new burst. */
+/** A burst of deliveries is over when none has arrived for this long. */
 const NEW_BURST_OF_INCOMING_DELIVERIES_AFTER_PAUSE_MS = 10_000;
 
 type Control = ReturnType<typeof parsePeerControl>;
@@ -219,8 +219,8 @@ export function createDeliveryQueue({ store, services }: Deps) {
   }
 
   /**
-   * Makes the next deliveries of this sender wait for as long as all slow ones of the sender have taken together. `ms`: how long the latest
-   * one took.
+   * Makes the next deliveries of this sender wait, for as long as all slow deliveries of the sender have taken together. `ms`: how long the
+   * latest slow one took.
    */
   function pause(sender: Sender, ms: number) {
     sender.costMs += ms;
@@ -295,7 +295,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
       if (!rankOf(store.get(), sender.did)) sender.costMs = 0;
       pause(sender, tookMs);
     },
-    /** Whether the delivery waits or is being processed. */
+    /** True from the moment at which the delivery is queued until it was processed. */
     isOpen: (id: string): boolean => open.has(id),
     isFailing: failingDeliveries.has,
     /**

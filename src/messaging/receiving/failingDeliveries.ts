@@ -13,7 +13,7 @@ import {
 } from '../../device/localStore';
 import { readFilledText, readList } from '../../foundation/readers';
 
-/** In this stored name, "hard" is an old word for failing deliveries. */
+/** In this key of local storage, "hard" is an old word for "failing". */
 const FAILING_INCOMING_DELIVERIES_STORAGE_KEY = 'halvex_delivery_dedup_v2:hard' satisfies LocalName;
 /** The name in local storage of the id of the delivery that is being processed. If the page freezes, the next page finds the id there. */
 const INCOMING_DELIVERY_IN_PROGRESS_STORAGE_KEY = 'halvex_delivery_dedup_v2:in-hand' satisfies LocalName;

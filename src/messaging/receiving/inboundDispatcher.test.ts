@@ -163,7 +163,7 @@ describe('arriving envelopes', () => {
   );
 });
 
-test('a former friend who writes is listed by their name from the directory, and a stranger is not', async () => {
+test('a former friend who writes appears under their name from the directory, and a stranger under a name made from their DID', async () => {
   const { store, services, receive, delivery, settle, follower } = open({ contacts: [] });
   for (const did of [BEA, CAL]) services.quorIdService.registerQuorId(did.slice(-8), did, 'Mum');
   markFriendGrace(BEA, []);
@@ -299,8 +299,8 @@ describe('ids of arriving messages', () => {
 describe('changing messages that are already in a conversation', () => {
   test('nobody can unsend or edit an old message by first sending a new one with the same id', async () => {
     const old = [T - 86_400_000, T - 86_300_000] as const;
-    // This device stores Bea's second message under another id than the one that she gave it (`claimedId`). So she has not used the stored
-    // id yet, and can send a new message with it.
+    // Bea gave her second message another id (`claimedId`) than the one under which this device stores it. So she can still send a new
+    // message with the stored id.
     const thread = [message(old[0], 'I pay you 1000'), message(old[1], 'tomorrow', { claimedId: old[1] - 5 })];
     const { store, receive, delivery, settle, follower } = open({ conversations: { [BEA]: thread } });
     for (const id of old) {
@@ -349,8 +349,8 @@ describe('changing messages that are already in a conversation', () => {
       vi.setSystemTime(daysLater);
       if (isLost) await receive(delivery(BEA, { fails: 'no session', notify: false, service: true }, T + 90_000));
       if (heardBefore) await receive(delivery(BEA, encodeTypingControl(false), daysLater - heardBefore));
-      // The signal that could not be decrypted was sent 90 seconds after the message. This edit and this unsending were made later, so they
-      // do not repeat that signal, and come too late.
+      // The undecryptable signal was sent 90 seconds after the message. This edit and this unsending are dated later, so they cannot be
+      // that signal sent again. They come too late and change nothing.
       await receive(delivery(BEA, encodeEditControl(T, 'changed', T + 100_000), daysLater));
       await receive(delivery(BEA, encodeRecallControl(T, T + 100_000), daysLater));
       expect(store.get().conversations[BEA]![0]!.text).toBe('mine');
@@ -402,7 +402,7 @@ describe('changing messages that are already in a conversation', () => {
     expect(row).toMatchObject({ text: text(T, 'newest'), isEdited: true });
   });
 
-  test('a message is shown at the time that its writer names, but not long before the gateway accepted it', async () => {
+  test('a message is shown at the time that its writer names, unless that is in the future or long before the gateway accepted the message', async () => {
     const HOUR = 3_600_000;
     const cases: [why: string, passage: SendingDetails, takenAt: number, place: number][] = [
       ['it left at once', {}, T + 20, T],
@@ -458,7 +458,7 @@ test('an envelope from a direct connection cannot block a delivery from the gate
 });
 
 describe('confirming deliveries to the gateway', () => {
-  test('a delivery and its duplicates are confirmed once the message is stored', async () => {
+  test('a delivery and its duplicates are confirmed as soon as the message is stored', async () => {
     const { store, receive, delivery, settle, confirmed, saveToDisk } = open();
     const first = delivery(BEA, text(T, 'hi'));
     const byAnotherWay = { ...first, delivery_id: 'push' };
@@ -671,7 +671,8 @@ test('the leading tab sends the receipt for a message that was read in another t
   follower.store.set('inThread', true);
   await receive(delivery(BEA, text(T, 'hi')));
   await settle();
-  // In the real app, the leading tab sends receipts as soon as it notices that another tab has changed local storage.
+  // Here, the test tells the leading tab to send receipts. In the app, that tab does so when it notices that another tab has changed local
+  // storage.
   await services.receipts.send();
   expect(sent.at(-1)).toEqual([BEA, encodeReceiptControl(T)]);
   expect(follower.sent).toEqual([]);
@@ -762,8 +763,9 @@ describe('a message that cannot be decrypted', () => {
     otherDevice.touched();
     expect(await resets()).toBe(1);
 
-    // The gateway reports that the other device has disconnected, `touchedMs` after the user touched this device, and `silentMs` after it
-    // last heard from the other one. This device only begins a session if the touch was the later of the two, or right before the report.
+    // The gateway reports that the other device has disconnected: `touchedMs` after the user touched this device, and `silentMs` after the
+    // gateway last heard from the other one. This device only begins a session if the user touched it after the other device was last
+    // heard, or right before the report.
     for (const [touchedMs, silentMs, expected] of [
       [50_000, 60_000, 1],
       [100, 0, 1],
@@ -958,17 +960,20 @@ describe('friend requests', () => {
   test.each([
     ['the friend has sent their profile since, which confirms it', encodeProfileControl('Cal'), undefined],
     ['the friend has only sent a receipt since, as strangers do', encodeDeliveredControl(T), true],
-  ])('a withdrawn friend request only ends an unconfirmed friendship: %s', async (_what, signal, unconfirmed) => {
-    const { store, receive, delivery, settle } = open({
-      contacts: [person(did, 'Cal')],
-      conversations: { [did]: [message(T, 'hi', { isSelf: true, status: 'sent' })] },
-    });
-    markFriendGrace(did, []);
-    await receive(delivery(did, signal));
-    await settle();
-    await receive(delivery(did, request('decline')));
-    expect(store.get().contacts.map((contact) => contact.unconfirmed)).toEqual([unconfirmed]);
-  });
+  ])(
+    "if a friend request is withdrawn after the user has accepted it, the friendship ends, unless the friend's app already knows of it: %s",
+    async (_what, signal, unconfirmed) => {
+      const { store, receive, delivery, settle } = open({
+        contacts: [person(did, 'Cal')],
+        conversations: { [did]: [message(T, 'hi', { isSelf: true, status: 'sent' })] },
+      });
+      markFriendGrace(did, []);
+      await receive(delivery(did, signal));
+      await settle();
+      await receive(delivery(did, request('decline')));
+      expect(store.get().contacts.map((contact) => contact.unconfirmed)).toEqual([unconfirmed]);
+    },
+  );
 
   test('a declined friend request disappears, and contacts stay as they are', async () => {
     const { store, receive, delivery } = open({ friendReqs: [asked, { ...asked, did: BEA }] });

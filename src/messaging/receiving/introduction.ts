@@ -59,8 +59,8 @@ export function createIntroduction({ store, services }: App): Life {
   }
 
   /**
-   * Publishes the keys again until the gateway confirms them. Also stops if the gateway turns out to have the keys of another device,
-   * which have to stay.
+   * Publishes this device's public keys again until the gateway confirms them. Also stops if the gateway turns out to have the keys of
+   * another device, which have to stay.
    */
   function repeatBundle() {
     clearInterval(repeat);
@@ -85,8 +85,8 @@ export function createIntroduction({ store, services }: App): Life {
     tellOfTransfer();
     if (!otherDevice.mayActForAccount()) return;
     void services.receipts.send();
-    // First fetch the user's newest name and photo from the account's copy: friends who were sent old ones would get the correction only
-    // minutes later.
+    // First fetch the user's newest name and photo from the account's copy at the gateway: friends who were sent old ones would get the
+    // correction only minutes later.
     void services.profilePhoto.afterLogin().then(services.accountCopy.latest).then(tellProfile);
   }
 
@@ -97,7 +97,7 @@ export function createIntroduction({ store, services }: App): Life {
   }
 
   function whenTaken() {
-    // If no other device is known, this device has already published its keys right after the login, so there is nothing left to do.
+    // If no other device is known, this device has already published its public keys right after the login, so there is nothing left to do.
     const isDone = isBundleConfirmed && !otherDevice.isKnown();
     // Ask the gateway client whether there is a connection. The app's state may be a moment behind, and this function is not called again
     // if it stops here by mistake.

@@ -22,13 +22,13 @@ const TELL_OTHER_TABS_OF_USER_INPUT_EVERY_MS = 1_000;
  */
 const FORGET_UNSEEN_OTHER_DEVICE_OF_USER_AFTER_MS = 30 * 86_400_000;
 /**
- * Used if this device is waiting to begin new sessions. When the gateway reports that the user's other device has disconnected, this device
- * counts as in use if the user has touched it within this time. The limit is that high because such reports come late.
+ * When the gateway reports that the user's other device has disconnected, this device counts as in use if the user touched it at most this
+ * long before. This longer limit applies if new sessions were waiting for that touch.
  */
-const USER_CHANGED_TO_THIS_DEVICE_IF_SESSIONS_WAIT_AND_INPUT_WITHIN_MS = 3_000;
+const USER_CHANGED_TO_THIS_DEVICE_IF_NEW_SESSIONS_WAIT_AND_INPUT_WITHIN_MS = 3_000;
 /**
- * Used if this device has no sessions to begin. When the gateway reports that the user's other device has disconnected, this device counts
- * as in use if the user has touched it within this time.
+ * When the gateway reports that the user's other device has disconnected, this device counts as in use if the user touched it at most this
+ * long before. The limit is longer if new sessions were waiting for that touch.
  */
 const USER_CHANGED_TO_THIS_DEVICE_IF_INPUT_WITHIN_MS = 500;
 /** If the user has not touched this device for this long, they may have changed something on their other device meanwhile. */
@@ -174,7 +174,7 @@ export function createOtherDevice({ store, now, otherDeviceRecord: record = inLo
         Math.max(
           silentMs,
           isAwaited
-            ? USER_CHANGED_TO_THIS_DEVICE_IF_SESSIONS_WAIT_AND_INPUT_WITHIN_MS
+            ? USER_CHANGED_TO_THIS_DEVICE_IF_NEW_SESSIONS_WAIT_AND_INPUT_WITHIN_MS
             : USER_CHANGED_TO_THIS_DEVICE_IF_INPUT_WITHIN_MS,
         )
       )

@@ -122,8 +122,8 @@ export function createOtherTabs({ store, services, now }: Deps) {
     },
 
     /**
-     * Begins to send and receive broadcasts. To be called before stored state is read, because broadcasts that come meanwhile would be
-     * missed. Returns a function that ends this.
+     * Begins to exchange broadcasts with the other tabs. To be called before stored state is read, because broadcasts that come meanwhile
+     * would be missed. Returns a function that ends this.
      */
     start(): () => void {
       const leave = tabs.join((told) => {

@@ -17,11 +17,11 @@ afterEach(() => {
 });
 
 test.each([
-  ['mutual', '7a'],
-  ['hidden', '7b'],
+  ['shows', 'mutual', '7a'],
+  ['hides', 'hidden', '7b'],
 ] as const)(
-  'after the user signs out and in again, the device knows whether the keys at the gateway are its own former ones or another device’s (presence setting: %s)',
-  async (mode, seed) => {
+  'if the user %s when they are online, a device knows after signing out and in again whether the keys at the gateway are its own former ones or another device’s',
+  async (_showsOrHides, mode, seed) => {
     deviceSettings.presenceMode.set(mode);
     const seedHex = `0x${seed.repeat(32)}`;
     const open = async (disk: TestDisk) => {
@@ -38,7 +38,10 @@ test.each([
       return isOtherKnown;
     };
     const [laptop, phone] = [createTestDisk(), createTestDisk()];
-    /** Signing out deletes everything but the list of keys that this device has published. */
+    /**
+     * The device's disk after the user has signed out. Only the list of published keys is left, by which the device recognises its own keys
+     * at the gateway.
+     */
     const signedOut = ({ published }: TestDisk): TestDisk => ({ ...createTestDisk(), published });
     expect(await open(laptop)).toBe(false);
     expect(await open(signedOut(laptop))).toBe(false);

@@ -56,8 +56,8 @@ type Deps = {
 };
 
 /**
- * Whose keys the gateway has. "here": those of this device. "elsewhere": those of another device, which stay. "unknown": not known yet,
- * so try again later.
+ * Whose public keys the gateway has. "here": those of this device. "elsewhere": those of another device, which stay. "unknown": not known
+ * yet, so try again later.
  */
 export type Published = 'here' | 'elsewhere' | 'unknown';
 
@@ -74,7 +74,7 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
     publishedRecord.write([hash, ...(others as string[])].slice(0, MAX_REMEMBERED_OWN_PUBLISHED_KEY_BUNDLES));
   }
 
-  /** Whether this device has asked since the last login whose keys are at the gateway. */
+  /** Whether this device has asked since the last login whose public keys are at the gateway. */
   let isLookedUp = false;
   /**
    * The key bundle at the gateway, if it belongs to this device. It can be used for weeks, even after other people have used some of its
@@ -99,7 +99,7 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
     isLookedUp = services.session === session;
   }
 
-  /** Publishes the keys of this device, unless those of another one have to stay. Never rejects. */
+  /** Publishes the public keys of this device, unless those of another one have to stay. Never rejects. */
   async function publish(): Promise<Published> {
     const { session, otherDevice, presenceGuard } = services;
     if (!isLookedUp) await lookUp().catch((error) => console.warn('[OwnKeys] not looked up', error));
@@ -109,7 +109,7 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
     const mayChange = presenceGuard.mayAnswer(PLACEHOLDER_DID_OF_ANONYMOUS_KEY_REQUESTER);
     if (!mayChange && !isLookedUp) return 'unknown';
     const own = await session?.crypto.publicBundle().catch((error) => console.warn('[OwnKeys] none to publish', error));
-    // If the connection was lost meanwhile, the keys are published after the next login.
+    // If the connection was lost meanwhile, the public keys are published after the next login.
     if (!own || services.session !== session || !session?.gateway.isReady()) return 'unknown';
     const bundle = (!mayChange && gatewayBundle) || own.bundle;
     if (hashOf(bundle) !== hashOf(own.bundle)) renew();
@@ -138,8 +138,8 @@ export function createOwnKeys({ store, services, fetch, publishedRecord = inLoca
     },
 
     /**
-     * To be called when the gateway has stored the keys, so that other people can begin sessions with this device. Tells everybody who
-     * subscribed by `onStored`.
+     * To be called when the gateway has stored the public keys, so that other people can begin sessions with this device. Tells everybody
+     * who subscribed by `onStored`.
      */
     stored(): void {
       for (const tell of followers) tell();

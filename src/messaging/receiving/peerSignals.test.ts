@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { stubPage } from '../../device/testing/stubPage';
 import type { AppState } from '../../foundation/app';
 import type { Did } from '../../foundation/records';
@@ -6,7 +6,6 @@ import { encodeExpireControl, encodePeerOfflineControl, parseControlMessage } fr
 import { changeRows } from '../changeRows';
 import { setOutgoingStatus } from '../conversations';
 import { createMessageClock } from '../messageClock';
-import { ProfileStore } from '../stored/profileStore';
 import {
   BEA,
   CAL,
@@ -20,7 +19,6 @@ import {
   T,
 } from '../testing/fixtures';
 import { createPeerSignals } from './peerSignals';
-import { forgetProfileSent } from './sentProfiles';
 
 beforeEach(() => {
   stubPage();
@@ -40,17 +38,14 @@ function open(state: Partial<AppState> = {}) {
     person(GROUP_DID, 'Us', { isGroup: true }),
   ];
   const store = messagingStore({ contacts, activeContactDid: BEA, ...state });
-  const world = { isOnline: true, keyless: '', tries: 0, sent: [] as [Did, string][] };
-  const send = async (to: Did, text: string) => {
-    world.tries++;
-    if (to === world.keyless) return { outcome: 'failed' as const, error: new Error('No keys') };
-    if (world.isOnline) world.sent.push([to, text]);
-    return { outcome: world.isOnline ? ('sent' as const) : ('failed' as const) };
-  };
+  const sent: [Did, string][] = [];
   const signals = createPeerSignals({
     store,
     services: {
-      sendControl: send,
+      sendControl: async (to, text) => {
+        sent.push([to, text]);
+        return { outcome: 'sent' };
+      },
       presenceGuard: notHiding,
       otherDevice: onlyDevice,
       messageOutbox: { sendMissing: async () => {} },
@@ -65,11 +60,11 @@ function open(state: Partial<AppState> = {}) {
   });
   /** Each signal that was sent since this function was last called: its receiver and kind. */
   const sentKinds = () =>
-    world.sent.splice(0).map(([to, text]) => {
+    sent.splice(0).map(([to, text]) => {
       const control = parseControlMessage(text);
       return `${to === BEA ? 'Bea' : to === CAL ? 'Cal' : to} ${control?.kind} ${control?.kind === 'typing' ? control.active : ''}`.trim();
     });
-  return { store, world, signals, sentKinds };
+  return { store, sent, signals, sentKinds };
 }
 
 test('a photo that arrives after later messages were read counts as read only when its reader has seen it', () => {
@@ -166,136 +161,8 @@ test('the user’s typing is not shown to strangers, groups or the assistant', a
   expect(sentKinds()).toEqual([]);
 });
 
-describe('sending the user’s profile', () => {
-  test('a friend who sends their profile gets the user’s at most every 8 s, and a broadcast skips friends who have its current version', async () => {
-    const { signals, sentKinds } = open({ blockedPeers: [] });
-    signals.maybeExchangeProfile(BEA);
-    signals.maybeExchangeProfile(BEA);
-    signals.maybeExchangeProfile(CAL);
-    await vi.advanceTimersByTimeAsync(7_999);
-    signals.maybeExchangeProfile(BEA);
-    expect(sentKinds()).toEqual(['Bea profile']);
-    signals.maybeExchangeProfile(BEA, true);
-    await vi.advanceTimersByTimeAsync(1);
-    signals.maybeExchangeProfile(BEA);
-    expect(sentKinds()).toEqual(['Bea profile', 'Bea profile']);
-
-    await signals.broadcastProfile();
-    expect(sentKinds()).toEqual([]);
-  });
-
-  const DAY_MS = 86_400_000;
-  const choose = (nickname: string) => ProfileStore.choose({ nickname });
-  test.each<[what: string, meanwhile: () => unknown, isTold: boolean]>([
-    ['nothing has changed', () => {}, false],
-    ['the user has changed their name', () => choose('Two'), true],
-    ['the user has changed their name and then returned to the old one', () => [choose('Two'), choose('One')], true],
-    ['a friend has begun a new session, perhaps on a new phone', () => forgetProfileSent(BEA), true],
-    ['the user was away for longer than gateways keep envelopes', () => vi.setSystemTime(T + 31 * DAY_MS), true],
-    ['nothing is stored, as for a new friend', () => localStorage.clear(), true],
-  ])(
-    'after a restart, a friend gets the user’s profile again only if something has changed (%s)',
-    async (_what, meanwhile, isTold) => {
-      choose('One');
-      const evening = open({ blockedPeers: [] });
-      await evening.signals.broadcastProfile();
-      expect(evening.sentKinds()).toEqual(['Bea profile']);
-      meanwhile();
-      const morning = open({ blockedPeers: [] });
-      await morning.signals.broadcastProfile();
-      expect(morning.sentKinds()).toEqual(isTold ? ['Bea profile'] : []);
-    },
-  );
-
-  test('after a restart, the user’s profile is sent to friends who did not get it before, and to new friends', async () => {
-    const contacts = [person(BEA, 'Bea'), person(CAL, 'Cal')];
-    const first = open({ contacts, blockedPeers: [{ did: CAL } as never] });
-    await first.signals.broadcastProfile();
-    expect(first.sentKinds()).toEqual(['Bea profile']);
-    const second = open({ contacts });
-    await second.signals.broadcastProfile();
-    expect(second.sentKinds()).toEqual(['Cal profile']);
-  });
-
-  test('if the user changes their profile twice within ten minutes after friends got it, it is sent only once more, when that time is over', async () => {
-    const { signals, world, sentKinds } = open({ blockedPeers: [] });
-    await signals.broadcastProfile();
-    expect(sentKinds()).toEqual(['Bea profile']);
-    for (const nickname of ['One', 'Two']) {
-      await vi.advanceTimersByTimeAsync(60_000);
-      ProfileStore.save({ nickname, avatarEmoji: '🙂' });
-      await signals.broadcastProfile();
-    }
-    expect(sentKinds()).toEqual([]);
-    await vi.advanceTimersByTimeAsync(480_000);
-    expect(world.sent.map(([, text]) => parseControlMessage(text))).toMatchObject([{ nickname: 'Two' }]);
-    await vi.advanceTimersByTimeAsync(3_600_000);
-    expect(sentKinds()).toEqual(['Bea profile']);
-  });
-
-  test('if the user’s profile cannot be sent while the device is offline, it is sent later', async () => {
-    const { signals, world, sentKinds } = open({ blockedPeers: [] });
-    world.isOnline = false;
-    const telling = signals.broadcastProfile();
-    await vi.advanceTimersByTimeAsync(2_000);
-    await telling;
-    world.isOnline = true;
-    await signals.broadcastProfile();
-    expect(sentKinds()).toEqual(['Bea profile']);
-  });
-
-  test('if a friend’s keys cannot be fetched, only this friend gets the user’s profile again ten minutes later', async () => {
-    const { signals, world, sentKinds } = open({ contacts: [person(BEA, 'Bea'), person(CAL, 'Cal')] });
-    world.keyless = BEA;
-    await signals.broadcastProfile();
-    expect(sentKinds()).toEqual(['Cal profile']);
-    world.keyless = '';
-    // The app broadcasts the profile after each login, so this is the second broadcast.
-    await signals.broadcastProfile();
-    await vi.advanceTimersByTimeAsync(3_600_000);
-    expect(sentKinds()).toEqual(['Bea profile']);
-  });
-
-  test('attempts to send the user’s profile to a friend who cannot be reached become rarer', async () => {
-    const { signals, world } = open({ contacts: [person(BEA, 'Bea')] });
-    world.keyless = BEA;
-    await signals.broadcastProfile();
-    await vi.advanceTimersByTimeAsync(30 * 86_400_000);
-    expect(world.tries).toBeLessThan(50);
-  });
-
-  test.each([true, false])(
-    'the user’s changed profile is sent ten minutes after the former one, even if the clock was set back (online at that time: %s)',
-    async (isOnline) => {
-      const { signals, world, sentKinds } = open({ blockedPeers: [] });
-      await signals.broadcastProfile();
-      ProfileStore.save({ nickname: 'One', avatarEmoji: '🙂' });
-      await signals.broadcastProfile();
-      sentKinds();
-      world.isOnline = isOnline;
-      vi.setSystemTime(T - 300_000);
-      await vi.advanceTimersByTimeAsync(602_000);
-      world.isOnline = true;
-      await signals.broadcastProfile();
-      expect(sentKinds()).toEqual(['Bea profile']);
-    },
-  );
-
-  test('the user’s profile is sent at the third attempt if two have failed, and contains the stored name', async () => {
-    ProfileStore.save({ nickname: 'Myself', avatarEmoji: '🙂' });
-    const { signals, world } = open();
-    world.isOnline = false;
-    const sending = signals.sendProfileTo(BEA);
-    await vi.advanceTimersByTimeAsync(450);
-    world.isOnline = true;
-    await vi.advanceTimersByTimeAsync(900);
-    await sending;
-    expect(world.sent.map(([, text]) => parseControlMessage(text))).toMatchObject([{ nickname: 'Myself' }]);
-  });
-});
-
 test('a new timer for disappearing messages is stored, noted in the conversation, and sent to the other people there', async () => {
-  const { store, signals, world } = open({
+  const { store, signals, sent } = open({
     contacts: [
       person(BEA, 'Bea'),
       person(GROUP_DID, 'Us', { isGroup: true, memberDids: [BEA, ME] }),
@@ -304,7 +171,7 @@ test('a new timer for disappearing messages is stored, noted in the conversation
   });
   for (const did of [BEA, GROUP_DID, CAL, ASSISTANT_DID]) await signals.sendExpireSetting(did, 300);
   const text = encodeExpireControl(300);
-  expect(world.sent).toEqual([
+  expect(sent).toEqual([
     [BEA, encodeExpireControl(300, T)],
     [GROUP_DID, encodeExpireControl(300, T + 1)],
   ]);
@@ -342,12 +209,12 @@ test('a friend’s new timer for disappearing messages adds one notice at the ti
 });
 
 test('a new timer for disappearing messages counts for both people even if the clock was set back since the last one', async () => {
-  const { store, signals, world } = open({
+  const { store, signals, sent } = open({
     contacts: [person(BEA, 'Bea', { expireAfterSec: 300, expireSetAt: T + 9 })],
   });
   await signals.sendExpireSetting(BEA, 0);
   expect(store.get().contacts[0]?.expireAfterSec).toBe(0);
-  expect(world.sent).toEqual([[BEA, encodeExpireControl(0, T + 10)]]);
+  expect(sent).toEqual([[BEA, encodeExpireControl(0, T + 10)]]);
 });
 
 test('a typing signal is repeated every 2.5 s, ends 3 s after the last key, and goes to another person when the user changes the conversation', async () => {

@@ -1,58 +1,34 @@
 /**
- * Sends and applies signals between two people: typing, the timer of disappearing messages, and the profile, which is the user's name and
- * photo. Also applies arriving receipts. The user's own receipts are sent by `receipts`.
+ * Sends and applies signals between two people: typing, and the timer of disappearing messages. Also applies arriving receipts. The user's
+ * own receipts are sent by `receipts`, and names and photos are exchanged by `profileSignals`.
  */
 import type { Store } from '../../foundation/app';
-import { atMostEvery } from '../../foundation/atMostEvery';
 import { includesDid, normalizeDid, withoutDid } from '../../foundation/did';
-import { readNickname } from '../../foundation/nickname';
-import { isContactListDue } from '../../foundation/pendingDeviceTransfer';
-import { createQueue } from '../../foundation/queues';
-import type { ChatMessage, Did, GroupId, MediaDescriptor, MessageId } from '../../foundation/records';
-import {
-  encodeExpireControl,
-  encodeGapClosedControl,
-  encodeProfileControl,
-  encodeTypingControl,
-} from '../../protocol/controlMessage';
+import type { ChatMessage, Did, GroupId, MessageId } from '../../foundation/records';
+import { encodeExpireControl, encodeGapClosedControl, encodeTypingControl } from '../../protocol/controlMessage';
 import { type Gap, isInGap, type ReceiptExceptions } from '../../protocol/controls/messageControls';
 import { absencesFrom } from '../absences';
 import type { RowChange } from '../changeRows';
-import { ensureContact, findContact, takesSignals, updateContact } from '../contactList';
-import { isBlocked } from '../contacts/blocklist';
-import { endFriendGrace } from '../contacts/friendRequests';
+import { findContact, takesSignals, updateContact } from '../contactList';
 import { isConfirmedPeer } from '../contacts/isConfirmedPeer';
 import { messagesOf, updateMessages } from '../conversations';
 import { isOfflineNotice, sharedIdOf } from '../messageReducers';
 import { advanceStatus } from '../messageStatus';
 import { answerToGaps } from '../messagesToResend';
 import { placeMessages } from '../placeMessages';
-import type { SendResult } from '../sending/entrySender';
 import type { MessageOutbox } from '../sending/messageOutbox';
 import type { SendControl } from '../sending/sendControl';
-import { ProfileStore } from '../stored/profileStore';
 import type { StateSaver } from '../stored/stateSaver';
 import { systemRow } from '../systemRow';
 import type { OtherDevice } from './otherDevice';
 import { isPresenceHidden, type PresenceGuard } from './presenceGuard';
+import { createProfileSignals } from './profileSignals';
 import type { Receipts } from './receipts';
-import { hasProfileVersion, noteProfileSent, profileVersionOf } from './sentProfiles';
 
 const TYPING_SIGNAL_REPEAT_INTERVAL_MS = 2_500;
 const TYPING_ENDS_AFTER_LAST_KEYSTROKE_MS = 3_000;
 /** A person is shown as typing for this long after each typing signal. That is longer than the pause between two such signals. */
 const SHOW_PERSON_AS_TYPING_FOR_MS = 3_600;
-const MIN_INTERVAL_BETWEEN_PROFILES_TO_SAME_FRIEND_MS = 8_000;
-const MIN_INTERVAL_BETWEEN_PROFILES_TO_ALL_FRIENDS_MS = 600_000;
-/** The longest pause between attempts to send the profile to a friend who cannot be reached. */
-const MAX_SEND_PROFILE_TO_FRIENDS_RETRY_DELAY_MS = 86_400_000;
-/**
- * The account's copy at the gateway may have a newer name of the user. Sending the profile to friends waits for that copy, but at most
- * this long, because the gateway may never send it.
- */
-const MAX_PROFILE_WAIT_FOR_ACCOUNT_COPY_MS = 60_000;
-/** The pauses before the second and third attempt to send the profile. */
-const SEND_PROFILE_TO_FRIEND_RETRY_DELAYS_MS = [450, 900];
 
 type Deps = {
   store: Store;
@@ -102,17 +78,6 @@ function changeEach(
 }
 
 export function createPeerSignals({ store, services, now, nextMessageId }: Deps) {
-  const isExchangeDue = atMostEvery(MIN_INTERVAL_BETWEEN_PROFILES_TO_SAME_FRIEND_MS, now);
-  let lastBroadcastAt = Number.NEGATIVE_INFINITY;
-  let retryMs = MIN_INTERVAL_BETWEEN_PROFILES_TO_ALL_FRIENDS_MS;
-  let nextBroadcast: ReturnType<typeof setTimeout> | undefined;
-  const next = createQueue();
-  let awaitedSince: number | undefined;
-  /** Whether the profile still has to wait for the account's copy at the gateway, which may have a newer name of the user. */
-  function awaitsName(): boolean {
-    awaitedSince = isContactListDue() ? (awaitedSince ?? now()) : undefined;
-    return awaitedSince !== undefined && Math.abs(now() - awaitedSince) < MAX_PROFILE_WAIT_FOR_ACCOUNT_COPY_MS;
-  }
   /** The person who was last told that the user is typing, and when. */
   let typing: { did: Did; at: number } | null = null;
   let typingTimer: ReturnType<typeof setTimeout> | undefined;
@@ -120,9 +85,9 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
   /** The people who are shown as typing, each with the timer that ends this. */
   const typingPeers = new Map<Did, ReturnType<typeof setTimeout>>();
 
-  const isPerson = (did: Did) => takesSignals(store.get().contacts, did);
   /** Typing is not shown to strangers, nor to anybody while the user hides their presence. */
-  const mayWatch = (did: Did) => !isPresenceHidden() && isPerson(did) && isConfirmedPeer(store.get(), did);
+  const mayWatch = (did: Did) =>
+    !isPresenceHidden() && takesSignals(store.get().contacts, did) && isConfirmedPeer(store.get(), did);
 
   async function sendTypingSignal(peerDid: Did, active: boolean): Promise<void> {
     if (mayWatch(peerDid)) await services.sendControl(peerDid, encodeTypingControl(active));
@@ -136,78 +101,6 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
 
   function setTyping(did: Did, typing: boolean) {
     store.set('peerTyping', ({ [did]: _, ...others }) => (typing ? { ...others, [did]: true } : others));
-  }
-
-  const mayKnowProfile = (did: Did) =>
-    isPerson(did) && !isBlocked(store.get().blockedPeers, did) && isConfirmedPeer(store.get(), did);
-
-  function profile(): { text: string; version: string } {
-    const { myIdentity, myAvatarPhoto } = store.get();
-    const { nickname, avatarRef, namedAt = 0, picturedAt = 0 } = ProfileStore.load();
-    const text = encodeProfileControl(nickname || myIdentity?.nickname || '', avatarRef ?? myAvatarPhoto ?? undefined);
-    // The profile's version also depends on when the user chose the name and photo. If another device has sent a new name to friends, and
-    // the user then returns to the old name, friends have to get the profile again.
-    return { text, version: profileVersionOf(`${namedAt} ${picturedAt} ${text}`, now()) };
-  }
-
-  /** Sends the user's profile to one person. If there is no connection, resolves with "failed" and without an error. */
-  async function sendProfileTo(peerDid: Did): Promise<SendResult> {
-    if (!store.get().myIdentity || !mayKnowProfile(peerDid)) return { outcome: 'sent' };
-    if (awaitsName()) return { outcome: 'failed' };
-    const { text, version } = profile();
-    for (const delayMs of [0, ...SEND_PROFILE_TO_FRIEND_RETRY_DELAYS_MS]) {
-      if (delayMs) await new Promise((done) => setTimeout(done, delayMs));
-      const delivery = await services.sendControl(peerDid, text);
-      if (delivery.outcome === 'sent') noteProfileSent(peerDid, version);
-      if (delivery.outcome !== 'failed' || delivery.error) return delivery;
-    }
-    return { outcome: 'failed' };
-  }
-
-  /**
-   * Sends the profile to friends who do not have its current version, at most every ten minutes. If the profile changes again within that
-   * time, it is sent when the time is over. If there is no connection, the profile is sent by the next call.
-   */
-  const broadcastProfile = (): Promise<void> =>
-    next(async () => {
-      clearTimeout(nextBroadcast);
-      if (awaitsName()) {
-        nextBroadcast = setTimeout(broadcastDue, MAX_PROFILE_WAIT_FOR_ACCOUNT_COPY_MS);
-        return;
-      }
-      const { version } = profile();
-      const outdated = store
-        .get()
-        .contacts.filter(({ did }) => mayKnowProfile(did) && !hasProfileVersion(did, version));
-      if (!outdated.length) return;
-      const waitMs = lastBroadcastAt + MIN_INTERVAL_BETWEEN_PROFILES_TO_ALL_FRIENDS_MS - now();
-      // If the time until the next broadcast of the profile seems longer than the whole interval, the clock was set back. Then don't wait.
-      if (waitMs > 0 && waitMs <= MIN_INTERVAL_BETWEEN_PROFILES_TO_ALL_FRIENDS_MS) {
-        nextBroadcast = setTimeout(broadcastDue, waitMs);
-        return;
-      }
-      let isComplete = true;
-      for (const { did } of outdated) {
-        const { outcome, error } = await sendProfileTo(did);
-        if (outcome !== 'failed') continue;
-        if (!error) return;
-        // This friend could not be reached, because their keys could not be fetched or their mailbox is full. Go on with the others.
-        isComplete = false;
-      }
-      lastBroadcastAt = now();
-      if (!isComplete) nextBroadcast = setTimeout(broadcastDue, retryMs);
-      retryMs = isComplete
-        ? MIN_INTERVAL_BETWEEN_PROFILES_TO_ALL_FRIENDS_MS
-        : Math.min(2 * retryMs, MAX_SEND_PROFILE_TO_FRIENDS_RETRY_DELAY_MS);
-    });
-
-  /**
-   * Called when it is time for the next broadcast of the profile. Forgets the time of the last one: if the clock was set back since, it
-   * would seem too recent for another broadcast.
-   */
-  function broadcastDue() {
-    lastBroadcastAt = Number.NEGATIVE_INFINITY;
-    void broadcastProfile();
   }
 
   /**
@@ -279,9 +172,9 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
   }
 
   return {
+    ...createProfileSignals({ store, services, now }),
     sendTypingSignal,
     stopTypingSignal,
-    sendProfileTo,
     applyExpireSetting,
 
     /**
@@ -363,33 +256,6 @@ export function createPeerSignals({ store, services, now, nextMessageId }: Deps)
       applyExpireSetting(did, seconds, false, setAt);
       await services.sendControl(did, encodeExpireControl(seconds, setAt));
     },
-
-    /** Applies a name and photo that another person has sent. Ignores them if the person is not a friend. */
-    applyPeerProfile(peerDid: Did, nickname: string, avatar?: MediaDescriptor): void {
-      const name = readNickname(nickname);
-      if (!name || !isPerson(peerDid) || !isConfirmedPeer(store.get(), peerDid)) return;
-      // Apps send profiles only to friends, so this person's app knows of the friendship. Receipts would not prove that, because strangers
-      // get them as well.
-      endFriendGrace(peerDid);
-      store.set('contacts', (all) =>
-        updateContact(ensureContact(all, peerDid, name), peerDid, (contact) => {
-          const isNews = contact.name !== name || (avatar && avatar.cid !== contact.avatarRef?.cid);
-          return isNews ? { ...contact, name, avatarRef: avatar ?? contact.avatarRef } : contact;
-        }),
-      );
-    },
-
-    /**
-     * Answers another person's profile with the user's own, but only every few seconds. Otherwise two devices could answer each other for
-     * ever.
-     */
-    maybeExchangeProfile(peerDid: Did, force = false): void {
-      const key = normalizeDid(peerDid);
-      if (!isPerson(key) || !services.otherDevice.mayTell()) return;
-      if (force || isExchangeDue(key)) void sendProfileTo(key);
-    },
-
-    broadcastProfile,
 
     /** To be called when the text in the composer changes. Tells the other person that the user is typing. */
     notifyTypingActivity(): void {

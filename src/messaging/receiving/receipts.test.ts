@@ -238,7 +238,7 @@ test('a message that arrives after later ones were read does not count as read',
   }
 });
 
-test('a message that arrived late and was read in another tab counts as read', async () => {
+test('if the user reads a late message in another tab, its writer gets a new read receipt', async () => {
   const [leading, other] = [start(), start(false)];
   leading.read(BEA, T + 2);
   await settle();

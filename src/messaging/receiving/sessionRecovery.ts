@@ -34,7 +34,7 @@ export const MIN_INTERVAL_BETWEEN_AUTOMATIC_ENCRYPTION_SESSION_RESETS_MS = 60_00
 const ENCRYPTION_SESSION_RECOVERY_ATTEMPTS_BEFORE_FATAL_ERROR = 3;
 /** The reason that this device gives for a new encryption session if the user has only changed to another device. */
 export const ENCRYPTION_SESSION_RESET_REASON_DEVICE_CHANGE = 'DEVICE_TRANSFER';
-/** After the first message that a person's app sends again, all others arrive within this time. */
+/** After the first missing message that a person's app sends again, all other missing ones arrive within this time. */
 const STOP_WAITING_FOR_MORE_RESENT_MESSAGES_AFTER_MS = 3_000;
 /**
  * The pause between beginning two encryption sessions. Each needs an envelope, and the gateway limits how many a device may send in a short
@@ -127,8 +127,8 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
   }
 
   /**
-   * Begins a new session with this person. Rejects if the person's keys cannot be fetched, or if the gateway does not accept the
-   * envelope.
+   * Begins a new session with this person. Rejects if the person's keys cannot be fetched, or if the gateway does not accept the envelope
+   * that begins the session.
    */
   async function beginSession(peerDid: Did, reason: string): Promise<void> {
     const { session, messageOutbox } = services;
@@ -290,8 +290,8 @@ export function createSessionRecovery({ store, services, now, nextMessageId }: D
 
     /**
      * To be called when a message could not be decrypted. Begins a new session, if necessary only after the user has touched this device.
-     * Resolves with true if there is a new session: the sender's app then sends the message again, and this copy is not needed any more. If
-     * `isText`, the chat says that a message is on its way.
+     * Resolves with true if there is a new session: the sender's app then sends the message again, and the undecryptable one is not needed
+     * any more. If `isText`, the chat says that a message is on its way.
      */
     async recordFailure(peerDid: Did, error: unknown, relayedAt: number, isText: boolean): Promise<boolean> {
       if (!isUnreadableError(error)) return false;

@@ -20,12 +20,12 @@ type Deps = {
 export async function showElsewhereNotice({ store, services }: Deps, { senderDid, relayedAt }: Arrival): Promise<void> {
   const { otherDevice } = services;
   const isInList = () => findContact(store.get().contacts, senderDid) !== undefined;
-  // Do nothing for people who are not in the contact list. Otherwise strangers could fill the memory with notices that wait for the other
-  // device.
+  // Do nothing for people who are not in the contact list. Otherwise strangers could fill the memory with notices, which wait there until
+  // the other device is connected.
   if (!otherDevice.isKnown() || !isInList()) return;
   await otherDevice.whenOnline();
-  // If this device has begun a new session since, the sender's app sends the message again to this device. So the chat need not say that
-  // there is a message on the other one.
+  // If this device has begun a new session since the message was sent, the sender's app sends the message again, to this device. So the
+  // chat need not say that the message is on the other device.
   if (otherDevice.hasRenewedSince(senderDid, relayedAt) || !isInList()) return;
   const row = systemRow(senderDid, relayedAt, encodeSessionNoticeControl('elsewhere'));
   store.set('conversations', (all) =>

@@ -96,6 +96,8 @@ export function createStoredReceipts() {
   };
 }
 
+export type StoredReceipts = ReturnType<typeof createStoredReceipts>;
+
 /**
  * Some messages that the user has read may still be stored as unread, so local storage lists their ids. This is how many of these ids are
  * read from there. A conversation never has this many unread messages.

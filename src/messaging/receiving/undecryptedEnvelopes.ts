@@ -41,7 +41,8 @@ export function createUndecryptedEnvelopes(release: (deliveryIds: string[]) => v
       entries.push({ owner, deliveryId, size, isService: envelope.service === true });
       bytes += size;
       if (bytes <= MAX_BYTES_OF_UNDECRYPTED_ENVELOPES_AT_GATEWAY) return;
-      // Let the gateway delete messages before signals: a lost message is noticed and sent again, but a lost unsending or edit is not.
+      // Let the gateway delete messages first, and signals last: a lost message is noticed and sent again, but a lost unsending or edit is
+      // not.
       const inOrder = entries.toSorted((a, b) => Number(a.isService) - Number(b.isService));
       const kept = new Set(trimLargestShares(inOrder, BYTES_OF_UNDECRYPTED_ENVELOPES_AFTER_CLEANUP, shares));
       release(entries.flatMap((entry) => (kept.has(entry) ? [] : entry.deliveryId)));

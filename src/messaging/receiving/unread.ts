@@ -148,7 +148,7 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
       services.receipts.readElsewhere(newestOf(rows, did), isGroupDid(did) ? did : undefined);
     },
 
-    /** Starts "read" receipts for this conversation, if the user has it open and can see it. */
+    /** Sends "read" receipts for this conversation, if the user has it open and can see it. */
     maybeSendReceiptForThread(did: Did, messages = messagesOf(store.get().conversations, did)): void {
       if (!isRead(did)) return;
       services.incoming.seen(did);
@@ -160,7 +160,7 @@ export function createUnread({ store, services, isVisible = () => !globalThis.do
         // before it is told.
         if (!store.get().isCryptoLeader) keepSeen(did, seen);
       }
-      // Members of a stranger's group get no receipts before the user has written there.
+      // If a stranger has added the user to a group, its members get no receipts before the user has written there.
       const isGroup = isGroupDid(did);
       if (isGroup && findContact(store.get().contacts, did)?.unconfirmed) return;
       services.receipts.readAll(newestOf(messages, did), isGroup ? did : undefined);

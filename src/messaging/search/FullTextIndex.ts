@@ -32,7 +32,7 @@ type Block = {
   starts: readonly number[];
 };
 
-/** A cache of the blocks of the search index. The first message of a block is its key. */
+/** The blocks of the search index that were already made, each stored under its first message. */
 const indexed = new WeakMap<ChatMessage, Block>();
 
 /**
@@ -94,11 +94,11 @@ export type IndexSearch = {
   now: number;
 };
 
-/** The time of a message. Message ids are times, but some are too small for that; such a message counts as written at `now`. */
+/** The time of a message. If its id is too small to be a time in milliseconds, the message counts as written at `now`. */
 export const searchTimestamp = (message: Pick<ChatMessage, 'id' | 'causalEntry'>, now = Date.now()): number =>
   message.id > 1e12 ? shownAt(message) : now;
 
-/** Collects the newest hits of a search, up to the limit. */
+/** Keeps the newest hits of a search, at most `limit`. */
 function newestHits(limit: number) {
   let hits: IndexHit[] = [];
   let oldest = Number.NEGATIVE_INFINITY;
@@ -166,7 +166,7 @@ export const FullTextIndex = {
         }
         return true;
       },
-      /** The hits of the search so far. `counts` has the number of hits in each category, also beyond the limit. */
+      /** The hits of the search so far, up to the limit. `counts` has the number of all hits in each category. */
       found: () => ({ hits: [...asTyped.sort(), ...scattered.sort()].slice(0, limit), counts: { ...counts } }),
     };
   },

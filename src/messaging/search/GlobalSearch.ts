@@ -44,7 +44,7 @@ export type GlobalSearchResult = {
 };
 
 export const GlobalSearch = {
-  /** Finds people and groups by remark, name, DID or short code. */
+  /** Finds people and groups by name, DID, short code, or remark (the user's own name for them). */
   searchContacts(contacts: readonly Contact[], query: string, limit = 20): Contact[] {
     const wanted = query.trim().toLowerCase();
     if (!wanted) return [];

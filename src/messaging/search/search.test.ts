@@ -34,7 +34,7 @@ test.each([
   expect(searchCategoryOf(message(T, text))).toBe(category);
 });
 
-test('people are found by remark, name and short code', () => {
+test('people are found by name, short code, and the user’s own name for them', () => {
   const names = (query: string, limit?: number) =>
     GlobalSearch.searchContacts(contacts, query, limit).map(({ name }) => name);
   expect(names(' BEE ')).toEqual(['Beatrix', 'Bee keepers']);

@@ -75,7 +75,7 @@ test('if a message is edited, or its reader begins a new session, while the mess
   const sealed: EntryEvent = { name: 'encrypted', from, text: 'hi', envelope, at: T };
   const changes: EntryEvent[] = [{ name: 'edited', body: 'hello', at: T }, { name: 'new session' }];
   for (const change of changes) expect(outcome(next(from, change)!, sealed), change.name).toBe('same');
-  // Another tab has encrypted the message first, so both tabs send that envelope.
+  // Another tab has encrypted the message first. So this tab sends the other tab's envelope, and drops its own.
   const other = next(from, { ...sealed, envelope: { ...envelope, id: 'two' } })!;
   expect(outcome(other, sealed)).toBe('same');
 });

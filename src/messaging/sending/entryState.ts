@@ -22,8 +22,9 @@ export type EntryState =
   | { name: 'owed' }
   /**
    * Encrypted and sent, so the gateway may have it. A retry uses the same envelope, so that the gateway recognises the duplicate.
-   * `isOutdated`: the reader has begun a new session since, and cannot decrypt this envelope. An unsending or edit is still sent again in
-   * it, because the gateway's answer says whether the change came in time. After that, it is encrypted for the new session.
+   * `isOutdated`: this is an unsending or edit whose reader has begun a new session since, and cannot decrypt the envelope. The envelope is
+   * sent once more all the same, because the gateway then says when it first got it, and so whether the change came too late. After that,
+   * the change is encrypted for the new session.
    */
   | { name: 'sealed'; envelope: RelayEnvelope; isOutdated?: true }
   /**
@@ -51,7 +52,7 @@ type Common = QueueJob & {
    */
   sessions?: number;
 };
-/** An outbox entry with a message, which has the same id in its conversation. */
+/** An outbox entry with a message. The entry has the same id as the message in its conversation. */
 export type TextEntry = Common & {
   notify?: undefined;
   /** When the writer edited this message, if that was before it was sent. Readers are not told of such edits. */
@@ -59,7 +60,7 @@ export type TextEntry = Common & {
 };
 /** What is stored about the message that a signal unsends or edits. */
 export type Changes = {
-  /** The message as it was before this change, and also before earlier edits that were never sent. */
+  /** The message as it was before this unsending or edit, and also before earlier edits that were never sent. */
   former: ChatMessage;
   /** The envelope id of the message that was edited or unsent. Only set if it is not known whether the gateway has that message. */
   envelopeId?: string;
@@ -98,7 +99,7 @@ export const newEntry = ({
   notify === false ? { ...job, state, notify, ...(former && { changes: { former } }) } : { ...job, state };
 
 export type EntryEvent =
-  /** The message or signal was encrypted and is about to be sent. `from`: its outbox entry when the encryption began. */
+  /** The message or signal was encrypted and is about to be sent. `from`: its outbox entry as it was when the encryption began. */
   | { name: 'encrypted'; from: MessageOutboxEntry; text: string; envelope?: RelayEnvelope; at: Time }
   /** The gateway accepted the message, but the full disk has no room for its new status. */
   | { name: 'accepted, disk full'; envelopeId?: string; at: Time }

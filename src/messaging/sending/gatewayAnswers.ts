@@ -147,11 +147,12 @@ export function createGatewayAnswers({ store, services, now, update, isReady, on
       return 'parked';
     }
     const former = changesOf(entry)?.former;
-    // In the state "asking", the unsending was sent under the envelope id of the unsent message. So the gateway's answer is about that
-    // message, and not about the unsending.
+    // In the state "asking", the unsending was sent under the envelope id of the message that it unsends. So the gateway's answer is about
+    // that message, and not about the unsending.
     const isAsking = entry.state.name === 'asking' && former !== undefined;
     const answered = isAsking ? { ...entry, id: former.id, notify: undefined } : entry;
-    // If the gateway does not say when it accepted the message, use the message's id as that time. Readers do the same.
+    // If the gateway does not say when it accepted the message, use the time at which the message was written, which is its id. Readers do
+    // the same.
     const notedAt = accepted === true ? Math.min(answered.id, now()) : takenAt;
     if (!lateChanges.hasReplacedMessage(entry, takenAt))
       rows.noteTaken(answered, notedAt, {

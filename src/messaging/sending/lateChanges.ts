@@ -27,7 +27,7 @@ type Deps = {
   resending: Pick<Resending, 'sendRestored'>;
 };
 
-/** Finds the present version of a message of the user. `former`: an earlier version of that message. */
+/** Finds a message of the user as it is now. `former`: an earlier version of it. */
 const findCurrent = (messages: readonly ChatMessage[], former: ChatMessage) =>
   findOwn(messages, sharedIdOf(former), former.senderDid);
 
@@ -49,15 +49,15 @@ export function createLateChanges({ store, services, now, update, resending }: D
     findCurrent(messagesOf(store.get().conversations, conversationId), former);
 
   /**
-   * Whether the gateway did not have the unsent message, and has accepted the unsending in its place. This can only happen in the state
-   * "asking", in which the unsending is sent under the envelope id of its message.
+   * Whether the gateway never got the message, and has accepted the unsending in its place. This can only happen in the state "asking", in
+   * which the unsending is sent under the envelope id of its message.
    */
   const hasReplacedMessage = ({ state }: MessageOutboxEntry, answeredAt: number): boolean =>
     state.name === 'asking' && answeredAt > state.takenLateAt;
 
   /**
-   * Whether no reader ever got the unsent message. If there is a receipt, a reader has it, even if the gateway does not know it: gateways
-   * forget messages after a day, or when they are restored from a copy.
+   * Whether no reader ever got the message that the user has unsent. If there is a receipt, a reader has it, even if the gateway does not
+   * know it: gateways forget messages after a day, or when they are restored from a copy.
    */
   function isMessageUnknown(entry: MessageOutboxEntry, answeredAt: number): boolean {
     const former = changesOf(entry)?.former;
@@ -79,8 +79,8 @@ export function createLateChanges({ store, services, now, update, resending }: D
     // written.
     const sentAt = message.takenAt ?? Math.max(acceptedAtOf(message), former.leftAt ?? 0);
     const isOpen = parsePeerControl(text)?.kind === 'edit' ? withinEditWindow : withinRecallWindow;
-    // A message's id may be a little ahead of the gateway's clock, so an unsending or edit never counts as older than its message. Readers
-    // do the same.
+    // If the device's clock was ahead, the message seems to be newer than its unsending or edit. Then both count as equally old. Readers do
+    // the same.
     return !isOpen(sentAt, Math.max(state.name === 'asking' ? state.takenLateAt : takenAt, sentAt));
   }
 
@@ -157,7 +157,7 @@ export function createLateChanges({ store, services, now, update, resending }: D
           : messages;
       }),
     );
-    // Tell the user that the change was undone. Nothing was undone if a newer edit or unsending had already replaced it.
+    // Tell the user that the change was undone, unless a newer edit or unsending had already replaced it.
     if (store.get().conversations !== conversations || (isGone && control?.kind === 'recall'))
       services.toast(translate(control?.kind === 'edit' ? 'toast.editTooLate' : 'toast.recallTooLate'));
   }
@@ -189,8 +189,8 @@ export function createLateChanges({ store, services, now, update, resending }: D
   }
 
   /**
-   * Whether this device can ask the gateway if it has the unsent message. It asks by sending the unsending again, and only members can
-   * send something to a group.
+   * Whether this device can ask the gateway if it has the message that was unsent. It asks by sending the unsending again, and only members
+   * can send something to a group.
    */
   function canAskGateway({ isGroup, conversationId }: MessageOutboxEntry): boolean {
     const { groups, myIdentity: me } = store.get();
@@ -213,10 +213,10 @@ export function createLateChanges({ store, services, now, update, resending }: D
       const former = stored && changesOf(stored)?.former;
       if (!former || !isUnseen(stored)) return undefined;
       if (stored.state.name === 'late') return stored;
-      // The message itself was not sent yet. The gateway will get the unsending or edit right after the message, so readers will accept it.
+      // The message itself was not sent yet, so its unsending or edit cannot be too late: the gateway will get it right after the message.
       if (entries[former.id]) return undefined;
-      // With the envelope id of the unsent message, the app would first ask the gateway whether it has that message. Without the id, the
-      // unsending is undone immediately.
+      // With the envelope id of the message, the app would first ask the gateway whether it has that message. Without the id, the unsending
+      // is undone immediately.
       const withoutEnvelope = { ...stored, changes: { former } } as MessageOutboxEntry;
       return markTooLate(withoutEnvelope, entries, now()) && entries[entry.id];
     });

@@ -32,7 +32,7 @@ keepQuiet();
 beforeEach(() => void vi.useFakeTimers({ now: T }));
 afterEach(() => void vi.useRealTimers());
 
-/** Opens a simulated tab, which also stores its conversations on the disk. */
+/** Opens a simulated tab that stores its conversations, and not only its outbox. */
 async function openTab(kv: Kv) {
   const tab = outboxHarness(kv);
   const historyStore = createHistoryStore({ kv, contactStore: createContactStore({ kv }), now: Date.now });
@@ -150,7 +150,7 @@ test('a message does not wait longer for its retry if the clock is set back by a
   expect(await outbox.flush()).toEqual({ sent: 1, failed: 0 });
 });
 
-test('a message that was written while the clock was fast stands above its answer, also for its writer', async () => {
+test('a message that was written while the clock was fast stands above the reply to it, also for its writer', async () => {
   const { outbox, store, world, text } = outboxHarness();
   const [asked, answered] = [T + 60_000, T + 10_000];
   store.set('conversations', { [BEA]: [message(asked, '', { isSelf: true, status: 'sending' })] });
@@ -333,7 +333,7 @@ test('messages that a new phone lacks are sent before a message that was just be
   expect(world.relayed.map((sent) => decodeEnvelope(sent).body)).toEqual(['0', '1']);
 });
 
-test('a message that took minutes to reach the gateway cannot be edited or unsent any more, because a gateway that was restored from a copy may have delivered it before', async () => {
+test('a message that the gateway confirms only after ten minutes cannot be edited or unsent any more, because its reader may have got it long before', async () => {
   for (const [waitsMs, isOpen] of [
     [60_000, true],
     [600_000, false],
@@ -589,7 +589,7 @@ test('a message that was being sent when its reader began a new session is sent 
   expect(await outbox.getPendingCount()).toBe(0);
 });
 
-test('after a new session, messages that the reader lacks are sent again first and in order, and older receipts do not count for them', async () => {
+test('after a reader has begun a new session, the messages that they lack are sent again first and in order, and count as delivered only after a new receipt', async () => {
   const { outbox, services, world, text, statuses } = outboxHarness();
   const reported = (id: number) => services.peerSignals.applyPeerDelivered(BEA, id);
   await outbox.sendNew(text(T));
@@ -770,40 +770,43 @@ test.each<[how: string, isMarkedAtOnce: boolean, hinder: (world: World) => void]
     (world) => Object.assign(world, { accepts: () => new Promise(() => {}) }),
   ],
   ['without room at the gateway', true, (world) => Object.assign(world, { accepts: () => false })],
-])('an unsending or edit that is sent %s is marked as pending until others have it', async (_how, isAtOnce, hinder) => {
-  const kv = createMemoryKv();
-  const { outbox, store, world } = outboxHarness(kv);
-  const [former] = store.get().conversations[BEA]!;
-  const common = { conversationId: BEA, isGroup: false, notify: false, former } as const;
-  hinder(world);
-  void outbox.sendNew({ ...common, id: T + 8, text: encodeEditControl(T, 'better', T + 8) });
-  await vi.advanceTimersByTimeAsync(100);
-  expect(Boolean(store.get().conversations[BEA]![0]!.isChangeWaiting)).toBe(isAtOnce);
-  await vi.advanceTimersByTimeAsync(3_000);
-  await outbox.failLost();
-  expect(store.get().conversations[BEA]![0]!.isChangeWaiting).toBe(true);
+])(
+  'an unsending or edit that is sent %s is marked as pending until the gateway has it',
+  async (_how, isAtOnce, hinder) => {
+    const kv = createMemoryKv();
+    const { outbox, store, world } = outboxHarness(kv);
+    const [former] = store.get().conversations[BEA]!;
+    const common = { conversationId: BEA, isGroup: false, notify: false, former } as const;
+    hinder(world);
+    void outbox.sendNew({ ...common, id: T + 8, text: encodeEditControl(T, 'better', T + 8) });
+    await vi.advanceTimersByTimeAsync(100);
+    expect(Boolean(store.get().conversations[BEA]![0]!.isChangeWaiting)).toBe(isAtOnce);
+    await vi.advanceTimersByTimeAsync(3_000);
+    await outbox.failLost();
+    expect(store.get().conversations[BEA]![0]!.isChangeWaiting).toBe(true);
 
-  void outbox.sendNew({ ...common, id: T + 9, text: encodeRecallControl(T) });
-  await vi.advanceTimersByTimeAsync(100);
-  outbox.stop();
-  const next = outboxHarness(kv);
-  next.store.set('conversations', store.get().conversations);
-  const marks: unknown[] = [];
-  next.world.accepts = async (text) => {
-    await new Promise((done) => setTimeout(done, text === encodeRecallControl(T) ? 1_000 : 100));
-    marks.push(next.store.get().conversations[BEA]![0]!.isChangeWaiting);
-    return true;
-  };
-  void next.outbox.flush();
-  await vi.advanceTimersByTimeAsync(20_000);
-  expect(new Set(marks)).toEqual(new Set([true]));
-  expect(next.store.get().conversations[BEA]![0]!.isChangeWaiting).toBeUndefined();
+    void outbox.sendNew({ ...common, id: T + 9, text: encodeRecallControl(T) });
+    await vi.advanceTimersByTimeAsync(100);
+    outbox.stop();
+    const next = outboxHarness(kv);
+    next.store.set('conversations', store.get().conversations);
+    const marks: unknown[] = [];
+    next.world.accepts = async (text) => {
+      await new Promise((done) => setTimeout(done, text === encodeRecallControl(T) ? 1_000 : 100));
+      marks.push(next.store.get().conversations[BEA]![0]!.isChangeWaiting);
+      return true;
+    };
+    void next.outbox.flush();
+    await vi.advanceTimersByTimeAsync(20_000);
+    expect(new Set(marks)).toEqual(new Set([true]));
+    expect(next.store.get().conversations[BEA]![0]!.isChangeWaiting).toBeUndefined();
 
-  // Another tab has marked the unsending as pending just after the gateway had accepted it. This tab removes the mark.
-  next.store.set('conversations', store.get().conversations);
-  await next.outbox.failLost();
-  expect(next.store.get().conversations[BEA]![0]!.isChangeWaiting).toBeUndefined();
-});
+    // Another tab has marked the unsending as pending just after the gateway had accepted it. This tab removes the mark.
+    next.store.set('conversations', store.get().conversations);
+    await next.outbox.failLost();
+    expect(next.store.get().conversations[BEA]![0]!.isChangeWaiting).toBeUndefined();
+  },
+);
 
 test('if the gateway doubts its own clock, an unsending that it accepts is not undone', async () => {
   const kv = createMemoryKv();
@@ -982,30 +985,27 @@ test('a message that waited for an hour can be unsent right after it was sent, e
 });
 
 test.each([
-  ['was lost', 3],
-  ['had arrived', 1],
-])(
-  'a message that was unsent too late is sent again for its reader’s new session (the gateway’s answer to the message %s)',
-  async (what, times) => {
-    const { outbox, store, services, world, text } = outboxHarness();
-    const isConfirmed = what === 'had arrived';
-    if (isConfirmed) store.set('conversations', (all) => setOutgoingStatus(all, BEA, T, 'sent'));
-    else await outbox.enqueue({ ...text(T), state: { name: 'sealed', envelope: { id: 'first' } as CipherEnvelope } });
-    const [[former], recall] = [store.get().conversations[BEA]!, encodeRecallControl(T)];
-    world.isOnline = false;
-    const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
-    applyControl(parsePeerControl(recall) as PeerControl, source, { store, services });
-    await outbox.sendNew({ id: T + 9, conversationId: BEA, isGroup: false, notify: false, text: recall, former });
-    await vi.advanceTimersByTimeAsync(600_000);
-    world.isOnline = true;
-    world.accepts = () => (world.envelopes.at(-1)!.id === 'first' ? T + 20 : Date.now());
-    await outbox.sendAgain(BEA);
-    await vi.advanceTimersByTimeAsync(60_000);
-    expect(store.get().conversations[BEA]![0]).toMatchObject({ recalled: undefined, status: 'sent' });
-    expect(decodeEnvelope(world.relayed.at(-1)!).body).toBe(decodeEnvelope(text(T).text).body);
-    expect([world.relayed.length, await outbox.getPendingCount()]).toEqual([times, 0]);
-  },
-);
+  ['the gateway’s answer to the message was lost', 3],
+  ['the gateway’s answer to the message had arrived', 1],
+])('a message that was unsent too late still reaches a reader who has begun a new session: %s', async (what, times) => {
+  const { outbox, store, services, world, text } = outboxHarness();
+  const isConfirmed = what === 'the gateway’s answer to the message had arrived';
+  if (isConfirmed) store.set('conversations', (all) => setOutgoingStatus(all, BEA, T, 'sent'));
+  else await outbox.enqueue({ ...text(T), state: { name: 'sealed', envelope: { id: 'first' } as CipherEnvelope } });
+  const [[former], recall] = [store.get().conversations[BEA]!, encodeRecallControl(T)];
+  world.isOnline = false;
+  const source = { threadDid: BEA, actorDid: ME, isSelf: true, rowId: 0 };
+  applyControl(parsePeerControl(recall) as PeerControl, source, { store, services });
+  await outbox.sendNew({ id: T + 9, conversationId: BEA, isGroup: false, notify: false, text: recall, former });
+  await vi.advanceTimersByTimeAsync(600_000);
+  world.isOnline = true;
+  world.accepts = () => (world.envelopes.at(-1)!.id === 'first' ? T + 20 : Date.now());
+  await outbox.sendAgain(BEA);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(store.get().conversations[BEA]![0]).toMatchObject({ recalled: undefined, status: 'sent' });
+  expect(decodeEnvelope(world.relayed.at(-1)!).body).toBe(decodeEnvelope(text(T).text).body);
+  expect([world.relayed.length, await outbox.getPendingCount()]).toEqual([times, 0]);
+});
 
 test.each([
   ['in time', T + 20, 1],
@@ -1212,7 +1212,7 @@ test('a reaction to a photo is sent after the photo, even if the upload of the p
   }
 });
 
-test('a message can be unsent even if its id is ahead of the gateway’s clock', async () => {
+test('a message can be unsent even if the device’s clock is ahead of the gateway’s', async () => {
   const { outbox, store, services, world } = outboxHarness();
   world.accepts = () => T - 5_000;
   const [former] = store.get().conversations[BEA]!;

@@ -1,6 +1,6 @@
 /**
- * Sends everything that the user writes: checks whether the user may write in the conversation, gives the message an id, encodes and
- * shows it, and passes it to the outbox. All messages go this way: typed, resent, forwarded and scheduled ones.
+ * Sends everything that the user writes: checks whether the user may write in the conversation (`writeChecks`), gives the message an id,
+ * encodes and shows it, and passes it to the outbox. All messages go this way: typed, resent, forwarded and scheduled ones.
  */
 
 import { Haptics } from '../../device/haptics';
@@ -10,7 +10,6 @@ import { errorMessageFor } from '../../foundation/errorMessageFor';
 import { expireAtFromTtl } from '../../foundation/expiry';
 import type { ExtensionPoints } from '../../foundation/features';
 import type { ChatMessage, Contact, Did, Identity, MessageId, MessageStatus } from '../../foundation/records';
-import type { TextKey } from '../../foundation/texts/catalogs';
 import { translate } from '../../foundation/translate';
 import { messageContent } from '../../protocol/messageContent';
 import {
@@ -32,15 +31,14 @@ import { selectNamed } from '../selectNamed';
 import { isConnected, type Session } from '../session';
 import { emptyComposer } from '../state';
 import { endEdit, setComposer } from '../stored/drafts';
-import { refusalText } from '../wording/refusal';
 import type { SendResult } from './entrySender';
 import type { EntryState } from './entryState';
-import { mayPost } from './mayPost';
 import { mentionCandidates, mentionedDids } from './mentions';
 import type { MessageOutbox } from './messageOutbox';
 import type { NetworkWatchdog } from './networkWatchdog';
 import type { SendControl } from './sendControl';
-import type { SendRateLimiter, SendRefusal } from './sendRateLimiter';
+import type { SendRateLimiter } from './sendRateLimiter';
+import { createWriteChecks } from './writeChecks';
 
 export type Draft = {
   /** The id that the message will have. Only set for a scheduled message whose time has come, which already has one. */
@@ -77,50 +75,9 @@ type Deps = {
 
 type SendOptions = { waits?: boolean; send?: MessageOutbox['sendNew']; state?: EntryState };
 
-const RATE_LIMIT_TEXTS: Partial<Record<SendRefusal, TextKey>> = {
-  duplicate_blocked: 'sendErr.duplicateBlocked',
-  outbox_saturated: 'sendErr.outboxSaturated',
-};
-
 export function createMessageSender(deps: Deps) {
   const { store, services, now, nextMessageId } = deps;
-
-  /**
-   * Shows an error in the line below the open conversation, or removes it. Does nothing if the error belongs to another conversation,
-   * because the message there is already marked as failed.
-   */
-  function showError(did: Did, text: string | null) {
-    if (store.get().activeContactDid === did) store.set('sendError', text);
-  }
-
-  function refuse(did: Did, text: string, toast = true) {
-    if (toast || store.get().activeContactDid !== did) services.toast(text);
-    showError(did, text);
-  }
-
-  function find(did: Did): { me: Identity; thread: Contact } | null {
-    const { myIdentity: me, contacts } = store.get();
-    const thread = findContact(contacts, did);
-    return me && thread && services.session ? { me, thread } : null;
-  }
-
-  const refusalIn = ({ me, thread }: { me: Identity; thread: Contact }) =>
-    mayPost(thread, store.get().groups, me.did, now());
-
-  /** Returns the conversation, and takes it out of the archive. If the user may not write there, shows the reason and returns null. */
-  function openFor(did: Did): { me: Identity; thread: Contact } | null {
-    const found = find(did);
-    if (!found) return null;
-    const refusal = refusalIn(found);
-    if (refusal) {
-      refuse(did, refusalText(refusal, now()), refusal.toast);
-      return null;
-    }
-    store.set('contacts', (all) =>
-      updateContact(all, did, (contact) => (contact.archived ? { ...contact, archived: false } : contact)),
-    );
-    return found;
-  }
+  const { showError, refuse, find, openFor, passesRateLimit, mayAttach, whyNot } = createWriteChecks(deps);
 
   const othersIn = (thread: Contact, me: Identity): Did[] =>
     withoutDid(thread.memberDids ?? findGroup(store.get().groups, thread.did)?.members, me.did);
@@ -254,40 +211,10 @@ export function createMessageSender(deps: Deps) {
     return deps.quote(did, composer.replyTo);
   }
 
-  /**
-   * Whether the rate limit allows this message. If the user writes too fast, or the same text twice, shows the reason and returns false.
-   */
-  function passesRateLimit(did: Did, body: string): boolean {
-    const check = services.sendRateLimiter.canSendMessage(did, body, store.get().pendingOutboundCount, now());
-    if (check.allowed) {
-      services.sendRateLimiter.recordSentMessage(did, body, now());
-      return true;
-    }
-    const why = translate(RATE_LIMIT_TEXTS[check.reason] ?? 'sendErr.rateLimited');
-    refuse(did, why);
-    // Remove the message about writing too fast as soon as the user may write again.
-    setTimeout(() => store.set('sendError', (now) => (now === why ? null : now)), check.retryAfterMs);
-    return false;
-  }
-
   return {
     refuse,
-
-    /** Whether the user may attach something in this conversation. If not, shows the reason. */
-    mayAttach(did: Did): boolean {
-      const isAi = findContact(store.get().contacts, did)?.isAi;
-      if (isAi) refuse(did, translate('sendErr.aiNoAttach'));
-      if (isAi || !openFor(did)) return false;
-      showError(did, null);
-      return true;
-    },
-
-    /** Returns the reason why the user may not write in this conversation right now, or undefined. */
-    whyNot(did: Did): string | undefined {
-      const found = find(did);
-      const refusal = found && refusalIn(found);
-      return refusal ? refusalText(refusal, now()) : undefined;
-    },
+    mayAttach,
+    whyNot,
 
     /**
      * Shows a message with an attachment before its file is uploaded. `complete` sends it afterwards. Until then, a disappearing message

@@ -82,8 +82,8 @@ export function createOutgoingRows({ store, services, now, update }: Deps) {
       if (waiting.state.name !== 'written' || waiting.notify === false) return waiting;
       const thread = messagesOf(store.get().conversations, waiting.conversationId);
       const row = rowOf(waiting);
-      // The quote may already be empty in the conversation, although the outbox entry still has its text. That happens if the page was
-      // closed before it changed the entry.
+      // If the quoted message was unsent, the quote is empty in the conversation. The outbox entry may still have its text, if the page was
+      // closed too early.
       const isEmptied = row && messageContent(row).reply?.text === '';
       const isGone: IsGone = (name) => isEmptied || isTemporary(findMessage(thread, name) ?? {});
       const [entry = waiting] = withoutQuotesOf(isGone, [waiting]);

@@ -75,7 +75,7 @@ export function createPersistentQueue<J extends QueueJob>(
 
   /**
    * Runs `work`, but only in one tab at a time. If it is already running in this tab or another one, returns null. With `waits`, waits
-   * until the other tab has finished.
+   * until the other tab has finished, and then runs `work`.
    */
   async function exclusively<T>(work: () => Promise<T>, waits = false): Promise<T | null> {
     if (isRunning) return null;

@@ -112,8 +112,8 @@ export function createResending({ store, services, now, update }: Deps) {
   /** Adds a signal to the end of the outbox. */
   function addSignalLast(entries: Entries, did: Did, id: MessageId, text: string) {
     const createdAt = Math.max(now(), ...Object.values(entries).map((entry) => entry.createdAt + 1));
-    // `sessions` counts how many new sessions the reader has begun. If the outbox already has this signal, keep its number: by that number,
-    // the app notices that the signal is just being encrypted for an old session.
+    // If the outbox already has this signal, keep its count of new sessions (`sessions`). By this count, the app notices if the signal is
+    // just being encrypted for an old session.
     const { sessions } = entries[id] ?? {};
     const common = { conversationId: did, isGroup: false, attempts: 0, state: { name: 'written' } } as const;
     entries[id] = { ...common, id, createdAt, sessions, text, notify: false };
@@ -126,7 +126,8 @@ export function createResending({ store, services, now, update }: Deps) {
    */
   function addTimer(entries: Entries, did: Did) {
     const { expireAfterSec = 0, expireSetAt } = findContact(store.get().contacts, did) ?? {};
-    // Send the timer for disappearing messages only if the user has chosen it. The notice about the timer is then the user's own.
+    // Send the timer for disappearing messages only if the user has chosen it, and not the other person. The chat's notice about the timer
+    // is then the user's own.
     const own = rowsOf(did).find(({ id, isSystem }) => isSystem && id === expireSetAt);
     if (own) addSignalLast(entries, did, own.id + 0.5, encodeExpireControl(expireAfterSec, own.id));
   }
@@ -214,8 +215,8 @@ export function createResending({ store, services, now, update }: Deps) {
     },
 
     /**
-     * To be called when the unsending of a message came too late. Sends the message again, because its reader may have begun a new
-     * session before the message arrived.
+     * To be called when a message is shown again, because its unsending came too late. If its reader may lack the message, sends it again,
+     * encrypted for their new session.
      */
     async sendRestored({ id }: ChatMessage, did: Did): Promise<void> {
       const isLacking = ({ status, recalled }: ChatMessage) => !recalled && status !== 'delivered' && status !== 'read';
@@ -229,8 +230,8 @@ export function createResending({ store, services, now, update }: Deps) {
       envelopeId !== undefined && outdatedEnvelopes.delete(envelopeId),
 
     /**
-     * Shows messages as failed, because another device may send them now. Stores their present id as `claimedId`: readers who get a
-     * message from the other device know it by that id.
+     * Shows messages as failed, because the device to which the account has moved may send them. Stores their present id as `claimedId`:
+     * readers who get a message from that device know it by that id.
      */
     showHeldBack(held: readonly MessageOutboxEntry[]): void {
       const rows = held.flatMap(({ id, conversationId: did }) => {
@@ -247,8 +248,8 @@ export function createResending({ store, services, now, update }: Deps) {
     },
 
     /**
-     * To be called when a message was encrypted again and is about to be sent. Forgets that a receipt has covered it meanwhile: the receipt
-     * was for a later message, because nobody has this copy yet.
+     * To be called when a message was encrypted again and is about to be sent. If a receipt for a later message has arrived meanwhile, this
+     * message counts as delivered. Undoes that, because its reader does not have the new envelope yet.
      */
     resetReceipts({ id, conversationId: did }: MessageOutboxEntry): void {
       showWaiting(

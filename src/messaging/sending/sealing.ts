@@ -33,7 +33,10 @@ type Deps = {
 type EntryToSend = Pick<MessageOutboxEntry, 'id' | 'conversationId' | 'text' | 'notify' | 'leftAt' | 'isAgain'>;
 
 export function createSealing({ store, services, now }: Deps) {
-  /** Adds to a message what its readers need: its place in the conversation, when it was first sent, and which message came before it. */
+  /**
+   * Adds to a message what its readers need: its place in the conversation, when it was first sent, and which message the user had sent
+   * before it, so that the readers notice if that one is missing.
+   */
   function addSendingDetails({ id, conversationId: did, text, notify, leftAt = id, isAgain }: EntryToSend) {
     const sharedId = notify === false ? undefined : decodeEnvelope(text).id;
     if (sharedId === undefined) return text;

@@ -17,7 +17,7 @@ export const SEND_RATE_LIMIT_CONFIG = {
 };
 
 const MIN_WAIT_WHEN_SENDING_TOO_FAST_MS = 100;
-const PAUSE_SENDING_IF_OUTBOX_IS_FULL_MS = 3_000;
+const PAUSE_IF_QUEUE_TO_GATEWAY_IS_FULL_MS = 3_000;
 const MAX_SENT_MESSAGES_REMEMBERED_FOR_RATE_LIMIT = 50;
 
 export type SendRefusal = 'outbox_saturated' | 'rate_limited' | 'duplicate_blocked';
@@ -47,7 +47,7 @@ export function createSendRateLimiter(config: Partial<typeof SEND_RATE_LIMIT_CON
       // old time again.
       if ((history.at(-1)?.timestamp ?? 0) > now) reset();
       if (pendingCount >= limits.maxOutboxCapacity)
-        return refuse('outbox_saturated', PAUSE_SENDING_IF_OUTBOX_IS_FULL_MS);
+        return refuse('outbox_saturated', PAUSE_IF_QUEUE_TO_GATEWAY_IS_FULL_MS);
       if (now < cooldownUntilMs)
         return refuse('rate_limited', Math.max(MIN_WAIT_WHEN_SENDING_TOO_FAST_MS, cooldownUntilMs - now));
 

@@ -61,7 +61,7 @@ const table: { readonly [F in Field]-?: readonly [string, (value: unknown) => Ca
   removedFromGroup: ['removed_from_group', flag],
   archived: ['archived', flag],
   muteAll: ['mute_all', flag],
-  // Marks strangers. Without `unconfirmed` in the backup, they would be friends after it is restored.
+  // Marks strangers. Without this mark, they would be friends after the backup is restored.
   unconfirmed: ['unconfirmed', flag],
 };
 const fields = Object.entries(table) as [Field, (typeof table)[Field]][];

@@ -14,11 +14,11 @@ export async function getBackupMeta(kv: Pick<Kv, 'get'> = appKv): Promise<Backup
 export const setBackupMeta = (meta: BackupMeta, kv: Pick<Kv, 'update'> = appKv): Promise<unknown> =>
   kv.update('halvex_backup_meta_v1', (stored) => ({ ...readFields(stored), ...meta }));
 
-/** Notes when the user saved the chats as a file that is no backup, such as an archive. */
+/** Notes when the user last saved the chats in an archive file. */
 export const noteOtherFile = (otherFileAt: number, kv: Pick<Kv, 'update'> = appKv): Promise<unknown> =>
   kv.update('halvex_backup_meta_v1', (stored) => ({ ...readFields(stored), otherFileAt }));
 
-/** When the user last saved the chats as a backup file or as another file; 0 if never. */
+/** When the user last saved the chats, in a backup file or an archive file. 0 if never. */
 export async function lastFileAt(kv: Pick<Kv, 'get'> = appKv): Promise<number> {
   const stored = readFields(await kv.get('halvex_backup_meta_v1'));
   return Math.max(readTime(stored?.lastRunAt) ?? 0, readTime(stored?.otherFileAt) ?? 0);

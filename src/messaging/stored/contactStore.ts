@@ -201,9 +201,9 @@ export function createContactStore({ kv, now = sharedNow }: { kv: Kv; now?(): nu
     },
 
     /**
-     * Joins the stored contacts with those in the synchronised copy of the account or in a backup. Friends replace strangers, but the later
-     * disappearing timer is kept. A person who was deleted on another device stays as a stranger if `isKept` says that this device has a
-     * chat with them. Writes nothing if there is no change.
+     * Joins the stored contacts with those in the synchronised copy of the account or in a backup. If a person is a friend in one of them
+     * and a stranger in the other, the person is a friend. A person who was deleted on another device stays as a stranger if `isKept` says
+     * that this device has a chat with them. Writes nothing if there is no change.
      */
     async restoreKnown(copy: KnownPeople, isKept: (did: Did) => boolean = () => false): Promise<void> {
       let isNews = false;

@@ -132,7 +132,7 @@ export function createDeletedMessages() {
       save();
     },
 
-    /** Forgets all deleted messages when the account is closed. */
+    /** When the account is closed, forgets which messages were deleted. */
     clear(): void {
       byDid.clear();
       unstored.clear();

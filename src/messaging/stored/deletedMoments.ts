@@ -1,6 +1,7 @@
 /**
- * Remembers what was deleted in Moments, by ids without content, so that late deliveries and older copies do not bring it back. What was
- * deleted of the user's own posts, or under them, is a part of the account, so that a backup does not publish a deleted post again.
+ * Remembers what was deleted in Moments, by ids without content, so that late deliveries and older copies of the account do not bring it
+ * back. What was deleted of the user's own posts, or under them, is a part of the account, so that a backup does not publish a deleted post
+ * again.
  */
 import { type LocalName, readLocal, writeLocal } from '../../device/localStore';
 import { normalizeDid, sameDid } from '../../foundation/did';
@@ -69,8 +70,8 @@ export const likesEndedAt = ({ likesUntil }: Deleted, me: Did, post: Ref, did: D
   likesUntil.get(deletedName(me, post, { id: '', authorDid: did }).trimEnd());
 
 /**
- * Reads who is named in the id of a deletion. `owner` wrote the post, and is undefined for the user's own posts. `writer` wrote the deleted
- * comment or like.
+ * Reads the DIDs in the id of a deletion in Moments. `owner` wrote the post, and is undefined for the user's own posts. `writer` wrote the
+ * deleted comment or like.
  */
 function peopleOf(name: string): { owner?: Did; writer?: Did } {
   const parts = name.split(' ');
@@ -148,7 +149,7 @@ export function createDeletedMoments({ read, write }: Place = { read: readLocal,
   /** Reads all stored deletions in Moments, also those that other tabs have stored. */
   function load(): Deleted {
     const stored = read(DELETED_POSTS_AND_COMMENTS_STORAGE_KEY);
-    // If the disk had no space for the list of deletions when this tab changed it, try to store it again.
+    // If the disk had no space for the list of deletions in Moments when this tab changed it, try to store it again.
     if (stored === text && !isStored) keep([...deleted.names]);
     if (stored === text) return deleted;
     text = stored;

@@ -92,7 +92,7 @@ function editIn({ drafts, conversations, myIdentity }: State, did: Did, now: num
 export const keepComposer = (store: Store): void =>
   store.set('drafts', (drafts) => withEntries(drafts, entriesOf(store.get().composer)));
 
-/** Changes the composer and immediately stores its content. */
+/** Changes what is in the composer, and stores it immediately. */
 export const setComposer = (store: Store, composer: Composer): void =>
   store.together(() => {
     store.set('composer', composer);
@@ -167,6 +167,6 @@ export const returnToDraft = (store: Store, did: Did, text: string, replyTo: Com
     return { text: joinTexts(draft.text, text), replyTo: draft.text.trim() ? draft.replyTo : replyTo };
   });
 
-/** Removes the draft of a conversation, with the message that it answers and an edit that was begun. */
+/** Removes everything that is unfinished in a conversation: the draft, the note to which message it replies, and an edit that was begun. */
 export const withoutDrafts = (drafts: Drafts, did: Did): Drafts =>
   [did, replyKey(did), editKey(did)].reduce<Drafts>(removeDidEntry, drafts);

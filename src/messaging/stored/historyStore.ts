@@ -205,8 +205,8 @@ export function createHistoryStore({ kv, contactStore, now }: { kv: Kv; contactS
     },
 
     /**
-     * The listener is called when quotes of removed messages were emptied, because messages in the outbox may contain them, too. Returns a
-     * function that removes the listener.
+     * The listener is called when the text of a message that was unsent or has expired was removed from replies, because replies in the
+     * outbox may quote it, too. Returns a function that removes the listener.
      */
     onQuotesEmptied(listener: (did: Did, isGone: IsGone) => void): () => void {
       quoteListeners.add(listener);

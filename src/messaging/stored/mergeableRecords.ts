@@ -24,7 +24,7 @@ const later = <T extends Mergeable>(copy: T, own: T): T => ((own.updatedAt ?? 0)
 
 export function mergeableRecords<T extends Mergeable>(
   keyOf: (record: T) => string,
-  /** Returns the few fields of a record that are kept after the record was removed. */
+  /** For a removed record: returns the few fields of it that are kept. */
   bare: (record: T) => T,
 ): MergeableRecords<T> {
   const byKey = (records: readonly T[]) => new Map(records.map((record) => [keyOf(record), record]));

@@ -132,7 +132,7 @@ test('two tabs show the same messages, contacts and drafts, whichever changes th
   await expect.poll(verified).toEqual([undefined, undefined]);
 });
 
-test('a message deleted in one tab does not come back from another that has just received it', async () => {
+test('a message deleted in one tab does not come back from another tab that has just received it', async () => {
   const [a, b] = await Promise.all([openTab(), openTab()]);
   await Promise.all([a.load(), b.load()]);
   a.append(T);
@@ -149,7 +149,7 @@ test('a message deleted in one tab does not come back from another that has just
   expect(await stored()).toEqual([T, T + 2]);
 });
 
-test('when the gateway has accepted a message of the user, all tabs move it to the same place', async () => {
+test('when the gateway has accepted a message of the user, all tabs show it at the same place in the conversation', async () => {
   const [a, b] = await Promise.all([openTab(), openTab()]);
   await Promise.all([a.load(), b.load()]);
   // Both tabs have received the message, and neither has stored it yet.

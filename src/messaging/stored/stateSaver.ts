@@ -18,7 +18,7 @@ import type { HistoryStore } from './historyStore';
 import { joinConversations } from './storedConversations';
 import { applyOwnChanges } from './storedRecords';
 
-/** The shortest time from the beginning of one save to the next. */
+/** The shortest time between the beginnings of two saves of the app's state. */
 const MIN_APP_STATE_SAVE_INTERVAL_MS = 400;
 /**
  * After a slow save, the next one waits for as long as the slow one took, but not longer than this. If a save took even longer, the device
@@ -72,8 +72,8 @@ export function createStateSaver({ store, historyStore }: Deps) {
   let staleDrafts = false;
   let waiting: (() => void)[] = [];
   /**
-   * Functions that store a signal about a change which the app already shows. Before each save, the app runs those that have failed or not
-   * run yet.
+   * Functions that store a signal about a change that the app already shows, such as an edit. Before each save, the app runs those that
+   * have failed or not run yet.
    */
   const first = new Set<() => Promise<unknown>>();
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -245,8 +245,8 @@ export function createStateSaver({ store, historyStore }: Deps) {
     },
 
     /**
-     * Stores the signal about a change that is already shown. If this fails, it is tried again before each save, so that the change is
-     * never stored without its signal.
+     * Stores the signal about a change that the app already shows, such as an edit. If this fails, it is tried again before each save, so
+     * that the change is never stored without its signal.
      */
     storeFirst<T>(write: () => Promise<T>): Promise<T> {
       let writing: Promise<T> | undefined;

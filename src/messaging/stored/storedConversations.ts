@@ -153,8 +153,8 @@ export function joinThread(
   const added = theirs?.filter((message) => !known.has(message.id)) ?? [];
   const stored = new Map(added.map((message) => [message.id, message]));
   /**
-   * If another tab has stored the same message under another id, returns the message with the stored id. Null if a different message is
-   * stored under the id that it has in this tab.
+   * If another tab has stored this message under another id, returns it with that id. Null if the message's id already belongs to a
+   * different stored one.
    */
   function place(message: ChatMessage): ChatMessage | null {
     if (known.has(message.id)) return message;

@@ -42,7 +42,10 @@ export function storedMap<V>(kv: Kv, key: KvRecordKey, normalize: (stored: unkno
   };
 }
 
-/** Reads a map with normalised DIDs as keys. `combine` decides if several keys are the same DID; undefined removes the entry. */
+/**
+ * Reads a map with normalised DIDs as keys. If several keys are spellings of the same DID, `combine` joins their values. An entry for which
+ * it returns undefined is left out.
+ */
 export function byNormalDid<V>(
   map: unknown,
   combine: (value: unknown, earlier: V | undefined) => V | undefined,

@@ -17,8 +17,8 @@ export async function markVerified(app: App<'saveVerified'>, did: Did, digits: s
 
 export async function unmarkVerified({ store, services }: App<'clearVerified'>, did: Did): Promise<void> {
   store.set('verifiedPeers', (all) => removeDidEntry(all, did));
-  // Store when the user has undone the verification. Without this date, older copies of the account would mark the person as verified
-  // again.
+  // Store when the user has taken back the confirmation of this person's safety number. Without this date, older copies of the account
+  // would mark the person as verified again.
   store.set('contacts', (all) => updateContact(all, did, (contact) => ({ ...contact, unverifiedAt: sharedNow() })));
   await services.historyStore.clearVerified(did);
 }

@@ -1,6 +1,6 @@
 /**
- * Empties quotes of messages that were unsent or have expired, so that their text does not live on in replies. Replies may arrive weeks
- * later, so the ids of such messages are kept as long as gateways keep envelopes, but never their text.
+ * When a message was unsent or has expired, removes its text also from the replies that quote it. Replies may arrive weeks later, so the
+ * ids of such messages are kept as long as gateways keep envelopes, but never their text.
  */
 import type { KvRecordKey, KvRecords } from '../../device/kv';
 import type { KvKey } from '../../device/persistedNames';
@@ -32,8 +32,8 @@ const readNames = (stored: unknown): Names =>
   byNormalDid<readonly MessageId[]>(stored, (ids) => readList(ids, Number.POSITIVE_INFINITY, readTime));
 
 /**
- * Adds the ids of messages that were in the conversation `before` and have been unsent or expired since. Returns the same object if there
- * are none.
+ * Adds the ids of messages that have been unsent or expired since `before`, the conversation's former version. Returns `names` itself if
+ * there are none.
  */
 function withGone(names: Names, before: Thread, thread: Thread): Names {
   const ids = new Set(thread.map(({ id }) => id));
@@ -71,7 +71,9 @@ const isNamed = (names: Names, { msgId, author }: Required<MessageName>) =>
     ([did, ids]) => (did === normalizeDid(author) || isAgentDid(did) || isAgentDid(author)) && ids.includes(msgId),
   );
 
-/** Empties all quotes of messages that were unsent or have expired. Returns the same list if there are none. */
+/**
+ * Removes the text of messages that were unsent or have expired from the replies that quote it. Returns the same list if nothing changes.
+ */
 export function withoutQuotesOf<M extends { text: string }>(isGone: IsGone, texts: readonly M[]): readonly M[] {
   const emptied = texts.map((one) => {
     const { reply } = messageContent(one);
@@ -82,7 +84,7 @@ export function withoutQuotesOf<M extends { text: string }>(isGone: IsGone, text
   return emptied.some((one, i) => one !== texts[i]) ? emptied : texts;
 }
 
-/** Empties quotes of removed messages in an outbox, before they are sent. */
+/** Removes the text of messages that were unsent or have expired from the user's replies that wait to be sent. */
 export function emptyWaitingQuotes<J extends { id: MessageId; conversationId: Did; text: string }>(
   jobs: Record<string, J>,
   did: Did,
@@ -93,9 +95,9 @@ export function emptyWaitingQuotes<J extends { id: MessageId; conversationId: Di
 }
 
 /**
- * Empties quotes of removed messages in a conversation before it is stored. `before` is its former version, and `stored` has the ids of
- * messages that were removed earlier. If more were removed since, returns the ids of all of them as `newNames`. If a quote was emptied,
- * returns the function `isGone`, which says whether a message was removed, so that quotes in the outbox can be emptied, too.
+ * Removes from a conversation, before it is stored, the quotes of messages that disappear or were unsent. `before` is the conversation's
+ * former version, and `stored` has the ids of messages that were removed earlier. If more were removed since, `newNames` has the ids of all
+ * of them. If a quote was changed, `isGone` says which quotes in the outbox have to be changed, too.
  */
 export function withoutRemovedQuotes(
   thread: Thread | undefined,

@@ -11,7 +11,7 @@ export const BEA = `did:quor:${'b'.repeat(32)}`;
 export const CAL = `did:quor:${'c'.repeat(32)}`;
 export const GROUP_DID = `did:quor:group:${'1'.repeat(16)}`;
 
-/** A fixed time for tests: the morning of 2026-01-01. Message ids are times. */
+/** A fixed time for tests: the morning of 2026-01-01. Also used as the id of a message, because ids are made from the time of writing. */
 export const T = 1_767_254_400_000;
 
 export const message = (id: MessageId, text = `text ${id}`, more: Partial<ChatMessage> = {}): ChatMessage => ({

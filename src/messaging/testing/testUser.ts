@@ -49,7 +49,7 @@ export const createTestDisk = () => {
   };
 };
 
-/** Wraps a database so that it neither reads nor writes after the page is closed. */
+/** Wraps a database so that it neither reads nor writes after the test has closed the simulated page. */
 function whileOpen<K extends string>(kv: Kv<K>, page: { isClosed: boolean }): Kv<K> {
   const guarded = Object.entries(kv).map(([name, operation]) => [
     name,

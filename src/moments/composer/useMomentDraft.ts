@@ -36,7 +36,7 @@ export function useMomentDraft() {
       setPhotosThere(true);
     });
   }, [arePhotosThere]);
-  // A layout effect saves immediately after each key press, because the page may be closed at any moment.
+  // React runs a layout effect immediately after each key press. So the text is saved even if the page is closed at the next moment.
   useLayoutEffect(() => {
     if (arePhotosThere || draft.text) storeDraftText(draft);
   }, [draft, arePhotosThere]);

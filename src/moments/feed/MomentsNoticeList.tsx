@@ -13,7 +13,7 @@ const FEED_NOTICE_TRANSLATION_KEYS = {
   comment: 'moments.commented',
 } as const;
 
-/** Lists the likes, comments, mentions and posts of friends. */
+/** Lists what friends have done in the feed: likes, comments, mentions and new posts. */
 export function MomentsNoticeList({ onClose }: { onClose(): void }) {
   const t = useT();
   const { momentsStore } = useServices();

@@ -111,7 +111,7 @@ export function createLiveRoom({ store }: { store: Store }) {
       return { success: true };
     },
 
-    /** Mutes or unmutes the speaker of the live broadcast. Listeners have no microphone there. */
+    /** Mutes or unmutes the user's microphone, if the user is the one who speaks in the live broadcast. */
     toggleMute(): void {
       const room = getState();
       if (!room?.isHost || !room.localStream) return;

@@ -10,7 +10,10 @@ export type LiveRoomState = {
   isHost: boolean;
   isActive: true;
   mode: 'audio' | 'screen';
-  /** The estimated number of listeners. They are not counted, because the devices in a live broadcast do not know each other yet. */
+  /**
+   * The estimated number of listeners. They cannot be counted, because this version of the app does not connect the devices in a live
+   * broadcast.
+   */
   audienceCount: number;
   /** True if this device sends no sound to the live broadcast. Always true for listeners. */
   isMuted: boolean;

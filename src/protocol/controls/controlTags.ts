@@ -1,6 +1,6 @@
-/** The names of all kinds of control messages. */
+/** The names of all kinds of signals. */
 
-/** Signals that people's devices send each other. */
+/** Signals that the devices of different people send each other, such as receipts and calls. */
 export type PeerTag =
   | 'receipt'
   | 'delivered'

@@ -81,7 +81,7 @@ export function parsePeerOffline(fields: Fields) {
   return name ? { kind: 'peer_offline' as const, name } : null;
 }
 
-/** A message that arrived without encryption. The app shows such messages in stored chats, but does not write them any more. */
+/** A message that arrived without encryption. The app still shows such messages in stored chats, but does not add new ones. */
 export function parseLegacyPlain(fields: Fields) {
   const text = readText(fields.t, 4_000);
   return text ? { kind: 'legacy_plain' as const, text } : null;

@@ -50,7 +50,7 @@ export type MeetingSignal = {
   ts: Time;
 };
 
-/** The JSON of a meeting signal without the prefix of control messages. */
+/** The JSON of a meeting signal. `encodeGroupMeetingControl` puts the prefix of all signals before it. */
 export const encodeGroupMeetingPayload = (signal: Omit<MeetingSignal, 'kind' | 'ts'> & { ts?: Time }): string =>
   controlFields('group_meeting', {
     act: signal.action,

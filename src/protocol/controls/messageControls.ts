@@ -42,8 +42,8 @@ const readMissing = ({ m }: Fields): Gap[] | undefined => readList(m, MAX_MESSAG
 
 /**
  * Messages that a read receipt does not cover. `missing`: messages that never arrived. `unseen`: ids of the latest messages that arrived
- * while their writer was blocked. `stretches`: id ranges of older messages that arrived during a block, and of messages that arrived only
- * after later ones had been read.
+ * while their writer was blocked. `stretches`: id ranges of older messages that arrived while their writer was blocked, and of messages
+ * that arrived only after later ones had been read.
  */
 export type ReceiptExceptions = { missing?: readonly Gap[]; unseen?: readonly MessageId[]; stretches?: readonly Gap[] };
 

@@ -30,7 +30,7 @@ export type LoggedGroup = {
   went: ImmutableMap<Departure>;
   /** Present and former mutes of members. The entry `ID_FOR_MUTING_ALL_GROUP_MEMBERS` is for muting all members except the owner. */
   mutes: ImmutableMap<Mute>;
-  /** Former owners, each with the time at which another member became the owner. Until then, nobody could mute them. */
+  /** Former owners, each with the time at which another member became the owner. Until that time, muting all members did not mute them. */
   owned: ImmutableMap<number>;
   /** For each member, the person who added them. */
   added: ImmutableMap<Did>;

@@ -24,7 +24,7 @@ import { readGroupChange } from './readGroupChange';
 export type CommitProof = {
   /** A random id, by which the sender recognises their own commit in the group's log. */
   id: string;
-  /** Counts the sender's commits in this group's log. An old commit that is handed in again has an old number and is ignored. */
+  /** Counts the sender's commits in this group's log. An old commit that is sent to the gateway again has an old number and is ignored. */
   number: number;
   identityKey: string;
   signature: string;
@@ -38,7 +38,7 @@ export type UnsignedCommit = {
   proof: Omit<CommitProof, 'signature'>;
 };
 
-/** The value of the field `kind` in every group commit. In spite of this value, commits distribute no sender keys. */
+/** The value of the field `kind` in every group commit. The value looks like "sender key distribution", but commits contain no keys. */
 const GROUP_COMMIT_FORMAT_NAME = 'sk_dist_v1';
 const GROUP_COMMIT_SIGNATURE_PATTERN = /^[0-9a-f]{128}$/;
 /**

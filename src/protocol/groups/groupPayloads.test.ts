@@ -51,7 +51,8 @@ test('names from other people lose line breaks and characters that reverse text'
     [payloads.addPayload(TEST_GROUP_ID, [ANN], [bad], ANN, bad), { addedNames: [good], byName: good }],
     [payloads.kickPayload(TEST_GROUP_ID, ANN, bad, ANN, bad), { kickedName: good }],
     [json({ kind: 'group_invite', groupId: TEST_GROUP_ID, groupName: bad }), { groupName: good }],
-    // A name without any readable character becomes empty. The notice about the new name is still recognised, and not shown as a message.
+    // A name without any readable character becomes empty. The notice about the new name is still recognised as a notice, and not shown as
+    // a message.
     [payloads.renamePayload(TEST_GROUP_ID, '\u202e', ANN, ''), { kind: 'group_rename', name: '' }],
   ];
   for (const [text, fields] of rows) expect(parsePayload(text)).toMatchObject(fields);

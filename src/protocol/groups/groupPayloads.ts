@@ -19,7 +19,7 @@ export type Distribution = Readonly<Record<string, unknown>>;
  */
 export type SharedState = { seq?: number; inviteLink?: InviteLink; timer?: GroupTimer };
 
-/** Signals by which the apps of members send or request sender keys. */
+/** Signals by which the apps of members send or request sender keys, which decrypt group messages. */
 export const GROUP_ENCRYPTION_KEY_SIGNALS = ['group_sk_dist', 'group_sk_request'] as const;
 /** All signals that the app of one group member sends to that of another. */
 export const SIGNALS_BETWEEN_GROUP_MEMBERS = [

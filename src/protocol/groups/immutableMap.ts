@@ -13,7 +13,7 @@ export type ImmutableMap<V> = {
 };
 
 /**
- * An immutable map keeps its latest changes apart from its other entries, because each further change copies them. If there are more than
+ * An immutable map keeps its latest changes apart from its other entries, so that each new change copies only these. If there are more than
  * this, they are merged into the other entries.
  */
 const MAX_CHANGES_BEFORE_IMMUTABLE_MAP_IS_COPIED = 250;

@@ -28,15 +28,15 @@ function link(value: unknown): CommittedLink | undefined {
 
 /**
  * Reads `known`, the list of members whom the sender knew of. If a modified app has left out the list, it counts as empty: a commit without
- * a list could not be handed in again after the gateway has lost it.
+ * a list could not be sent again after the gateway has lost it.
  */
 const known = (fields: Fields): KnownMembers => ({ known: dids(fields.known) ?? [] });
 
 type Readers = { [K in GroupChange['kind']]: (fields: Fields) => Extract<GroupChange, { kind: K }> | null };
 
 /**
- * One parser for each kind of change. The group's name is not cleaned here but where it is shown, because all devices must compare the same
- * signed name when they judge a rename.
+ * One parser for each kind of group change. The group's name is not cleaned here but where it is shown, because all devices must compare
+ * the same signed name when they judge a rename.
  */
 const CHANGE_READERS: Readers = {
   create(fields) {

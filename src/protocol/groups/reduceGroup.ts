@@ -70,7 +70,7 @@ export function foundGroup(groupId: GroupId, change: GroupChange, by: Actor, at:
   return { record, row: createdPayload(name, members.length) };
 }
 
-/** Removes a member, with their rights as an admin and their mute. */
+/** Removes a person from the group's lists of members, admins and muted members. */
 export function withoutMember(group: Group, did: Did): Group {
   if (!group.members.includes(did)) return group;
   const { [did]: _, ...mutedMembers } = group.mutedMembers ?? {};

@@ -60,15 +60,15 @@ const NO_PAST_REVOCATIONS: PastRevocations = { last: 0, vain: [] };
 const MAX_GROUP_CHANGES_REMEMBERED_AGAINST_REPLAY = 20;
 /**
  * The new owner whom this commit names; empty for other kinds of change. Two commits of one sender with the same number only count as the
- * same if they also name the same owner. Otherwise a former owner could sign a second one, and members could no longer hand in the first
- * one after the gateway has lost it.
+ * same if they also name the same owner. Otherwise a former owner could sign a second one, and members could no longer send the first one
+ * again after the gateway has lost it.
  */
 const aboutWhom = (change: Revocation): Did => (change.kind === 'transfer' ? normalizeDid(change.did) : '');
 
 /**
- * Whether a commit is new, and not an old one that is handed in again. A new commit has a higher number than the
- * sender's last one. Changes that take away membership or rights may also have a lower number: if the gateway loses
- * such a change, other members hand it in again, and its sender may have made further commits by then.
+ * Whether a commit is new, and not an old one that is sent to the gateway again. A new commit has a higher number than the sender's last
+ * one. Changes that take away membership or rights may also have a lower number: if the gateway loses such a change, other members send it
+ * to the gateway again, and its sender may have made further commits by then.
  */
 export function isNewCommit({ numbers, lastWords }: Logged, change: GroupChange, by: Did, number: number): boolean {
   if (number > (getEntry(numbers, by) ?? 0)) return true;
@@ -114,8 +114,8 @@ export function losingRightsBy(
       // out.
       return members.includes(did) && groupRoleOf(did, createdBy, admins) === 'member' ? [] : [did];
     }
-    // Handing over the group takes away the rights of the sender. If somebody else has become the owner since, that person loses the rights
-    // of an owner, too.
+    // An owner who hands over the group loses the rights of an owner. If somebody else has become the owner since, that person loses them,
+    // too.
     case 'transfer':
       return [by, createdBy];
     case 'admins': {

@@ -122,8 +122,8 @@ export function createFriendActions(app: Deps) {
     const answered = { did: normalizeDid(did), name, avatarEmoji: '🙂', status: 'pending', ts: Date.now() } as const;
     const answer: FriendRequest = { ...answered, ...request, direction: 'in' };
     const sayWhy = (error: unknown) => services.toast(errorMessageFor(error, 'profile.saveFail'));
-    // Store the new friend before telling that person that their request was accepted. Otherwise a reload in between could lose a friend
-    // who believes to have been accepted.
+    // Store the new friend before telling that person that their request was accepted. Otherwise a reload in between could lose the new
+    // friend, who would still believe that the request was accepted.
     if (await services.stateSaver.saveOrFail().then(() => keep(answer), sayWhy))
       return report(await sendOnce(answer), 'toast.friendAccepted');
     // The new friend could not be stored, so the contact becomes what it was before. Their friend request is still there.

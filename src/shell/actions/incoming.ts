@@ -135,7 +135,7 @@ export function createIncoming({ store, services, playSound = playMessageSound, 
     met(did: Did, text: string, body: string): void {
       const state = store.get();
       if (state.callUi || state.meetingUi || findContact(state.contacts, did)?.muted || isBeingRead(state, did)) return;
-      // Show no toast while the app is locked. It would wait until the app is unlocked, and the meeting may be over by then.
+      // While the app is locked, show no toast about the meeting: it would appear only after unlocking, when the meeting may be over.
       if (!selectIsLocked(state)) {
         const view = { label: translate('toast.friendActionView'), onPress: () => services.threads.openThread(did) };
         offered = { did, view };

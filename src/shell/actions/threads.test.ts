@@ -68,7 +68,8 @@ test('tapping a chat while the app starts replaces the chat that a notification 
   const { store, threads } = start({ openingLink: { kind: 'chat', did: CAL } });
   threads.wantThread(BEA);
   expect(store.get()).toMatchObject({ wantedThread: BEA, openingLink: null });
-  // The address no longer names the chat of the notification, so that this chat does not open after a reload.
+  // The user has opened another chat instead, so the page's address no longer names that of the notification. Otherwise a reload would open
+  // it.
   expect(history.replaceState).toHaveBeenCalledWith(null, '', '/');
   // Tapping a chat does not cancel a link that adds a friend, because the user still has to answer whether to add them.
   store.set('openingLink', { kind: 'befriend', did: CAL });

@@ -16,7 +16,7 @@ import { chatLink } from '../session/chatLink';
 export function deliveryOf({ envelope, relayed_at }: PushPayload, me: Did, now: number): InboundDelivery | null {
   const fields = readFields(envelope);
   const recipient = readText(fields?.recipient_did);
-  // Envelopes to a group name no recipient, so there is no recipient to check.
+  // Envelopes to groups do not contain a recipient, so there is nothing to check.
   if (!fields || (recipient !== undefined && !sameDid(recipient, me))) return null;
   return readDelivery({ envelope, relayed_at }, now);
 }

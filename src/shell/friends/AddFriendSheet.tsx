@@ -17,7 +17,7 @@ import { useMyCard } from './useMyCard';
 
 const ADD_FRIEND_SEARCH_DEBOUNCE_MS = 280;
 
-/** Finds people by handle, number or link, and shows the user's own card, by which others find them. */
+/** Finds people by handle, DID or link, and shows the user's own card, by which others find them. */
 export function AddFriendSheet({ onClose }: { onClose(): void }) {
   const t = useT();
   const others = (

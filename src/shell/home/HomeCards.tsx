@@ -7,7 +7,10 @@ import styles from './HomeCards.module.css';
 
 type Card = ComponentType<{ isInThread: boolean }>;
 
-/** Cards that features show beside the screens. They have a place of their own, so they cover neither messages nor chats. */
+/**
+ * Cards that features show beside the screens, such as the offer to install the app. They have a place of their own, so they cover neither
+ * messages nor chats.
+ */
 export const HomeCards = lazyScreen(async () => {
   const cards: Card[] = [];
   await loadInBackground(async () => {

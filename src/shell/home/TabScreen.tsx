@@ -11,7 +11,7 @@ type TabScreenProps = {
   search?: ReactNode;
   /** A name for what this tab of the app shows, such as "search". When the name changes, the tab scrolls to its top. */
   page?: string;
-  /** Whether the page below the title shows cards instead of a list. */
+  /** Whether the page below the title consists of cards, as in the Discover tab, and not of a list. */
   cards?: boolean;
   children: ReactNode;
 };

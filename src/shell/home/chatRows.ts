@@ -119,7 +119,7 @@ type Inputs = readonly [
   asked: ReturnType<typeof whyNotJoined>,
   /** The user's friend request to this person, while it waits for an answer. */
   request: FriendRequest | undefined,
-  /** All people whom the app can name, because the preview of a group names the sender. Null for other chats. */
+  /** People whose names the preview of a group may show, such as the writer of the last message. Null for other chats. */
   people: readonly Contact[] | null,
   /** Another device of the user is online, which may have messages that this device cannot read. */
   isOtherThere: boolean,

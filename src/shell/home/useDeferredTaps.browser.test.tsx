@@ -5,7 +5,7 @@ import { AppContext, type Services } from '../../foundation/app';
 import { shellStore } from '../testing/shellStore';
 import { TAPPABLE_WHILE_MESSAGES_LOAD_PROPS, useDeferredTaps } from './useDeferredTaps';
 
-test('while messages are loading, the user can open chats, and their last other action, such as a tap or a sent message, takes effect after loading', async () => {
+test('while messages are loading, the user can open chats; their last other action, such as a tap or a sent message, takes effect after loading, unless they open a chat or type on after it', async () => {
   const store = shellStore({ storedStateLoaded: false });
   const done: string[] = [];
   const note = (what: string) => () => void done.push(what);

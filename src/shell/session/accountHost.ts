@@ -13,7 +13,10 @@ import type { AccountHost } from '../../vault/accountServices';
 import { waitForQuietMoment } from '../actions/mayInterrupt';
 
 export function createAccountHost({ store, services }: App): AccountHost {
-  /** True if the user has refused to give up the damaged copy of their list of friends. The app asks them again only after a reload. */
+  /**
+   * True if the gateway's copy of the user's list of friends is damaged, and the user wants the app to keep trying to read it. The app asks
+   * them again only after a reload.
+   */
   let goesOnTrying = false;
   let hasToldTooMany = false;
   const offerContacts = async (title: string, text: string) => {

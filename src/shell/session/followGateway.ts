@@ -23,8 +23,8 @@ const mailboxFullKey = ({ stored, dropped }: MailboxFullNotice): TextKey =>
   stored ? (dropped > 0 ? 'sendErr.mailboxFullDropped' : 'sendErr.mailboxFull') : 'sendErr.mailboxFullNotStored';
 
 /**
- * Starts to update the app's state by what the gateway reports. The returned function ends this, and cancels pending steps of the last
- * login.
+ * Starts to update the app's state by what the gateway reports, such as who is online. The returned function ends this, and cancels what
+ * the app still wanted to do after the last login.
  */
 export function followGateway(app: App, run: Run): () => void {
   const { store, services } = app;
@@ -67,8 +67,8 @@ export function followGateway(app: App, run: Run): () => void {
       showPeers([]);
     }, SHOW_DISCONNECTED_AFTER_MS);
   });
-  // Show immediately that the connection is lost, because the socket notices it only later. If the connection still works, its next ping
-  // sets the status to "ok" again.
+  // If the browser says that the network is gone, show immediately that the connection is lost, because the socket notices it only later.
+  // If the connection works after all, its next ping sets the status to "ok" again.
   const stopWatching = services.networkWatchdog.onNetworkChange(({ isOnline }) => {
     if (!isOnline) store.set('gatewayStatus', (now) => (now === 'ok' ? 'reconnect' : now));
   });

@@ -161,11 +161,12 @@ test('messages that the user read in one tab do not become unread again when the
   expect(list()[0]).toEqual(['z', 1]);
 });
 
-test('a message that another tab sends while this tab loads appears only once, although sending gives the message a new id', async () => {
+test('a waiting message that is deleted in another tab while this tab loads does not appear again', async () => {
   const textOf = (id: number) => encodeRichMessage({ body: 'good night', id });
   const sent = message(T + 9, textOf(T + 9), { isSelf: true, status: 'sent' });
   const disk = await fillDisk({ [BEA]: [message(T, 'a'), sent] });
-  // When this tab reads the outbox, the message is still there under its former id, because the other tab has not sent it yet.
+  // When this tab first reads the outbox, this message still waits there. Before it reads the outbox again, the user deletes the message in
+  // another tab.
   const getAll = vi.fn(nothingWaits.getAll);
   getAll.mockResolvedValueOnce([{ id: T + 1, conversationId: BEA, text: textOf(T + 1) }]);
   const { store, readAll } = start(disk, undefined, { getAll });

@@ -12,7 +12,7 @@ import { type ChatLink, chatLink } from './chatLink';
 
 export type OpeningLink =
   | { kind: 'befriend'; did: Did }
-  /** A link to a group. `invitation` is the id of the group, or the whole invite link. */
+  /** The link leads to a group. `invitation` is the group's id or the whole link. */
   | { kind: 'group'; invitation: string }
   | ChatLink;
 

@@ -40,7 +40,7 @@ const momentsEvents: { [A in MomentsEvent['action']]: (event: Extract<MomentsEve
   // The app of a post's author tells others that a friend has taken back a like. The author has done nothing, so this does not count as
   // undelivered.
   del_like: () => [],
-  // Requests for posts, and the answers to them, do not count as undelivered, because the user has not done anything.
+  // The app requests posts of friends and answers such requests without the user, so these signals do not count as undelivered.
   sync_req: () => [],
   sync_resp: () => [],
 };
@@ -65,7 +65,9 @@ const places: Record<WaitingKey, (kv: Kv) => Promise<readonly Decision[]>> = {
 
   halvex_scheduled_messages_v1: async (kv) => (await jobsIn(kv, 'halvex_scheduled_messages_v1')).map(() => 'later'),
 
-  /** Uploads of photos and files. Those that the app has given up are left out, because their chat already says that they failed. */
+  /**
+   * Uploads of photos and files. If the app no longer tries to upload a file, it is left out, because its chat already says that it failed.
+   */
   halvex_media_outbox_v1: async (kv) =>
     (await jobsIn<UploadJob>(kv, 'halvex_media_outbox_v1')).flatMap(({ isGivenUp }) => (isGivenUp ? [] : 'message')),
 

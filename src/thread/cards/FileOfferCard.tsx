@@ -83,7 +83,7 @@ function OfferEnded({ did }: { did: Did }) {
   );
 }
 
-/** Shows the sender of a file how much of it the others have downloaded. Shows nothing until somebody begins to download it. */
+/** Shows the person who offers a file how much of it the others have downloaded. Shows nothing until somebody begins to download it. */
 function OfferProgress({ offered, did }: { offered: OfferedFile; did: Did }) {
   const t = useT();
   const groups = useApp((state) => state.groups);

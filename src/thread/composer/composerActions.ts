@@ -46,7 +46,7 @@ export function createComposerActions({ store, services }: Deps, did: Did) {
       write(withMention(current().text, mentionNameOf(name)));
     },
 
-    /** Lets the user write an unsent message anew: puts its text into the composer, below what is already there. */
+    /** Lets the user rewrite a message that they have unsent: puts its text into the composer, below what is already there. */
     reEdit(text: string): void {
       Haptics.light();
       endEdit(store, 'keep');

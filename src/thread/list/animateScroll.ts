@@ -1,8 +1,8 @@
 const SCROLL_ANIMATION_MS = 250;
 
 /**
- * Scrolls to the target immediately, and then shows only the last part of the way, at most one screen, as an animation. The browser's own
- * smooth scrolling would miss its target when rows are added on the way.
+ * Jumps towards the target, and shows only the last part of the way, at most one screen, as an animation. The browser's own smooth
+ * scrolling would miss its target when rows are added on the way.
  */
 export function animateScroll(list: HTMLElement, scroll: () => void): void {
   const before = list.scrollTop;

@@ -175,7 +175,7 @@ export function useDrawnMessages(
     frame.current = requestAnimationFrame(drawMoreAhead);
   }, [drawMoreAhead]);
 
-  // After each step, check again whether more rows are needed, because a tall screen or fast scrolling may need several steps.
+  // Each time rows were added, check again whether more are needed, because a tall screen or fast scrolling may need several steps.
   useEffect(() => {
     drawMoreSoon();
     return () => cancelAnimationFrame(frame.current);

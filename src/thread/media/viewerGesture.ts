@@ -18,8 +18,8 @@ const MAX_FINGER_MOVE_DURING_TAP_PX = 16;
 const PULL_PICTURE_DOWN_TO_CLOSE_PX = 100;
 const PULLED_PICTURE_TO_FINGER_SPEED_RATIO = 0.8;
 /**
- * The farther the user pulls the picture down, the more transparent the dark backdrop gets. At this distance it would be invisible, but it
- * always keeps at least 40% of its opacity.
+ * The farther the user pulls the picture down, the more transparent the dark backdrop gets, but it keeps at least 40% of its opacity.
+ * Without that limit, it would be invisible at this distance.
  */
 const PULL_UNTIL_BACKDROP_INVISIBLE_PX = 320;
 

@@ -17,7 +17,9 @@ const NEW_TAB_LINK_PROPS = {
   tabIndex: -1,
 } as const;
 
-/** A message text that is longer than this is cut off until the user asks for the rest. A huge one could slow down the whole thread. */
+/**
+ * A message text that is longer than this is cut off until the user asks for the rest. A huge one could slow down the whole conversation.
+ */
 const MAX_MESSAGE_LENGTH_SHOWN_WITHOUT_EXPANDING = 4_000;
 
 /** The text of a message, with its links, mentions and code, and a preview card for the first link. */

@@ -1,6 +1,6 @@
 /**
- * What the user can do with existing messages. Every action changes the messages on this device immediately. Reactions, edits and unsendings
- * are then sent to the others as signals, and forwards as new messages. Pins and deletions stay on this device.
+ * What the user can do with existing messages. Every action changes the messages on this device immediately. Reactions, edits and
+ * unsendings are then sent to the other people as signals, and forwards as new messages. Pins and deletions stay on this device.
  */
 
 import { Haptics } from '../../device/haptics';
@@ -90,7 +90,7 @@ export function createMessageActions(deps: Deps) {
 
   /**
    * Finds a message that the user changes. Another tab may have edited it a moment ago, so this reads what is stored: if the user's change
-   * comes too late for the others, the message has to return to the words that they have.
+   * comes too late, the message has to return to the text that other people see.
    */
   async function findLatest(did: Did, msgId: MessageId): Promise<ChatMessage | undefined> {
     await services.stateSaver.reread([did]);
@@ -212,7 +212,7 @@ export function createMessageActions(deps: Deps) {
 
     /**
      * Unsends a message. If the message is still in the outbox, it is removed from there, and nobody ever receives it. Otherwise, a signal
-     * tells the apps of the others to remove it.
+     * tells other people's apps to remove it.
      */
     async sendRecall(did: Did, { id }: Pick<ChatMessage, 'id'>): Promise<void> {
       const open = openFor(did);
@@ -223,8 +223,8 @@ export function createMessageActions(deps: Deps) {
       const sharedId = sharedIdOf(message);
       if (thread.groupClosed || thread.removedFromGroup) return toast('toast.recallGroupDenied');
 
-      // A message can only be unsent for a limited time. After that, the apps of the others ignore the signal, so only a message that is
-      // still in the outbox can be unsent.
+      // A message can only be unsent for a limited time. After that, other people's apps ignore the signal, so only a message that is still
+      // in the outbox can be unsent.
       const isLate = !isRecallInTime(message, now());
       const signal = encodeRecallControl(sharedId, now());
       // On this device, the sender of an assistant's answer is the assistant. For the other members of the group, the sender is the user
@@ -252,12 +252,12 @@ export function createMessageActions(deps: Deps) {
       if (!isEditInTime(message, now())) return toast('toast.editTooOld');
       if (thread.groupClosed || thread.removedFromGroup) return toast('toast.recallGroupDenied');
 
-      // The apps of the others keep the edit with the latest time. So this edit needs a later time than the previous one, even if the
-      // device's clock was set back meanwhile.
+      // Other people's apps keep the edit with the latest time. So this edit needs a later time than the previous one, even if the device's
+      // clock was set back meanwhile.
       const editedAt = Math.max(now(), (message.editedAt ?? 0) + 1);
       const neverLeft = await services.messageOutbox.rewrite(message.id, newText, editedAt).catch(notStored);
-      // Change the message here at the same moment in which the signal for the others is created. If the page closed between the two, only
-      // this device would have the edit.
+      // Change the message here at the same moment in which the signal for the other people is created. If the page closed between the two,
+      // only this device would have the edit.
       applyOwn(did, me.did, { kind: 'edit', msgId: sharedId, newText, editedAt });
       if (neverLeft) forgetEdits(did, message.id);
       const control = encodeEditControl(sharedId, newText, editedAt);
@@ -299,8 +299,8 @@ export function createMessageActions(deps: Deps) {
     },
 
     /**
-     * Scrolls the open thread to a message. The message is given by its id on this device, or by its author and the id that the author gave
-     * it.
+     * Scrolls the open conversation to a message. The message is given by its id on this device, or by its author and the id that the
+     * author gave it.
      */
     async jumpToMessage(message: MessageId | MessageName): Promise<void> {
       const { activeContactDid: did } = store.get();

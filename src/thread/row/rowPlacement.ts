@@ -18,7 +18,7 @@ export function dayKey(ms: number): string {
 /** Whether the message says that somebody claimed a red packet (a gift of money). */
 const isClaimNotice = (message: ChatMessage): boolean => messageContent(message).card?.type === 'red_packet_claim_v1';
 
-/** Whether a message is shown as a notice in the middle of the thread, and not as a bubble. */
+/** Whether a message is shown as a notice in the middle of the screen, and not as a bubble. */
 export const isNotice = (message: ChatMessage): boolean =>
   Boolean(message.isSystem || message.recalled) || isClaimNotice(message);
 

@@ -93,7 +93,7 @@ const EMOJI_PATTERN = /\p{Emoji_Presentation}|\uFE0F/u;
 
 /** Whether a text consists only of one to three emoji. Such a message is shown in large letters. */
 export function isOnlyEmoji(text: string): boolean {
-  // The longest emoji, such as families and regional flags, have up to 14 UTF-16 units.
+  // Emoji such as families and regional flags have up to 14 UTF-16 units.
   if (text.length > 14 * MAX_EMOJI_IN_MESSAGE_SHOWN_LARGE || !EMOJI_PATTERN.test(text) || /[\p{L}\p{P}]/u.test(text))
     return false;
   const characters = charactersOf(text).filter((character) => character.trim());

@@ -1,4 +1,4 @@
-/** What all message rows of the open thread have in common. This object only changes if something that the rows show has changed. */
+/** What all message rows of the open conversation have in common. This object only changes if something that the rows show has changed. */
 import { createContext, useContext, useMemo, useRef } from 'react';
 import { useApp } from '../../foundation/app';
 import { normalizeDid, withoutDid } from '../../foundation/did';
@@ -15,9 +15,9 @@ import { type MentionRules, mentionRules } from './splitRichText';
 
 export type ThreadScene = {
   did: Did;
-  /** The person or group of this thread. If a person is not in the list of contacts, this contact consists only of their DID. */
+  /** The person or group of this conversation. If a person is not in the list of contacts, this contact consists only of their DID. */
   contact: Contact;
-  /** Whether the user can no longer write in this thread. Reactions and mentions would then not reach anybody. */
+  /** Whether the user can no longer write in this conversation. Reactions and mentions would then not reach anybody. */
   isClosed: boolean;
   contacts: readonly Contact[];
   me: Identity | null;

@@ -1,6 +1,7 @@
 /**
- * Signed snapshots of the user's groups for a paired device, valid for a few minutes. This is only a simulation: the dialog counts the
- * groups in a snapshot. Before snapshots are sent, sign them with a secret, because the present key is a public value.
+ * Signed snapshots of the user's groups for a paired device, valid for a few minutes. This is only a simulation: the dialog makes a
+ * snapshot, counts the groups in it, and sends it nowhere. The signature protects nothing, because its key is public. Real snapshots would
+ * need a secret key.
  */
 import type { Did, GroupId, GroupRecord } from '../../../foundation/records';
 import { signRecord } from '../signRecord';

@@ -1,13 +1,13 @@
 /**
- * Lets devices of one account find each other by signed beacons and exchange short texts, over a channel between pages of one browser.
- * This is only a simulation: the dialog never opens that channel, so its beacons are not sent.
+ * Simulates how devices of one account find each other by signed beacons and exchange short texts. The "devices" are pages of one browser.
+ * Only tests open the channel between these pages; in the dialog, no beacon is ever sent.
  */
 import type { Did } from '../../../foundation/records';
 import type { RevocationRegistry } from '../revocationRegistry';
 import { signRecord } from '../signRecord';
 import type { CompanionDeps } from './companionDeps';
 
-/** The name of the broadcast channel through which the account's devices find each other. */
+/** The name of the broadcast channel through which pages of one browser find each other, as if they were the account's devices. */
 export const COMPANION_LAN_CHANNEL = 'halvex_companion_lan_probe_v1';
 /** How often each device sends a beacon, by which the account's other devices notice it. */
 export const COMPANION_BEACON_INTERVAL_MS = 4_000;

@@ -1,6 +1,6 @@
 /**
- * Pairs two pages of one browser. Both show six digits, which are computed from a random value of each page. After both users confirmed
- * that the digits are the same, each page lists the other one as a device. Messages from a third page are ignored.
+ * Pairs two pages of one browser. Both show six digits, which are computed from a random value of each page. After the user has confirmed
+ * on both pages that the digits are the same, each page lists the other one as a device. Messages from a third page are ignored.
  */
 import type { CompanionDeps, PairedDevice } from './companionDeps';
 import {
@@ -161,7 +161,7 @@ export class PairingChannel {
     return this.peer?.deviceId === senderDeviceId && this.peer.pubKey === ephemeralPubKey;
   }
 
-  /** Another page wants to be paired with this one: shows the six digits that both users compare. */
+  /** Another page wants to be paired with this one: shows the six digits that the user compares. */
   private meet(peer: PairingPeerInfo) {
     this.peer = peer;
     this.sasCode = PairingChannel.computeSasCode(this.localPubKey, peer.pubKey);

@@ -101,7 +101,10 @@ type ActionCardProps = {
   title: string;
   text: string;
   action: string;
-  /** Runs the simulated sync of a card in the dialog. Returns whether it succeeded, and the text that the card shows afterwards. */
+  /**
+   * Called when the user presses the card's button. Simulates a sync, and returns whether it succeeded, and the text that the card shows
+   * afterwards.
+   */
   run(): Promise<{ isDone: boolean; text: string }>;
 };
 

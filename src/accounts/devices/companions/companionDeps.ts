@@ -12,6 +12,6 @@ export type PairedDevice = {
   pairedAt: number;
   lastActive: number;
   isAuthorized: boolean;
-  /** True for a device that only exists in the simulation. Real paired devices are other pages of this browser. */
+  /** True for an invented device. All other paired devices are pages of this browser. */
   isDemo?: true;
 };

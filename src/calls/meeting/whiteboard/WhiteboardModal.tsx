@@ -72,7 +72,7 @@ function Whiteboard({ chatId, chatName, board: { engine, whoDraws, hasDrawing } 
   const [tools, setTools] = useState<Tools>({ tool: 'pen', color: '#3b82f6', width: '4' });
   const [isSending, setSending] = useState(false);
 
-  // While the group has a meeting, its whiteboard keeps the strokes after the user has closed it.
+  // While the group has a meeting, its whiteboard keeps the strokes, even if the user closes the whiteboard.
   const isKept = meeting !== null && sameDid(meeting.groupId, chatId);
   async function leave() {
     const [title, text, confirmLabel] = [t('whiteboard.closeTitle'), t('whiteboard.closeText'), t('common.close')];

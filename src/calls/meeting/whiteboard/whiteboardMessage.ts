@@ -32,7 +32,7 @@ export type WhiteboardStroke = {
   createdAt: number;
 };
 
-/** What the whiteboards of a group's members tell each other. `chatId` is the DID of the group. */
+/** The messages that the whiteboards of a group's members send each other. `chatId` is the DID of the group. */
 export type WhiteboardSyncMessage = { chatId: GroupId } & (
   | { action: 'stroke_add'; stroke: WhiteboardStroke }
   | { action: 'stroke_undo'; strokeId: string }

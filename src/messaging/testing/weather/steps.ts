@@ -103,7 +103,7 @@ export const EVERYDAY_STEPS: Steps = [
         // The user may have deleted the message while the edit was being sent.
         if (!edited) return;
         await app.services.messageActions.sendRecall(did, edited);
-        // If the phone's clock is ahead, it may be too late to unsend the message.
+        // If the phone's clock is ahead, the app may believe that it is too late to unsend the message.
         const isUnsent = app.thread(did).some(({ id, recalled }) => id === row.id && recalled);
         if (isUnsent && person.connectionChangedAt() === cutAt) texts.unsentOffline(words);
       });

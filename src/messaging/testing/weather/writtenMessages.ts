@@ -55,7 +55,7 @@ export function createTexts() {
       all.set(name, { by, isGoneFor: new Set(), seenBy: new Set(), changedAt, envelopeIds: new Set() });
       return name;
     },
-    /** Notes in which envelope a user's device has encrypted a message, edit or unsending. */
+    /** Records which envelope contains a message, edit or unsending, when a user's device encrypts it. */
     encrypted(by: string, envelopeId: string, words: string): void {
       const control = parsePeerControl(words);
       const { id, body } = decodeEnvelope(words);
@@ -74,8 +74,8 @@ export function createTexts() {
       if (outcome !== 'refused' && outcome !== 'failed') of(body).isPromised = true;
     },
     /**
-     * To be called after all phones have slept for `ms`. Nothing could be sent in this time, so changes that wait to be sent do not count
-     * as older.
+     * Call this after all phones have slept for `ms`. Nothing could be sent in this time, so it does not count towards the age of messages
+     * and changes.
      */
     slept(ms: number) {
       for (const { changedAt } of all.values()) for (const [by, at] of changedAt) changedAt.set(by, at + ms);

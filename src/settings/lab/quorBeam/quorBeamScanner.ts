@@ -2,7 +2,7 @@
 import type { Did } from '../../../foundation/records';
 
 const FORGET_UNSEEN_NEARBY_DEVICE_AFTER_MS = 15_000;
-/** The signal strength at a distance of one metre in dBm, and how quickly it decreases. */
+/** How strong a device's radio signal is at a distance of one metre, in dBm, and how quickly it gets weaker with the distance. */
 const RADIO_SIGNAL_STRENGTH_AT_ONE_METRE_DBM = -55;
 const RADIO_PATH_LOSS_EXPONENT = 2.2;
 const MIN_SHOWN_DISTANCE_TO_DEVICE_METRES = 0.2;
