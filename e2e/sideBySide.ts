@@ -32,7 +32,7 @@ export async function scanTransferCode(page: Page, picture: Buffer, password = T
   await chooseCode(page, picture);
 }
 
-/** Scans the old device's QR code on the sign-in screen of a device without an account. */
+/** On a new device: scans the old device's QR code by a button of the sign-in screen. */
 export async function scanAtGate(page: Page, picture: Buffer, password = TEST_ACCOUNT_PASSWORD): Promise<void> {
   await page.getByRole('button', { name: 'Scan Device Migration QR' }).click();
   await chooseCode(page, picture);

@@ -49,7 +49,10 @@ export async function startTestApp(options: GatewayOptions = {}, given?: Browser
     return device;
   }
 
-  /** Returns a user with an account but no friends. The users in `people.ts` have signed up before the tests, others sign up now. */
+  /**
+   * Returns a user with an account. The users in `people.ts` already have one, and two of them are friends. Anybody else signs up now, and
+   * has no friends.
+   */
   async function newUser(name: string, { address = origin, ...device }: DeviceOptions = {}): Promise<Person> {
     if (isKnown(name)) return comeBack(name, address, device);
     const person = await newDevice(name, address, device);

@@ -99,7 +99,7 @@ test('an account copy opens only with its password, and only its owner can repla
   expect(await fetchCopy('new')).toMatchObject({ status: 200 });
 });
 
-test('five people can store account copies under an unregistered handle, and the person who registers it can always do so', async () => {
+test('until a handle is registered, at most five people can store a copy of their account under it, and later its owner always can', async () => {
   const gateway = await runGateway();
   const people = await Promise.all(Array.from({ length: 7 }, () => connectTestClient(gateway.origin)));
   const put = async (by: TestClient) => {

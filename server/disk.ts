@@ -14,11 +14,13 @@ import { storedLimits } from './storedLimits';
 /** How much space has to be free on the disk before the gateway accepts each kind of data, as a share of the setting `reservedBytes`. */
 const requiredShares = {
   files: 1,
-  /** Envelopes for people who are offline. Unused space inside the database file counts as free, too, because new envelopes can use it. */
+  /**
+   * For envelopes to people who are offline. Unused space inside the database file counts as free, too, because new envelopes can use it.
+   */
   mail: 1 / 8,
   /**
-   * Envelopes for people who are online. They need less free space, because most of them are delivered before they are written to the disk.
-   * The last part of the free space is kept for the database's journal.
+   * For envelopes to people who are online. Less free space is required, because most of them are delivered before they are written to the
+   * disk. The rest of the free space is kept for the database's journal.
    */
   live: 1 / 16,
 };

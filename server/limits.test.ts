@@ -92,8 +92,8 @@ test('after the clock was set back by an hour, rate limits still recover, and pe
 });
 
 /**
- * Resolves when the gateway no longer delays its answers to this client. One heartbeat is not enough: the gateway handles frames that
- * arrive together in one go, so the first answers may come before the delay begins.
+ * Sends three heartbeats and waits for each answer. When the third one arrives, the gateway no longer delays its answers to this client.
+ * The first ones may arrive before the delay begins, because the gateway handles frames that arrive together in one go.
  */
 async function waitForAnswers(client: TestClient) {
   for (let i = 0; i < 3; i++) await client.receipt();

@@ -160,7 +160,7 @@ test('an account with too many connections loses the oldest one', async () => {
   expect(others.map(({ socket }) => socket.readyState)).toEqual(others.map(() => 1));
 });
 
-test('a connection that answers no pings is closed, and the account’s other device is told how long it had been silent', async () => {
+test('a device that answers no pings is disconnected, and the user’s other device is told for how long that one was silent', async () => {
   const gateway = await runGateway();
   const dead = await connectTestClient(gateway.origin, { autoPong: false });
   const { identity } = dead;

@@ -9,7 +9,7 @@ import type { Row } from './lists';
 
 export const HOUR_MS = 3_600_000;
 /** If a person was last online longer ago than this, others no longer see when. */
-const HIDE_LAST_SEEN_TIME_AFTER_HOURS = 72;
+const MAX_SHOWN_LAST_SEEN_HOURS = 72;
 
 /** How a person appears to another one: as online, as seen within the last hour, or by a time, which is when they were last online. */
 type Sight = 'online' | '1h' | number;
@@ -73,7 +73,7 @@ export function createSights({ now, tell }: Deps) {
     const hours = (now() - sight) / HOUR_MS;
     if (hours < 1) return '1h';
     if (hours < 24) return 'today';
-    return hours < HIDE_LAST_SEEN_TIME_AFTER_HOURS ? '3d' : undefined;
+    return hours < MAX_SHOWN_LAST_SEEN_HOURS ? '3d' : undefined;
   }
 
   return {
@@ -86,7 +86,10 @@ export function createSights({ now, tell }: Deps) {
         if (viewer.sees?.has(did) && !viewers.has(viewer.did)) show(viewer, did, undefined, told);
     },
 
-    /** For each of these people, replaces the list of those whose presence they can see. Returns the friends in each list. */
+    /**
+     * For each of the people `dids`, replaces the list of others whose presence this person can see. Returns, for each of them, the friends
+     * in that list.
+     */
     lookAround(dids: readonly Did[], { fuzzy, friends }: { fuzzy: Row[]; friends: Row[] }): Map<Did, Set<Did>> {
       const sights = new Map(dids.map((did) => [did, new Map<Did, Sight>()]));
       for (const rows of [fuzzy, friends])
@@ -127,7 +130,7 @@ export function createSights({ now, tell }: Deps) {
         show(viewer, row.did, sightOf({ ...row, is_friend }), told);
     },
 
-    /** Returns the event that tells a person who is online, as JSON text, and the number of people in it. */
+    /** Returns the event with the list of people who are online, as JSON text, and the length of the list. `did`: who gets the event. */
     listFor(did: Did): { text: string; length: number } {
       const sees = people.get(did)?.sees ?? new Map<Did, Sight>();
       // The answer that says who is online is put together as text, because every app requests it every few seconds, and `JSON.stringify`

@@ -53,7 +53,7 @@ export function replaceTakenHandle({ store, services }: App): () => void {
       quorIdService.evictCachedQuorId(taken);
       store.set('myQuorId', quorId);
       hasAsked = false;
-      // `changeNickname` also registers the new handle in the directory. A nickname that equals the old handle changes with it.
+      // If the user's nickname was the old handle, it becomes the new one. `changeNickname` also registers the new handle in the directory.
       await changeNickname({ store, services }, myIdentity.nickname === taken ? quorId : myIdentity.nickname);
     } catch (error) {
       toast(errorMessageFor(error, 'profile.saveFail'));

@@ -4,7 +4,7 @@ const env: Partial<Record<string, string>> = import.meta.env ?? {};
 export const buildSettings = {
   /**
    * The address of the gateway that the phone app uses, without a path. If this is empty, the app uses the address from which its page was
-   * loaded. If an attachment cannot be loaded from the user's own gateway, the app also tries this one.
+   * loaded. If an attachment cannot be loaded, the app also tries this gateway, unless the user has chosen one of their own.
    */
   prodGatewayOrigin: (env.VITE_PROD_GATEWAY_ORIGIN ?? '').replace(/\/+$/, ''),
   /** Whether the Android app receives push notifications through Google's push service. */

@@ -38,7 +38,7 @@ export type Life = {
   lead?: LifeStep;
   /** Runs after each login to the gateway. What it starts is stopped before the next login, or when this tab no longer leads. */
   login?: LifeStep;
-  /** Runs when the user signs out, while messages can still be sent. The account is closed afterwards. */
+  /** Runs when the user signs out, while the app is still connected and can send messages. */
   leave?(): Promise<void>;
 };
 

@@ -21,7 +21,7 @@ test.each([
 ])('the diagnostic log contains no private data: %s', (text, clean) => expect(withoutPrivate(text)).toBe(clean));
 
 // A regular expression with quadratic run time would not finish here.
-test('private data is removed quickly even from a hostile text, and the result is short', () => {
+test('private data is removed from the text of an error quickly, even if the text is hostile, and the result is short', () => {
   for (const part of ['a.', 'a', "' ", '/a', 'a-', '@', ':', 'did:']) {
     expect(withoutPrivate(part.repeat(200_000)).length).toBeLessThanOrEqual(200);
   }

@@ -11,14 +11,16 @@ export interface WindowEvents {
   'halvex:scheduled_changed': { count: number };
   /** A window event: expired messages and their files were deleted. */
   'quorburn:erased': { cleanedCount: number; erasedMediaCount: number; affectedDids: readonly Did[] };
-  /** A window event: a push notification has woken the app on a phone. */
+  /** A window event: a push has arrived, so this page may have lost its connection, or a phone has slept. */
   'halvex:native-wake': { w?: string };
   'halvex:vault:zeroized': { isAutoLock: boolean; timestamp: number };
   /**
    * A window event: this device has made a new encrypted copy of the account's recovery phrase, which has to be uploaded to the gateway.
    */
   'halvex:vault:copy-made': undefined;
-  /** A window event: the gateway has no copy of the recovery phrase, and the app needs the user's password to make one. */
+  /**
+   * A window event: the gateway has no encrypted copy of the account's recovery phrase. The app needs the user's password to encrypt one.
+   */
   'halvex:vault:copy-missing': undefined;
   /** A window event: this device has learned that the user has chosen another handle on another device. */
   'halvex:handle:arrived': { quorId: string };

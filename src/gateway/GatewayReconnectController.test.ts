@@ -141,7 +141,7 @@ describe('checking the connection when the app wakes up', () => {
     check: string[];
     soft: string[];
     hard: string[];
-    /** What the client does 1.5 seconds after the app has woken up, if the gateway has sent nothing since. */
+    /** What the client should do 1.5 seconds after the app has woken up, if the gateway has sent nothing since. */
     later?: string[];
   };
   const ask = ['heartbeat', 'list'];

@@ -44,8 +44,8 @@ export function createApkUpdater(native: NativeBridge, openInBrowser = openPage)
       native.call('ApkUpdater', 'installDownloadedApk').catch(warn('installDownloadedApk')),
 
     /**
-     * Downloads and installs a package. Refuses packages without a valid hash. Returns a function after which none of the callbacks is
-     * called any more.
+     * Downloads and installs a package. Refuses packages without a valid hash or without an https address. Returns a function after which
+     * none of the callbacks is called any more.
      */
     startDownloadAndInstall(
       url: string,

@@ -90,7 +90,7 @@ test.each([
   ['knows its friends', openWith],
   ['has not loaded its friends yet', (_friend: unknown, name: string, options: TestUserOptions) => open(name, options)],
 ])(
-  'a disappearing timer that was set while a friend was offline also holds on their new phone, which %s',
+  'a timer for disappearing messages that was set while a friend was offline also holds on the friend’s new phone, which %s',
   async (_what, start) => {
     const { ann, old, seedHex } = await befriend();
     await ann.services.peerSignals.sendExpireSetting(old.did, 86_400);

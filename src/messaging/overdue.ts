@@ -45,7 +45,7 @@ export function deleteOverdue(store: Store, isOver: (end: number) => boolean): v
       store.set('overdue', (all) => updateMessages(all, did, (rows) => rows.filter((row) => !isGone(row))));
 }
 
-/** Returns the hidden expired messages without those that another tab has deleted. */
+/** Returns the hidden messages of `overdue` that are still stored. Another tab may have deleted some of them. */
 export function stillStored(overdue: Conversations, stored: Conversations): Conversations {
   let result = overdue;
   for (const did of Object.keys(overdue)) {

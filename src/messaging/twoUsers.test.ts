@@ -192,7 +192,7 @@ test("messages that were encrypted for a user's old phone arrive on the new one"
   await eventually(() => expect(bodies(bob, ann)).toEqual(['one', 'two', 'three']));
 });
 
-test('messages reach the device that the user touched last, even if another device reconnects or a person writes for the first time', async () => {
+test('messages can be read on the device that the user touched last, even if another device reconnects or somebody writes for the first time', async () => {
   const [laptop, ben, cal] = [await start('Ann'), await start('Ben'), await start('Cal')];
   await befriend(laptop, ben);
   const seedHex = await laptop.services.session!.crypto.exportPrivateKey();

@@ -7,7 +7,7 @@ import { openSheet } from '../foundation/sheets';
 import { selectWaitingCount } from '../messaging/selectWaitingCount';
 import styles from './OutboxBanner.module.css';
 
-/** The banner about waiting messages only appears after this time, because most messages are sent sooner. */
+/** If messages have been waiting to be sent for this long, a banner says so. Most messages are sent sooner. */
 const OUTBOX_BANNER_DELAY_MS = 3_000;
 
 /** A banner with the number of messages that wait to be sent. A tap on it opens their list. */

@@ -21,7 +21,7 @@ export function buildNotificationCopy({ locale, senderDid, isCall, callMode }: C
   return { ...common, body, isCall: true, callMode: isVideo ? 'video' : 'voice' };
 }
 
-/** Shortens a DID for lists and logs. */
+/** Shortens a DID. The app itself does not use this function. */
 export function shortDid(did: unknown): string | null {
   if (typeof did !== 'string' || !did) return null;
   return did.length <= 18 ? did : `${did.slice(0, 12)}…`;

@@ -334,7 +334,7 @@ test('typing "@" in a group opens a list of its members, which can be used by mo
   // Pressing Enter to choose a name in the mention list does not also send the message.
   await type('@{Enter}{ArrowRight}{Enter}');
   await expect.element(field).toHaveValue('mail @Cal @Bea @Bea ');
-  // If the user holds Enter down, it opens the mention list, but does not also choose its first entry, "everyone".
+  // The first Enter moves the focus to the list of names. If the user holds the key down, this does not also choose the first name.
   await type('@{Enter>6/}');
   await expect.element(field).toHaveValue('mail @Cal @Bea @Bea @');
 });

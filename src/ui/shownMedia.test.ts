@@ -106,7 +106,7 @@ test('a photo that the user sends is not loaded again after its upload, and vide
   expect([begun, shown.viewOf(photo('new')).status]).toEqual([['own 5'], 'ready']);
 });
 
-test('if a photo that the user sends is uploaded before it could be loaded from the device, it is loaded from the gateway', async () => {
+test('if the copy of a sent photo on the device is gone before the chat could show it, the chat shows the one from the gateway', async () => {
   const { shown, begun, end, statusOf } = harness();
   const own: PendingMediaDescriptor = {
     ...{ type: 'pending_media_v1', id: 5, mime: 'image/jpeg', size: 1, name: 'a', state: 'queued' },

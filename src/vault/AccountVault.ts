@@ -50,7 +50,7 @@ import {
   vaultRevision,
 } from './vaultRecord';
 
-const DEFAULT_INACTIVITY_BEFORE_ACCOUNT_LOCK_MS = 900_000;
+const DEFAULT_ACCOUNT_LOCK_TIMEOUT_MS = 900_000;
 /** Names under which a browser may still store an account without encryption. The app only deletes such records. */
 const UNENCRYPTED_ACCOUNT_KEYS: readonly LocalKey[] = [
   'halvex_device_secret_seed_v1',
@@ -69,7 +69,7 @@ export type AccountVaultDeps = {
 type CopyOptions = { setAt?: number; isOwn?: boolean; contacts?: readonly Contact[] };
 type Session = { readonly data: Readonly<VaultData>; readonly password: string; readonly seal: string | undefined };
 
-/** What is known about an account that is being installed on this device. */
+/** What is known about an account with which the user is signing in on this device. */
 export type Arrival = {
   /** True if the user is setting a new password now, which replaces the old one on all their devices. */
   isNewPassword?: boolean;
@@ -106,7 +106,7 @@ export function createAccountVault({
 }: AccountVaultDeps) {
   const signIn = createSignIn({ port, startCrypto });
   let session: Session | null = null;
-  let idleTimeoutMs = DEFAULT_INACTIVITY_BEFORE_ACCOUNT_LOCK_MS;
+  let idleTimeoutMs = DEFAULT_ACCOUNT_LOCK_TIMEOUT_MS;
   let lastActive = { at: 0, ranFor: 0 };
   let idleTimer: ReturnType<typeof setTimeout> | undefined;
   let stopListening: (() => void)[] = [];
@@ -258,7 +258,7 @@ export function createAccountVault({
     hasVault,
     isSignedOut: isSealed,
     isErased,
-    /** True if the page closed during a sign-in or sign-out, and has left data that must be deleted. */
+    /** True while the account is signed out, erased or not completely signed in. All data except the vault must then be deleted. */
     hasRemnants: (): boolean => isSealed() || isErased(),
     getVaultHints,
     accountInVault,

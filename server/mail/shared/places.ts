@@ -12,7 +12,7 @@ type Deps = {
   own: string;
   sockets(): Pick<Sockets, 'isOnline' | 'dids'>;
   report(event: string, error: unknown): void;
-  /** Called when the database lists these people as connected to this gateway. */
+  /** Called after these people were entered in the database's list as connected to this gateway. */
   onPlaced(dids: readonly Did[]): void;
 };
 

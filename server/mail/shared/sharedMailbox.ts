@@ -15,7 +15,7 @@ import { DAY_MS, keyOf, type Mailbox, sizeOf, type Wake } from '../mailbox';
 import type { FilingDeps } from './carefulFiling';
 import { createFiling } from './filing';
 import { createPlaces } from './places';
-import { createReading, MAX_MAILBOXES_CHECKED_FOR_ENVELOPES_PER_QUERY } from './reading';
+import { createReading, MAX_MAILBOXES_CHECKED_PER_QUERY } from './reading';
 import { createRemoving } from './removing';
 import { createLoop, listOf } from './statements';
 import { createWakes } from './wakes';
@@ -61,12 +61,12 @@ export async function createSharedMailbox(deps: SharedMailboxDeps): Promise<Mail
     for (let i = 0; i < words.length; i += 2) onNews(words[i]!, Number(words[i + 1]));
   });
   /**
-   * Call this when another gateway has ended, because it may have stored envelopes without telling this one. Compares the numbers of the
-   * last envelopes, so that only people who have missed one read their mailbox again.
+   * Call this when another gateway has stopped, because it may have stored envelopes without telling this one. Compares the number of each
+   * person's last envelope, so that this gateway only reads the mailboxes of people who have missed one.
    */
   const lookForMissed = createLoop(
     () =>
-      inPieces([...sockets().dids()], MAX_MAILBOXES_CHECKED_FOR_ENVELOPES_PER_QUERY, async (dids) => {
+      inPieces([...sockets().dids()], MAX_MAILBOXES_CHECKED_PER_QUERY, async (dids) => {
         const rows = await postgres.query<{ did: Did; last: number }>(
           'SELECT did, last FROM people WHERE did = ANY (CAST(? AS text[]))',
           listOf(dids),

@@ -63,7 +63,7 @@ export function createStoredKey(kv: Kv, retired: Retired = buildSettings) {
       if (key && ((prefix && key.startsWith(prefix)) || isRetired(key, retired))) await clearApiKey();
       writeLocal(AI_KEY_CLEANUP_FLAG_KEY, '1');
     } catch {
-      // If a revoked API key could not be deleted, the app tries again at its next start.
+      // If the stored API key could not be read, the app tries again when it next needs the key.
     }
   }
 

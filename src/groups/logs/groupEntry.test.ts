@@ -43,9 +43,9 @@ function dice(seed: number) {
 }
 
 /**
- * Plays random changes on five devices with a simulated gateway. The gateway may be restored from an older copy. It may also let a removed
- * member add somebody, by inserting that member's commit into the group's log before the removal. People who lost their rights may use them
- * again after a restore. The owner may go offline for good.
+ * Plays random changes on five devices with a simulated gateway. Sometimes the gateway is restored from an older copy. Sometimes it lets a
+ * removed member add somebody, by inserting that member's commit into the group's log before the removal. After a restore, people may use
+ * rights again that they had lost. The owner may go offline and never return.
  */
 function play(seed: number, steps: number) {
   const { chance, pick } = dice(seed);

@@ -41,11 +41,14 @@ export type Standing =
   | { is: 'member'; isUnanswered?: true; mayBeLong?: true }
   /** The user has asked to join the group. */
   | { is: 'asking' }
-  /** Another person has mentioned the group. It stays hidden until its log says whether the user is a member. */
+  /**
+   * This device has only heard of the group from another person's app. The group stays hidden until its log says whether the user is a
+   * member.
+   */
   | { is: 'spokenOf'; isUnanswered?: true }
   /**
    * The log of a stranger's group is so long that the user is asked before the rest is loaded. `isRefused`: the user does not want the
-   * group.
+   * group, or was not asked, because too many such questions are open.
    */
   | { is: 'undecided'; isRefused?: true }
   /**

@@ -119,7 +119,7 @@ test('a sheet closes with its conversation, and what was typed into it is there 
   openThread(GROUP_DID);
   await expect.element(sheet.getByRole('textbox', { name: 'Group name' })).toHaveValue('Trip');
   await sheet.getByRole('checkbox', { name: /^Cal/ }).click();
-  // When the group is created, its chat opens, and the sheet closes for good.
+  // When the group is created, its chat opens, and the sheet closes.
   answers.push(async () => openThread(OTHER_GROUP_ID));
   await sheet.getByRole('button', { name: 'Create group' }).click();
   await expect.poll(() => store.get().openSheets).toEqual([]);
@@ -136,7 +136,7 @@ test("the sheet with a group's announcement closes when the announcement is remo
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
 });
 
-test('the open group sheet always offers exactly the actions that the user may take in the group', async () => {
+test('the open group sheet offers to manage exactly those members whom the user may manage now, and only leaving if the app is too old', async () => {
   const { store, change } = start({ createdBy: BEA });
   openSheet(store, 'groupInfo', { groupId: GROUP_DID });
   const manageable = () => info.getByRole('button', { name: /^More: / });

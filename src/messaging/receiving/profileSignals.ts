@@ -20,17 +20,18 @@ import { ProfileStore } from '../stored/profileStore';
 import type { OtherDevice } from './otherDevice';
 import { hasProfileVersion, noteProfileSent, profileVersionOf } from './sentProfiles';
 
-const MIN_INTERVAL_BETWEEN_PROFILES_TO_SAME_FRIEND_MS = 8_000;
-const MIN_INTERVAL_BETWEEN_PROFILES_TO_ALL_FRIENDS_MS = 600_000;
+const MIN_PROFILE_INTERVAL_PER_FRIEND_MS = 8_000;
+/** The shortest time between sending the profile to all friends and doing so again. */
+const MIN_PROFILE_BROADCAST_INTERVAL_MS = 600_000;
 /** The longest pause between attempts to send the profile to a friend who cannot be reached. */
-const MAX_SEND_PROFILE_TO_FRIENDS_RETRY_DELAY_MS = 86_400_000;
+const MAX_PROFILE_SENDING_RETRY_DELAY_MS = 86_400_000;
 /**
  * The account's copy at the gateway may have a newer name of the user. Sending the profile to friends waits for that copy, but at most
  * this long, because the gateway may never send it.
  */
-const MAX_PROFILE_WAIT_FOR_ACCOUNT_COPY_MS = 60_000;
+const ACCOUNT_COPY_TIMEOUT_MS = 60_000;
 /** The pauses before the second and third attempt to send the profile. */
-const SEND_PROFILE_TO_FRIEND_RETRY_DELAYS_MS = [450, 900];
+const PROFILE_SENDING_RETRY_DELAYS_MS = [450, 900];
 
 type Deps = {
   store: Store;
@@ -39,16 +40,16 @@ type Deps = {
 };
 
 export function createProfileSignals({ store, services, now }: Deps) {
-  const isExchangeDue = atMostEvery(MIN_INTERVAL_BETWEEN_PROFILES_TO_SAME_FRIEND_MS, now);
+  const isExchangeDue = atMostEvery(MIN_PROFILE_INTERVAL_PER_FRIEND_MS, now);
   let lastBroadcastAt = Number.NEGATIVE_INFINITY;
-  let retryMs = MIN_INTERVAL_BETWEEN_PROFILES_TO_ALL_FRIENDS_MS;
+  let retryMs = MIN_PROFILE_BROADCAST_INTERVAL_MS;
   let nextBroadcast: ReturnType<typeof setTimeout> | undefined;
   const next = createQueue();
   let awaitedSince: number | undefined;
   /** Whether the profile still has to wait for the account's copy at the gateway, which may have a newer name of the user. */
   function awaitsName(): boolean {
     awaitedSince = isContactListDue() ? (awaitedSince ?? now()) : undefined;
-    return awaitedSince !== undefined && Math.abs(now() - awaitedSince) < MAX_PROFILE_WAIT_FOR_ACCOUNT_COPY_MS;
+    return awaitedSince !== undefined && Math.abs(now() - awaitedSince) < ACCOUNT_COPY_TIMEOUT_MS;
   }
 
   const isPerson = (did: Did) => takesSignals(store.get().contacts, did);
@@ -69,7 +70,7 @@ export function createProfileSignals({ store, services, now }: Deps) {
     if (!store.get().myIdentity || !mayKnowProfile(peerDid)) return { outcome: 'sent' };
     if (awaitsName()) return { outcome: 'failed' };
     const { text, version } = profile();
-    for (const delayMs of [0, ...SEND_PROFILE_TO_FRIEND_RETRY_DELAYS_MS]) {
+    for (const delayMs of [0, ...PROFILE_SENDING_RETRY_DELAYS_MS]) {
       if (delayMs) await new Promise((done) => setTimeout(done, delayMs));
       const delivery = await services.sendControl(peerDid, text);
       if (delivery.outcome === 'sent') noteProfileSent(peerDid, version);
@@ -86,7 +87,7 @@ export function createProfileSignals({ store, services, now }: Deps) {
     next(async () => {
       clearTimeout(nextBroadcast);
       if (awaitsName()) {
-        nextBroadcast = setTimeout(broadcastDue, MAX_PROFILE_WAIT_FOR_ACCOUNT_COPY_MS);
+        nextBroadcast = setTimeout(broadcastDue, ACCOUNT_COPY_TIMEOUT_MS);
         return;
       }
       const { version } = profile();
@@ -94,9 +95,9 @@ export function createProfileSignals({ store, services, now }: Deps) {
         .get()
         .contacts.filter(({ did }) => mayKnowProfile(did) && !hasProfileVersion(did, version));
       if (!outdated.length) return;
-      const waitMs = lastBroadcastAt + MIN_INTERVAL_BETWEEN_PROFILES_TO_ALL_FRIENDS_MS - now();
+      const waitMs = lastBroadcastAt + MIN_PROFILE_BROADCAST_INTERVAL_MS - now();
       // If the time until the next broadcast of the profile seems longer than the whole interval, the clock was set back. Then don't wait.
-      if (waitMs > 0 && waitMs <= MIN_INTERVAL_BETWEEN_PROFILES_TO_ALL_FRIENDS_MS) {
+      if (waitMs > 0 && waitMs <= MIN_PROFILE_BROADCAST_INTERVAL_MS) {
         nextBroadcast = setTimeout(broadcastDue, waitMs);
         return;
       }
@@ -111,8 +112,8 @@ export function createProfileSignals({ store, services, now }: Deps) {
       lastBroadcastAt = now();
       if (!isComplete) nextBroadcast = setTimeout(broadcastDue, retryMs);
       retryMs = isComplete
-        ? MIN_INTERVAL_BETWEEN_PROFILES_TO_ALL_FRIENDS_MS
-        : Math.min(2 * retryMs, MAX_SEND_PROFILE_TO_FRIENDS_RETRY_DELAY_MS);
+        ? MIN_PROFILE_BROADCAST_INTERVAL_MS
+        : Math.min(2 * retryMs, MAX_PROFILE_SENDING_RETRY_DELAY_MS);
     });
 
   /**

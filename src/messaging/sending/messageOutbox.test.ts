@@ -573,7 +573,7 @@ test('a missing message that is sent again is encrypted for the session that its
   expect(world.envelopes.map(({ id }) => id)).toEqual(['envelope 3']);
 });
 
-test('a message that was being sent when its reader began a new session is sent again', async () => {
+test('a message that was being sent when this device began a new session is sent again', async () => {
   const { outbox, world, text, statuses } = outboxHarness();
   let accept = (_word: true) => {};
   world.accepts = () => new Promise<true>((resolve) => (accept = resolve));
@@ -589,7 +589,7 @@ test('a message that was being sent when its reader began a new session is sent 
   expect(await outbox.getPendingCount()).toBe(0);
 });
 
-test('after a reader has begun a new session, the messages that they lack are sent again first and in order, and count as delivered only after a new receipt', async () => {
+test('after a recipient has begun a new encryption session, the messages that they lack are sent again first and in order, and count as delivered only after a new receipt', async () => {
   const { outbox, services, world, text, statuses } = outboxHarness();
   const reported = (id: number) => services.peerSignals.applyPeerDelivered(BEA, id);
   await outbox.sendNew(text(T));
@@ -808,7 +808,7 @@ test.each<[how: string, isMarkedAtOnce: boolean, hinder: (world: World) => void]
   },
 );
 
-test('if the gateway doubts its own clock, an unsending that it accepts is not undone', async () => {
+test('if the gateway does not know the right time, it cannot say that an unsending came too late, so the message stays unsent', async () => {
   const kv = createMemoryKv();
   const closed = outboxHarness(kv);
   closed.world.accepts = () => new Promise(() => {});

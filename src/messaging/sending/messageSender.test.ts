@@ -278,8 +278,7 @@ test('a forwarded message goes to the chosen chat, and fails without a connectio
   expect(rows(CAL)[1]?.status).toBe('failed');
   expect(sendNew).toHaveBeenCalledTimes(1);
   expect(await send(GROUP_DID, { body: 'hi' })).toBe('refused');
-  // The reason why the user may not write there is shown as a toast, because the error line below the composer is only for the open
-  // conversation.
+  // A toast tells the user that this group no longer exists, because the error line below the composer is only for the open conversation.
   expect(toast).toHaveBeenCalledWith(translate('sendErr.groupDissolved'));
   expect(store.get().composer.text).toBe('typing');
 });

@@ -33,7 +33,7 @@ import { createPersistentQueue, type NewJob, type QueueDeps, type QueueJob } fro
  */
 type Job = QueueJob & ScheduledMessageRecord & { isLeaving?: true; aheadMs: number };
 
-const MAX_SCHEDULED_MESSAGES_MOVED_FROM_OLD_DEVICE = 1_000;
+const MAX_MOVED_SCHEDULED_MESSAGES = 1_000;
 
 function readReply(value: unknown): Job['reply'] {
   const fields = readFields(value);
@@ -63,7 +63,7 @@ function readMovedMessage(value: unknown): NewJob<Job> | undefined {
  */
 export async function takeOverScheduled(moved: unknown, deps: QueueDeps): Promise<void> {
   const queue = createPersistentQueue<Job>(SCHEDULED_MESSAGES_KEY, deps);
-  for (const job of readList(moved, MAX_SCHEDULED_MESSAGES_MOVED_FROM_OLD_DEVICE, readMovedMessage) ?? [])
+  for (const job of readList(moved, MAX_MOVED_SCHEDULED_MESSAGES, readMovedMessage) ?? [])
     await queue.enqueue(job).catch((error) => console.warn('[ScheduledMessages] not taken over', error));
 }
 
@@ -132,8 +132,8 @@ export function createScheduledMessages({
     if (thread?.isGroup && !isLeaving && services.features.outbound.knowsGroup?.(did) === false) return 'refused';
     const refusal = thread && mayPost(thread, groups, me.did, queueDeps.now());
     const taken = new Set(messagesOf(conversations, did).map((message) => message.id));
-    // If the message is already in its conversation, an earlier attempt could not pass it to the outbox. The user may have edited or unsent
-    // it since.
+    // If the message is already in its conversation, an earlier attempt to send it was interrupted. Send it as it stands there, because the
+    // user may have edited or unsent it since.
     const row = isLeaving && rowOf({ id, conversationId: did }, conversations);
     const leaving = await queue.update((jobs) => {
       const job = jobs[id];

@@ -71,9 +71,7 @@ const isNamed = (names: Names, { msgId, author }: Required<MessageName>) =>
     ([did, ids]) => (did === normalizeDid(author) || isAgentDid(did) || isAgentDid(author)) && ids.includes(msgId),
   );
 
-/**
- * Removes the text of messages that were unsent or have expired from the replies that quote it. Returns the same list if nothing changes.
- */
+/** If a reply quotes a message that was unsent or has expired, removes the quoted text. Returns the same list if nothing changes. */
 export function withoutQuotesOf<M extends { text: string }>(isGone: IsGone, texts: readonly M[]): readonly M[] {
   const emptied = texts.map((one) => {
     const { reply } = messageContent(one);
@@ -84,7 +82,7 @@ export function withoutQuotesOf<M extends { text: string }>(isGone: IsGone, text
   return emptied.some((one, i) => one !== texts[i]) ? emptied : texts;
 }
 
-/** Removes the text of messages that were unsent or have expired from the user's replies that wait to be sent. */
+/** If a reply that waits to be sent quotes a message that was unsent or has expired, removes the quoted text. */
 export function emptyWaitingQuotes<J extends { id: MessageId; conversationId: Did; text: string }>(
   jobs: Record<string, J>,
   did: Did,

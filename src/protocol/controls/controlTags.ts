@@ -1,4 +1,4 @@
-/** The names of all kinds of signals. */
+/** The names of all kinds of signals. By signals, apps tell each other about receipts, reactions, edits, calls and so on. */
 
 /** Signals that the devices of different people send each other, such as receipts and calls. */
 export type PeerTag =

@@ -121,7 +121,7 @@ type Inputs = readonly [
   request: FriendRequest | undefined,
   /** People whose names the preview of a group may show, such as the writer of the last message. Null for other chats. */
   people: readonly Contact[] | null,
-  /** Another device of the user is online, which may have messages that this device cannot read. */
+  /** Whether another device of the user is online. That one may have messages that this device cannot read. */
   isOtherThere: boolean,
   me: Identity | null,
   locale: Locale,

@@ -27,7 +27,7 @@ export function createLives(lives: readonly Life[]) {
   function begin(moment: Moment) {
     end(moment);
     for (const life of lives) {
-      // Start no further features if one of them has ended the session.
+      // If a feature's step has closed the account, run no further steps.
       if (hasEnded) break;
       undo[moment].push(...(life[moment]?.() ?? []));
     }

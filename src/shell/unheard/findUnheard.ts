@@ -104,8 +104,8 @@ const places: Record<WaitingKey, (kv: Kv) => Promise<readonly Decision[]>> = {
 };
 
 /**
- * Counts what other people have not received yet, by kind. If one of the places where such things wait cannot be read, the things there are
- * not counted.
+ * Counts what other people have not received yet, such as messages, edits and friend requests, by kind. If one of the lists in `places`
+ * cannot be read, it is left out.
  */
 export async function findUnheard(kv: Kv): Promise<Map<Decision, number>> {
   const found = await Promise.all(Object.values(places).map((look) => look(kv).catch(() => [])));

@@ -50,7 +50,10 @@ export function usePairing(manager: CompanionDeviceManager, onListChange: () => 
       setPending({ sessionId, sasCode, uri });
     },
 
-    /** Joins a pairing by its invite link. If that is invalid, returns the error text. */
+    /**
+     * Connects this page to another page of the browser, by the link that the other one shows. If the link is invalid, returns the key of
+     * the error text.
+     */
     join(text: string): TextKey | null {
       Haptics.medium();
       const invite = parseInviteUri(text, sharedNow());

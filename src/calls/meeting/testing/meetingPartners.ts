@@ -29,7 +29,10 @@ export type Member = {
 
 export const TEAM_GROUP_ID: GroupId = 'did:quor:group:00000000000000aa';
 export const OTHER_TEAM_GROUP_ID: GroupId = 'did:quor:group:00000000000000bb';
-/** In tests, signals to a group take longer than signals to one member. So a later signal can arrive first, as over a real gateway. */
+/**
+ * In tests, a meeting's signals to the whole group take longer than those to one member. So a later signal can arrive first, as over a real
+ * gateway.
+ */
 const [GROUP_SIGNAL_DELAY_MS, MEMBER_SIGNAL_DELAY_MS] = [30, 5];
 
 /** `distance` is the delay of a member's signals in milliseconds. */
