@@ -8,7 +8,7 @@ import { createAddressReader } from './addresses';
 import { createBackups } from './backups';
 import { createBundles } from './bundles';
 import { createChores } from './chores';
-import { BYTES_PER_EXTRA_FRAME } from './connection';
+import { BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT } from './connection';
 import { createHttp, type Route } from './http';
 import { createIntake } from './intake';
 import { createPendingFrames, FRAME_COUNTS_AS_LONG_ABOVE_BYTES } from './pendingFrames';
@@ -248,7 +248,7 @@ test('a short frame that the database still works on counts once for its address
   const pending = createPendingFrames({ address: '192.0.2.1', all, memory, onDone() {}, onFailed() {} });
   const unanswered = new Promise<void>(() => {});
   const count = () => all.sumOf({ name: '192.0.2.1', times: 1 });
-  pending.add(unanswered, 300, 1 + 300 / BYTES_PER_EXTRA_FRAME);
+  pending.add(unanswered, 300, 1 + 300 / BYTES_COUNTED_AS_EXTRA_FRAME_IN_RATE_LIMIT);
   expect(count()).toBe(1);
   pending.add(unanswered, 3 * FRAME_COUNTS_AS_LONG_ABOVE_BYTES, 1);
   expect(count()).toBe(5);

@@ -51,7 +51,7 @@ const MAX_PUSH_SUBSCRIPTION_KEY_LENGTH = 100;
  */
 const MAX_PUSH_SERVICE_ANSWER_BYTES = 16 * 1024;
 const MAX_INTERIM_HTTP_RESPONSES_PER_PUSH = 10;
-const PUSH_BATCH_DELAY_MS = 300;
+const COLLECT_MESSAGES_FOR_ONE_PUSH_MS = 300;
 /** How long the host name of a push service may be. DNS allows no longer names. */
 const MAX_PUSH_SERVICE_HOST_NAME_LENGTH = 253;
 
@@ -332,7 +332,7 @@ export async function createPush(deps: Deps) {
       setTimeout(() => {
         sendSoon(collected.get(about)!);
         collected.delete(about);
-      }, PUSH_BATCH_DELAY_MS);
+      }, COLLECT_MESSAGES_FOR_ONE_PUSH_MS);
     },
   };
 }

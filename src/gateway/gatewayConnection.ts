@@ -25,7 +25,7 @@ const LOGIN_TIMEOUT_MS = 15_000;
  * The time limit for opening the socket if the client knows other gateways to try. Each failure extends the limit, because perhaps the
  * network is just slow.
  */
-const FIRST_CONNECT_TIMEOUT_MS = 5_000;
+const CONNECT_TIMEOUT_IF_OTHER_GATEWAYS_KNOWN_MS = 5_000;
 
 export function createGatewayConnection(
   homeUrl: string,
@@ -209,7 +209,7 @@ export function createGatewayConnection(
 
   const openLimitMs = () =>
     pool.hasOthers()
-      ? Math.min(LOGIN_TIMEOUT_MS, FIRST_CONNECT_TIMEOUT_MS * (1 + pool.failuresOf(url)))
+      ? Math.min(LOGIN_TIMEOUT_MS, CONNECT_TIMEOUT_IF_OTHER_GATEWAYS_KNOWN_MS * (1 + pool.failuresOf(url)))
       : LOGIN_TIMEOUT_MS;
 
   function connect() {

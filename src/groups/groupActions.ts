@@ -2,7 +2,7 @@
  * What the user can do in groups. The code of all actions except `inviteUrl` is only loaded when the user opens a sheet about groups or
  * first uses one of the actions.
  */
-import { buildGroupInviteUrl, MAX_MEMBERS_IN_INVITE_LINK } from '../foundation/contactInput';
+import { buildGroupInviteUrl, MAX_MEMBERS_BESIDES_OWNER_IN_INVITE_LINK } from '../foundation/contactInput';
 import { resolvePublicOrigin } from '../foundation/origin';
 import type { Did, GroupRecord } from '../foundation/records';
 import { isValidInviteToken } from '../protocol/groups/groupId';
@@ -15,7 +15,7 @@ import { loadTexts } from './loadTexts';
  */
 function membersInLink({ createdBy, admins = [], members }: GroupRecord, me: Did = ''): Did[] {
   const others = [...new Set([me, ...admins, ...members])].filter((did) => did && did !== createdBy);
-  return others.slice(0, MAX_MEMBERS_IN_INVITE_LINK).sort();
+  return others.slice(0, MAX_MEMBERS_BESIDES_OWNER_IN_INVITE_LINK).sort();
 }
 
 export function createGroupActions(deps: ActionDeps): GroupActions {

@@ -10,7 +10,7 @@ import { normalizeDid } from '../../foundation/did';
 import { readDid, readFields, readList, readNumber, readText, readTime } from '../../foundation/readers';
 import type { GroupId } from '../../foundation/records';
 import type { Session } from '../../messaging/session';
-import { GROUP_RETRY_TTL_MS, UNDELIVERED_ENVELOPE_LIFETIME_MS } from './lateMessageStore';
+import { GATEWAY_DELETES_UNDELIVERED_ENVELOPES_AFTER_MS, GROUP_RETRY_TTL_MS } from './lateMessageStore';
 import {
   chainOf,
   MAX_STORED_ENCRYPTION_KEYS_PER_GROUP,
@@ -24,7 +24,7 @@ import {
 export const SENDER_KEY_OUTBOX_KEY: KvKey = 'halvex_sk_outbox_v1';
 
 /** How long a replaced sender key is kept. Until then, a member may still receive a message that needs the key, and ask for the key. */
-const REPLACED_GROUP_KEY_LIFETIME_MS = UNDELIVERED_ENVELOPE_LIFETIME_MS + GROUP_RETRY_TTL_MS;
+const DELETE_REPLACED_GROUP_KEY_AFTER_MS = GATEWAY_DELETES_UNDELIVERED_ENVELOPES_AFTER_MS + GROUP_RETRY_TTL_MS;
 
 function readChain(value: unknown): OwnChain | null {
   const fields = readFields(value);
@@ -116,7 +116,7 @@ export function createChainStore({ services, kv, now, clock }: Deps) {
     async cleanUpAllGroups(): Promise<GroupId[]> {
       const records = await kv.getMany({ prefix: `${SENDER_KEY_OUTBOX_KEY}:` });
       const isKept = ({ replacedAt = Infinity }: OwnChain) =>
-        !clock.isOver(replacedAt + REPLACED_GROUP_KEY_LIFETIME_MS);
+        !clock.isOver(replacedAt + DELETE_REPLACED_GROUP_KEY_AFTER_MS);
       const waiting: GroupId[] = [];
       for (const [key, stored] of records) {
         const groupId = key.slice(SENDER_KEY_OUTBOX_KEY.length + 1);

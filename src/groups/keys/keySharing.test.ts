@@ -20,7 +20,7 @@ import { createKeySharing } from './keySharing';
 
 const TEST_GROUP_ID = 'did:quor:group:0011223344556677';
 const [BOB, CAL] = ['b', 'c'].map((digit) => `did:quor:${digit.repeat(32)}`) as [Did, Did];
-const RANDOM_ACTIONS_PER_TEST_RUN = 200;
+const RANDOM_ACTIONS_PER_KEY_SHARING_TEST_RUN = 200;
 
 const soon = (chance: Chance) => new Promise((then) => setTimeout(then, chance.below(3)));
 
@@ -141,7 +141,7 @@ async function run(chance: Chance, log: string[]): Promise<void> {
     ],
   ];
   const drawn = steps.flatMap((one) => Array.from({ length: one[0] }, () => one));
-  for (let i = 0; i < RANDOM_ACTIONS_PER_TEST_RUN; i++) {
+  for (let i = 0; i < RANDOM_ACTIONS_PER_KEY_SHARING_TEST_RUN; i++) {
     const [at, [, name, act]] = [chance.below(tabs.length), chance.pick(drawn)];
     log.push(`${at} ${name}`);
     await act(at);

@@ -37,7 +37,7 @@ type Parts = {
 };
 
 /** Messages that are sent again are not encrypted with a group's key, so they have this in place of its id. */
-const PLACEHOLDER_GROUP_KEY_ID = '-'.repeat(22);
+const PLACEHOLDER_KEY_ID_FOR_RESENT_GROUP_MESSAGES = '-'.repeat(22);
 
 /** Removes the delivery id, so that handling this entry does not confirm the message to the gateway. */
 const withoutDelivery = (entry: GroupRetryEntry): GroupRetryEntry => ({ ...entry, deliveryId: undefined });
@@ -316,7 +316,7 @@ export function createLateMessages(
             id: text,
             group_id: groupId,
             sender_did: senderDid,
-            chain_id: PLACEHOLDER_GROUP_KEY_ID,
+            chain_id: PLACEHOLDER_KEY_ID_FOR_RESENT_GROUP_MESSAGES,
           };
           await waiting.enqueue(groupId, withoutDelivery({ ...entryOf(sk, arrival), text }));
         } else await take(text, { ...arrival, threadDid: groupId });

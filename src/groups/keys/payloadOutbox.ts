@@ -9,7 +9,7 @@ import type { GroupDeps } from '../groupServices';
 /** The storage key of this outbox. It contains "letters", an old word for these signals. */
 export const UNSENT_GROUP_SIGNALS_STORAGE_KEY = 'halvex_group_letters_v1';
 /** A signal that could not be sent is deleted after this time. Gateways keep envelopes for just as long. */
-const UNSENT_GROUP_SIGNAL_LIFETIME_MS = 30 * 86_400_000;
+const DELETE_UNSENT_GROUP_SIGNAL_AFTER_MS = 30 * 86_400_000;
 
 export type PayloadJob = QueueJob & {
   to: Did[];
@@ -70,7 +70,7 @@ export function createPayloadOutbox({ store, clock, nextMessageId, ...queueDeps 
         // If the same signal was queued again while it was being sent, it stays in the outbox and is sent once more.
         if (stored?.createdAt !== job.createdAt) return;
         stored.to = readersOf(stored).filter((did) => !reached.has(did));
-        if (!stored.to.length || clock.isOver(stored.createdAt + UNSENT_GROUP_SIGNAL_LIFETIME_MS)) delete jobs[id];
+        if (!stored.to.length || clock.isOver(stored.createdAt + DELETE_UNSENT_GROUP_SIGNAL_AFTER_MS)) delete jobs[id];
       });
     } catch (error) {
       // The signal was sent but is still in the outbox. So it is sent again, and its readers recognise the duplicate.

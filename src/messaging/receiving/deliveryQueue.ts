@@ -30,33 +30,33 @@ const MAX_PARALLEL_INCOMING_DELIVERIES_PER_SENDER = 50;
  * A delivery that is still being processed after this time must be waiting for something, such as a connection. It then no longer counts as
  * in progress, so that other deliveries can begin.
  */
-const STUCK_DELIVERY_TIMEOUT_MS = 5_000;
+const STUCK_INCOMING_DELIVERY_STOPS_BLOCKING_OTHERS_AFTER_MS = 5_000;
 /**
  * After the page froze, deliveries are processed one at a time, to find the one that caused it. If one takes longer than this, the next one
  * begins anyway, because the cause would have frozen the page immediately.
  */
-const DELIVERY_TIMEOUT_AFTER_FREEZE_MS = 300;
+const MAX_WAIT_FOR_PREVIOUS_DELIVERY_AFTER_PAGE_FREEZE_MS = 300;
 /**
  * Only decryption that takes longer than this delays the sender's next deliveries. Even an old phone decrypts a normal envelope in less
  * time.
  */
-const MIN_SLOW_DECRYPTION_TIME_MS = 20;
+const DECRYPTION_COUNTS_AS_SLOW_AFTER_MS = 20;
 /**
  * Deliveries that keep failing are retried after a pause, which grows by this time with each retry. The first pause is long enough for
  * all other deliveries to arrive.
  */
-const DELIVERY_RETRY_DELAY_INCREASE_MS = 3_000;
+const FAILED_INCOMING_DELIVERY_RETRY_DELAY_INCREASE_MS = 3_000;
 
 /**
  * When more than this many deliveries arrive in a burst, those of strangers wait until no more arrive for a moment, because a friend's
  * delivery may come last.
  */
-const MAX_BURST_WITHOUT_DELAYING_STRANGERS = 100;
+const BURST_SIZE_THAT_DELAYS_DELIVERIES_FROM_STRANGERS = 100;
 /** The deliveries of strangers are processed when no delivery has arrived for this long. */
-const QUIET_TIME_BEFORE_STRANGERS_DELIVERIES_MS = 200;
-const MAX_STRANGERS_DELIVERY_DELAY_MS = 5_000;
+const PROCESS_DELIVERIES_FROM_STRANGERS_AFTER_PAUSE_OF_MS = 200;
+const MAX_DELAY_OF_DELIVERIES_FROM_STRANGERS_MS = 5_000;
 /** A burst of deliveries is over when none has arrived for this long. */
-const MIN_PAUSE_BETWEEN_DELIVERY_BURSTS_MS = 10_000;
+const NEW_BURST_OF_INCOMING_DELIVERIES_AFTER_PAUSE_MS = 10_000;
 
 type Control = ReturnType<typeof parsePeerControl>;
 /** Returns the author of the message to which a signal refers. Undefined if it refers to no single message, or does not name the author. */
@@ -108,16 +108,17 @@ export function createDeliveryQueue({ store, services }: Deps) {
 
   function noteArrival() {
     const now = performance.now();
-    if (now - burst.last > MIN_PAUSE_BETWEEN_DELIVERY_BURSTS_MS) burst = { since: now, last: now, deliveries: 0 };
+    if (now - burst.last > NEW_BURST_OF_INCOMING_DELIVERIES_AFTER_PAUSE_MS)
+      burst = { since: now, last: now, deliveries: 0 };
     burst.last = now;
     burst.deliveries++;
   }
   function isInBurst(): boolean {
     const now = performance.now();
     return (
-      burst.deliveries > MAX_BURST_WITHOUT_DELAYING_STRANGERS &&
-      now - burst.last < QUIET_TIME_BEFORE_STRANGERS_DELIVERIES_MS &&
-      now - burst.since < MAX_STRANGERS_DELIVERY_DELAY_MS
+      burst.deliveries > BURST_SIZE_THAT_DELAYS_DELIVERIES_FROM_STRANGERS &&
+      now - burst.last < PROCESS_DELIVERIES_FROM_STRANGERS_AFTER_PAUSE_OF_MS &&
+      now - burst.since < MAX_DELAY_OF_DELIVERIES_FROM_STRANGERS_MS
     );
   }
 
@@ -165,7 +166,9 @@ export function createDeliveryQueue({ store, services }: Deps) {
     }
     const timeout = setTimeout(
       release,
-      failingDeliveries.mustIsolate() ? DELIVERY_TIMEOUT_AFTER_FREEZE_MS : STUCK_DELIVERY_TIMEOUT_MS,
+      failingDeliveries.mustIsolate()
+        ? MAX_WAIT_FOR_PREVIOUS_DELIVERY_AFTER_PAGE_FREEZE_MS
+        : STUCK_INCOMING_DELIVERY_STOPS_BLOCKING_OTHERS_AFTER_MS,
     );
     const report = (error: unknown) => console.warn('[MailLanes] a letter failed', error);
     void delivery
@@ -186,7 +189,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
     let pauseMs = Number.POSITIVE_INFINITY;
     let maxInProgress = MAX_PARALLEL_INCOMING_DELIVERIES;
     const firstWaiting = isInBurst() ? RELATIONSHIPS_TO_USER_FROM_CLOSEST.indexOf('stranger') : lanes.length;
-    if (firstWaiting < lanes.length) pauseMs = QUIET_TIME_BEFORE_STRANGERS_DELIVERIES_MS;
+    if (firstWaiting < lanes.length) pauseMs = PROCESS_DELIVERIES_FROM_STRANGERS_AFTER_PAUSE_OF_MS;
     for (const lane of lanes.slice(0, firstWaiting)) {
       let isWaiting = false;
       for (const sender of [...lane.senders]) {
@@ -247,7 +250,10 @@ export function createDeliveryQueue({ store, services }: Deps) {
       const delivery = { id, from: did, number: count++, isWaiting: true, run: runIfSignedIn, done, markDone };
       const isFailing = failingDeliveries.has(id);
       if (isFailing)
-        failing.pausedUntil = Math.max(failing.pausedUntil, performance.now() + DELIVERY_RETRY_DELAY_INCREASE_MS);
+        failing.pausedUntil = Math.max(
+          failing.pausedUntil,
+          performance.now() + FAILED_INCOMING_DELIVERY_RETRY_DELAY_INCREASE_MS,
+        );
       enqueue(isFailing ? failing : senderOf(did), delivery);
       return done;
     },
@@ -286,7 +292,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
      * long.
      */
     charge(from: Did, tookMs: number): void {
-      if (tookMs <= MIN_SLOW_DECRYPTION_TIME_MS) return;
+      if (tookMs <= DECRYPTION_COUNTS_AS_SLOW_AFTER_MS) return;
       const sender = senderOf(normalizeDid(from));
       if (!rankOf(store.get(), sender.did)) sender.costMs = 0;
       pause(sender, tookMs);
@@ -300,7 +306,7 @@ export function createDeliveryQueue({ store, services }: Deps) {
      */
     setAside(id: string): void {
       failingDeliveries.add(id);
-      pause(failing, DELIVERY_RETRY_DELAY_INCREASE_MS);
+      pause(failing, FAILED_INCOMING_DELIVERY_RETRY_DELAY_INCREASE_MS);
     },
     /** Takes a delivery off the list of failing ones, because it was processed after all. */
     worked(id: string): void {

@@ -102,9 +102,10 @@ export type StoredReceipts = ReturnType<typeof createStoredReceipts>;
  * Some messages that the user has read may still be stored as unread, so local storage lists their ids. This is how many of these ids are
  * read from there. A conversation never has this many unread messages.
  */
-const MAX_STORED_READ_MESSAGE_IDS = 10_000;
+const MAX_STORED_IDS_OF_MESSAGES_ALREADY_READ = 10_000;
 const seenName = (did: Did) => `${MESSAGE_RECEIPTS_STORAGE_KEY_PREFIX}:seen:${did}` as const;
-const seenIn = (name: LocalName) => readList(readLocalJson(name), MAX_STORED_READ_MESSAGE_IDS, readTime) ?? [];
+const seenIn = (name: LocalName) =>
+  readList(readLocalJson(name), MAX_STORED_IDS_OF_MESSAGES_ALREADY_READ, readTime) ?? [];
 
 /**
  * For each conversation, the messages that the user has read but that may still be stored as unread. Lists the ids of all of them,
