@@ -112,6 +112,7 @@ export type EntryEvent =
    * `retriesForever`, it is never given up.
    */
   | { name: 'attempt failed'; retriesForever: boolean; at: Time }
+  /** Also used for an edit whose reader lacks the message, because the reader's app ignores a copy that is on its way. */
   | { name: 'new session' }
   | { name: 'edited'; body: string; at: Time }
   /**

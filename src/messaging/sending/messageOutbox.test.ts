@@ -573,6 +573,24 @@ test('a missing message that is sent again is encrypted for the session that its
   expect(world.envelopes.map(({ id }) => id)).toEqual(['envelope 3']);
 });
 
+test('an edit whose message the reader lacks is sent again after that message', async () => {
+  const { outbox, store, world, text } = outboxHarness();
+  await outbox.sendNew(text(T));
+  const [former] = store.get().conversations[BEA]!;
+  let accept = (_word: true) => {};
+  world.accepts = () => new Promise<true>((resolve) => (accept = resolve));
+  const edit = encodeEditControl(T, 'better', T + 9);
+  void outbox.sendNew({ ...text(T + 9), text: edit, notify: false, former });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(world.relayed.splice(0)).toEqual([`text ${T}`, edit]);
+  world.accepts = () => true;
+  await outbox.sendMissing(BEA, [[0, T]]);
+  accept(true);
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(world.relayed).toEqual([`text ${T}`, edit]);
+  expect(await outbox.getPendingCount()).toBe(0);
+});
+
 test('a message that was being sent when this device began a new session is sent again', async () => {
   const { outbox, world, text, statuses } = outboxHarness();
   let accept = (_word: true) => {};

@@ -55,12 +55,15 @@ export function createResending({ store, services, now, update }: Deps) {
   const editSignal = (row: ChatMessage) =>
     encodeEditControl(sharedIdOf(row), decodeEnvelope(row.text).body, row.editedAt);
 
+  const waitingChanges = (entries: Entries, row: ChatMessage) =>
+    Object.values(entries).filter((entry) => changesOf(entry)?.former.id === row.id);
+
   /**
    * Returns the message as its readers have it, without the unsendings and edits that are still in the outbox, because these may come too
    * late.
    */
   function withoutWaitingChanges(entries: Entries, row: ChatMessage): ChatMessage {
-    const changes = Object.values(entries).filter((entry) => changesOf(entry)?.former.id === row.id);
+    const changes = waitingChanges(entries, row);
     const [first] = changes.sort((a, b) => a.createdAt - b.createdAt);
     return (first && changesOf(first)?.former) ?? row;
   }
@@ -71,13 +74,15 @@ export function createResending({ store, services, now, update }: Deps) {
     if (rows.length) services.stateSaver.changeMessages(rows.map(({ id }) => ({ did, id, to })));
   }
 
+  /** Has an outbox entry encrypted and sent again, because its reader cannot use a copy that is on its way. */
+  function renew(entries: Entries, entry: MessageOutboxEntry) {
+    const id = entry.state.name === 'asking' ? undefined : envelopeIdOf(entry);
+    if (id) outdatedEnvelopes.add(id);
+    entries[entry.id] = next(entry, { name: 'new session' })!;
+  }
+
   function forget(entries: Entries, did: Did) {
-    for (const entry of Object.values(entries)) {
-      if (!sameDid(entry.conversationId, did)) continue;
-      const id = entry.state.name === 'asking' ? undefined : envelopeIdOf(entry);
-      if (id) outdatedEnvelopes.add(id);
-      entries[entry.id] = next(entry, { name: 'new session' })!;
-    }
+    for (const entry of Object.values(entries)) if (sameDid(entry.conversationId, did)) renew(entries, entry);
   }
 
   function putInFront(entries: Entries, did: Did, rows: readonly ChatMessage[]) {
@@ -94,6 +99,8 @@ export function createResending({ store, services, now, update }: Deps) {
     for (const [i, row] of rows.entries()) {
       const { id } = row;
       const said = withoutWaitingChanges(entries, row);
+      // If an edit is already on its way, the reader's app ignores it, because it lacks the message. So send the edit again, after it.
+      for (const change of waitingChanges(entries, row)) renew(entries, change);
       const createdAt = first - rows.length + i;
       const common = { conversationId: did, isGroup: false, attempts: 0 };
       entries[id] = { ...common, id, text: said.text, state: { name: 'owed' }, ...before[i], createdAt };
