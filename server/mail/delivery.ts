@@ -58,7 +58,7 @@ type Flow = {
   confirmedEarly: Set<string>;
   /** How many ids were in `unconfirmed` and `confirmedEarly` together when the gateway last calculated how much memory they use. */
   countedIds: number;
-  /** When the app last sent something that shows that it is running, such as a heartbeat. */
+  /** When the app last sent a heartbeat. While older envelopes are still being sent to it, an answered ping counts, too. */
   heardAt: number;
   /**
    * When the browser last answered a ping. This does not prove that the app is running, because browsers also answer for a page that is
@@ -333,8 +333,8 @@ export function createDelivery({ mailbox, alerts, chores, clock, sources, socket
     },
 
     /**
-     * Sends a new envelope on each connection that has already got all earlier ones. All other connections get it later, when it is read
-     * from the mailbox.
+     * Sends a new envelope on each connection that has already got all earlier ones and can carry more now. All other connections get it
+     * later, when it is read from the mailbox.
      */
     sendToConnected(item: MailboxItem, recipient: Did, n: number) {
       for (const connection of sockets().of(recipient)) {

@@ -197,8 +197,9 @@ export function createLists({
     },
 
     /**
-     * Returns how the presence of these people appears to everybody who is connected and may see it. `isOld`: these people have only
-     * connected or disconnected, and have not changed their lists of friends. Then the query need not look up who is a friend.
+     * Returns how the presence of these people appears to everybody who may see it and is connected to this gateway. If there is only one
+     * gateway, people who are not connected are included. `isOld`: these people have only connected or disconnected, and have not changed
+     * their lists of friends. Then the query need not look up who is a friend.
      */
     viewersOf: (dids: readonly Did[], isOld: boolean) =>
       query<Row>(isOld ? ask.oldViewers : ask.viewers, JSON.stringify(dids)),

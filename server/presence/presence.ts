@@ -70,7 +70,10 @@ const PRESENCE_MODES: readonly unknown[] = ['mutual', 'fuzzy', 'hidden'] satisfi
 type Change = {
   /** The person has connected to this gateway or disconnected from it, or has changed here who may see them online. */
   isOurs: boolean;
-  /** Another gateway has reported that the person has connected, disconnected, or changed who may see them online. */
+  /**
+   * Another gateway has reported that the person has connected, disconnected, or changed who may see them online. Also true if that gateway
+   * has ended, or if the person disconnected while their list of friends was being written.
+   */
   isHeard: boolean;
   /** Some people are no longer allowed to see whether this person is online. */
   isNarrower: boolean;

@@ -61,7 +61,10 @@ export type FilingDeps = {
   sockets(): Pick<Sockets, 'isOnline'>;
   clock: Pick<Clock, 'now' | 'earliest' | 'mailTime'>;
   report(event: string, error: unknown): void;
-  /** Called when new envelopes were stored for a person who may be connected to this gateway. `n` is the number of the last one. */
+  /**
+   * Called when a person who may be connected to this gateway has to get new envelopes from the database. `n` is the number of the last
+   * one.
+   */
   onNews(recipient: Did, n: number): void;
   /** Called when envelopes were removed from full mailboxes. Their senders get the storage space back. */
   onGone(gone: readonly Gone[]): void;

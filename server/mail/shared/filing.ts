@@ -50,7 +50,7 @@ const MAX_ENVELOPE_BATCH_BYTES = 2 * 1024 * 1024;
  * short messages.
  */
 const MIN_ENVELOPE_BYTES_FOR_SLOW_QUEUE = 16_384;
-/** After a batch of envelopes that took longer than this to store, the gateway pauses. */
+/** If storing a batch of large envelopes took longer than this, the next large ones may have to wait, see `pauseAfterSlowBatch`. */
 const MIN_SLOW_BATCH_DURATION_MS = 20;
 const MAX_PAUSE_AFTER_SLOW_BATCH_MS = 1_000;
 /**
@@ -59,8 +59,8 @@ const MAX_PAUSE_AFTER_SLOW_BATCH_MS = 1_000;
  */
 const MAX_RECIPIENTS_FOR_FAST_QUEUE = 50;
 /**
- * While a person is connected, their mailbox counts as nearly empty until this share of it is in use. The limit is higher than for others,
- * because apps read envelopes as soon as they arrive, but confirm them only now and then.
+ * While a person is connected, their mailbox counts as nearly empty until it has this share of the envelopes that it can have. The limit is
+ * higher than for others, because apps read envelopes as soon as they arrive, but confirm them only now and then.
  */
 const NEARLY_EMPTY_MAILBOX_SHARE_WHILE_ONLINE = 0.2;
 const POSTGRES_UNIQUE_VIOLATION_ERROR_CODE = '23505';
@@ -218,8 +218,8 @@ export async function createFiling(deps: FilingDeps) {
       ),
   );
   /**
-   * People for whom envelopes wait at `carefulFiling`, or did so a moment ago. Further envelopes for them go there, too, because they could
-   * otherwise overtake the waiting ones.
+   * People for whom envelopes wait at `carefulFiling`, or whose mailbox was full a moment ago. Further envelopes for them go there, too.
+   * Otherwise these could overtake the waiting ones.
    */
   const carefulPeople = new Map<Did, { envelopes: number; until: number }>();
   const needsCare = (did: Did) => {
@@ -449,8 +449,8 @@ export async function createFiling(deps: FilingDeps) {
     pauseAfterSlowBatch,
   );
   /**
-   * For each person, the queue in which envelopes for them are waiting at the moment. Until it is empty, all further envelopes for this
-   * person join the same queue. Otherwise a small envelope could overtake an earlier large one.
+   * For each person, the queue in which envelopes for them are waiting at the moment. Until all of these are stored, further envelopes for
+   * this person join the same queue. Otherwise a small envelope could overtake an earlier large one.
    */
   const places = new Map<Did, { queue: typeof small; envelopes: number }>();
   let underWay = 0;

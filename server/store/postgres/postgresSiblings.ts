@@ -181,8 +181,8 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
     if (!seen.length) {
       await query(`INSERT INTO gateways VALUES (?, ${NOW_IN_MS_SQL})`, own);
       if (isKnown) {
-        // The other gateways had deleted this one from the list of running gateways, because they assumed that it had ended. They may have
-        // missed its messages since then, so they have to read from the database what it has changed.
+        // The other gateways had deleted this one from the list of running gateways, because they assumed that it had ended. Messages may
+        // have been missed on both sides since then. So the others and this gateway read again from the database what has changed.
         siblings.tell('gone', own);
         reportGap();
       }

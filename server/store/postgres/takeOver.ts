@@ -1,6 +1,6 @@
 /**
- * Moves a single gateway to PostgreSQL: copies everything that it has stored into a new database, in one transaction. The data folder is
- * not changed.
+ * Moves a single gateway to PostgreSQL: copies everything that it has stored into a new database, in one transaction. The data stays in the
+ * folder, with a note that it was moved.
  */
 import { createReadStream, existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
@@ -95,8 +95,8 @@ async function copyAll(query: Query, db: Database, folder: string): Promise<Take
   await query('SET LOCAL idle_in_transaction_session_timeout = 0');
   for (const table of TABLES_COPIED_FROM_SQLITE_TO_POSTGRES)
     await copyRows(query, table, db.prepare(`SELECT * FROM ${table}`).iterate());
-  // For each copied row, a trigger has written into `text_changes` how much space it uses. These entries are deleted, because the copied
-  // table `text_usage` already contains this space, and it would count twice.
+  // For each copied row of `late_pushes`, a trigger has written into `text_changes` how much space it uses. These entries are deleted,
+  // because the copied table `text_usage` already contains this space, and it would count twice.
   await query('DELETE FROM text_changes');
   for (const [table, rows] of mailRows(db)) await copyRows(query, table, rows);
   const { files, bytes } = await copyFiles(query, folder);
@@ -112,7 +112,7 @@ type Deps = { folder: string; url: string; report(event: string, error: unknown)
 export async function takeOver({ folder, url, report }: Deps): Promise<TakenOver> {
   const path = join(folder, 'gateway.db');
   if (!existsSync(path)) throw new Error(`There is nothing to take over: ${path} is missing.`);
-  // Opening the database fails if a gateway is still using it, or if it is damaged.
+  // Opening the database fails if a gateway is still using it. It also fails if the file has to be checked for damage now, and is damaged.
   const { db, closeInOrder } = openDatabaseFile(path);
   const postgres = await openPostgres({ url, report });
   let isSound = false;
