@@ -274,7 +274,7 @@ export function createAlerts(deps: Deps) {
     }
     async function run() {
       isRunning = true;
-      // Waits until the end of this round of the event loop, so that all envelopes that arrive in it get into one batch.
+      // Waits until the code that is running now has ended, so that all envelopes that it passes get into one batch.
       await undefined;
       while (news.length || !waiting.isEmpty()) {
         const absences = next();
@@ -396,8 +396,8 @@ export function createAlerts(deps: Deps) {
     },
 
     /**
-     * Starts the ringing of a call when the caller invites somebody. Stops it when the caller sends a later signal, such as the one that
-     * ends the call.
+     * Stores a call when the caller invites somebody, so that `startRinging` can make the phone ring if the person is away. Deletes the
+     * call when the caller sends a later signal, such as the one that ends it.
      */
     async noteCall(caller: Did, recipient: Did, { id, action, mode }: Call): Promise<void> {
       if (action === 'ice' || (action === 'invite' && !calls.take(sources.surroundingsOf(caller)))) return;
@@ -420,8 +420,9 @@ export function createAlerts(deps: Deps) {
 
     /**
      * Sends a push notification to a recipient who is away, or whose app does not respond although it is connected (`isConnected`). Push
-     * notifications are sent in the order of the envelopes. Resolves when this one is being sent. `noteWoken` runs when the push service
-     * has accepted it, or when the recipient has no phone.
+     * notifications about envelopes of one sender are sent in their order. Resolves when this one is being sent. `noteWoken` runs when the
+     * push service has accepted it, when it was stored to be sent later, or when none is needed, for example because the recipient has no
+     * phone.
      */
     absent(recipient: Did, n: number, wake: Wake, noteWoken: () => void, isConnected = false): Promise<void> {
       /**

@@ -40,7 +40,7 @@ export type Connection = {
    * how many were counted. These are fewer if the client already has to wait for the longest time that the limit allows.
    */
   spend(frames: number): number;
-  /** Runs the next part of a long piece of work on the current frame. Frames of other clients may be handled before it. */
+  /** Runs the next part of a long piece of work for this client. Frames of other clients may be handled before it. */
   next(piece: () => void): void;
   /** Counts bytes that the current frame needs in memory, until the returned function is called. */
   keep(bytes: number): () => void;
@@ -53,13 +53,13 @@ export type Connection = {
   whenDone(then: () => void): void;
   /**
    * Counts bytes that the gateway keeps in memory until this client requests them. Call `letGo` when the client has requested them. If the
-   * memory runs out, the client with the most bytes is disconnected first.
+   * memory runs out, clients are disconnected, see `createIntake`.
    */
   hold(bytes: number): void;
   letGo(): void;
   /**
    * Sets how many bytes the gateway keeps in memory until this client confirms that it has stored its deliveries. If the memory runs out,
-   * the client with the most bytes is disconnected first.
+   * clients are disconnected, see `createIntake`.
    */
   weigh(bytes: number): void;
   /** How many bytes the gateway has sent that are still in its own buffer, because the client does not receive them fast enough. */

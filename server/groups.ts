@@ -28,8 +28,8 @@ import { one, type Query, type Store } from './store/store';
 
 const GROUP_ID_PATTERN = /^did:quor:group:[0-9a-f]{16}$/;
 /**
- * The longest commit that the gateway accepts. It is twice as long as the longest one that our apps send, which adds 199 people with long
- * names.
+ * The longest commit that the gateway accepts. It is more than twice as long as the longest one that our apps send, which adds 199 people
+ * with long names.
  */
 const MAX_GROUP_COMMIT_HEX_DIGITS = 128 * 1024;
 /**

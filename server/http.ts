@@ -56,8 +56,8 @@ const noBody = { ok: true, value: {} } as const;
 
 const DEFAULT_MAX_REQUEST_BODY_BYTES = 64 * 1024;
 /**
- * How many files can be downloaded to one address at the same time, and how many more for each person there. The number is limited, because
- * each download uses memory, even if the client reads nothing.
+ * How many files can be downloaded to one address at the same time: the first number, or the second one for each person there, whichever is
+ * higher. The number is limited, because each download uses memory, even if the client reads nothing.
  */
 const MAX_PARALLEL_DOWNLOADS_PER_IP_ADDRESS = 200;
 const MAX_PARALLEL_DOWNLOADS_PER_PERSON = 20;
@@ -230,7 +230,7 @@ export function createHttp(deps: Deps) {
       request,
     };
     if (route.takes !== 'stream') return whenPlaceIsFree(address, route.path, () => route.answer(ask));
-    // An upload may take an hour, so the limit for requests that are handled at the same time does not hold for it.
+    // An upload may take up to 45 minutes, so the limit for requests that are handled at the same time does not hold for it.
     const unfinished = intake.open(address, () => request.destroy());
     unfinished.add(ESTIMATED_MEMORY_PER_UPLOAD_BYTES);
     try {

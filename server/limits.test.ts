@@ -563,7 +563,7 @@ const httpDeps = (routes: Route[]): Parameters<typeof createHttp>[0] => ({
   report: (_event, error) => expect.unreachable(String(error)),
 });
 
-test('while an address sends thousands of requests, the gateway does other work in between', async () => {
+test('while an address sends hundreds of requests, the gateway does other work in between', async () => {
   const rounds = countRounds();
   const answeredIn = new Map<number, number>();
   const answer = () => {
@@ -625,7 +625,7 @@ test('an address can have a limited number of connections, and unused ones are c
   for (const socket of sockets) socket.destroy();
 });
 
-test('all IPv6 networks of one customer share their limits for connections and uploads', async () => {
+test('all IPv6 networks of one customer share their limit for connections, and each address has a limit for parallel uploads', async () => {
   let stayed = 0;
   const { greet } = createHttp(httpDeps([]));
   for (let i = 0; i < 6_000; i++) {

@@ -36,7 +36,10 @@ export type MailFacts = {
   strange(recipient: Did): Row[];
   /** Whether the recipient has the sender in their list of friends. */
   isFriend(sender: Did, recipient: Did): boolean;
-  /** Whether the owner of the mailbox has ever connected to a gateway. */
+  /**
+   * Whether the owner of the mailbox has ever connected to a gateway: they are connected now, or have published keys, as apps do after a
+   * login.
+   */
   isKnown(recipient: Did): boolean;
 };
 

@@ -43,8 +43,8 @@ type ListTable = 'visible' | 'other_friends';
 /** How a person's new list of friends differs from the stored one: who is no longer in it (`gone`), and who was added. */
 type Difference = { gone: Did[]; added: Did[] };
 /**
- * What changes in the stored lists when a person chooses who may see them online. `isNarrower`: some people are no longer allowed to see
- * whether this person is online.
+ * What changes in the stored lists when a person chooses who may see them online. `isNarrower`: the person has removed others from the list
+ * or has changed the mode, so some of those who saw this person online are perhaps no longer allowed to.
  */
 type Change = {
   visible: Difference;

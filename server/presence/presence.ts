@@ -75,7 +75,9 @@ type Change = {
    * has ended, or if the person disconnected while their list of friends was being written.
    */
   isHeard: boolean;
-  /** Some people are no longer allowed to see whether this person is online. */
+  /**
+   * Some people are perhaps no longer allowed to see whether this person is online: the person has removed them, or has changed the mode.
+   */
   isNarrower: boolean;
   /** The person has just gone offline: the last connection that made them visible has ended. */
   hasLeft: boolean;

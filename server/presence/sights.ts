@@ -133,8 +133,8 @@ export function createSights({ now, tell }: Deps) {
     /** Returns the event with the list of people who are online, as JSON text, and the length of the list. `did`: who gets the event. */
     listFor(did: Did): { text: string; length: number } {
       const sees = people.get(did)?.sees ?? new Map<Did, Sight>();
-      // The answer that says who is online is put together as text, because every app requests it every few seconds, and `JSON.stringify`
-      // would take twice as long.
+      // The answer that says who is online is put together as text, because every open app requests it every 15 seconds, and
+      // `JSON.stringify` would take twice as long.
       let peers = '';
       let presence = '';
       for (const [other, sight] of sees) {

@@ -1,7 +1,7 @@
 /**
- * Stores envelopes by all rules for full mailboxes and for duplicates. This is slow, so it is used only for mailboxes that are nearly full,
- * and for envelopes that the gateway may already have. First the rows of all recipients are locked. Then the same rules apply as on a
- * single gateway.
+ * Stores envelopes by all rules for full mailboxes and for duplicates. This is slow, so it is used only for mailboxes that already have
+ * many envelopes, for envelopes that the gateway may already have, and for those that may have to be refused. First the rows of all
+ * recipients are locked. Then the same rules apply as on a single gateway.
  */
 import type { Did } from '../../../src/foundation/records';
 import type { Allowances } from '../../allowances';

@@ -127,8 +127,8 @@ function shrink(db: Database, folder: string) {
     readNumber(db, name),
   ) as [number, number, number];
   const { bavail, bsize } = statfsSync(folder);
-  // Making the database file smaller needs free disk space of three times its content, because the content is copied, and then written to
-  // the journal as well.
+  // Making the database file smaller needs free disk space of twice its content, because the content is copied, and then written to the
+  // journal as well. The rest is a reserve.
   const hasRoom = bavail * bsize > 3 * (pages - free) * pageBytes;
   if (free > pages / 2 && free * pageBytes > MIN_UNUSED_BYTES_TO_SHRINK_FILE && hasRoom)
     db.exec('VACUUM; PRAGMA wal_checkpoint(TRUNCATE)');
