@@ -182,17 +182,31 @@ test.concurrent('a fingerprint unlocks the app; if the fingerprint is refused, t
     localStorage.quor_payment_bio_pubkey_v1 = JSON.stringify({ spkiBase64: base64(key!), alg: -7 });
     localStorage.halvex_biometric_enabled_v1 = '1';
     localStorage.halvex_app_lock_v1 = lock;
-    delete localStorage.halvex_app_unlock_until_v1;
-    sessionStorage.clear();
   }, lock);
 
-  await finger(false);
-  await page.reload();
   const prompt = page.getByRole('button', { name: 'Please verify biometrics to proceed' });
-  await prompt.waitFor();
-  await expect.poll(() => prompt.isEnabled()).toBe(true);
+  /** Opens the locked app, which asks for the fingerprint immediately, and refuses it. */
+  async function refuseFinger() {
+    await finger(false);
+    await page.evaluate(() => {
+      delete localStorage.halvex_app_unlock_until_v1;
+      sessionStorage.clear();
+    });
+    await page.reload();
+    await prompt.waitFor();
+    await expect.poll(() => prompt.isEnabled()).toBe(true);
+  }
+  async function mustBeOpen() {
+    await page.getByText('App locked').waitFor({ state: 'detached' });
+    await chats(page).waitFor();
+  }
+  await refuseFinger();
+  await page.getByLabel('4–6 digits').fill('2468');
+  await page.getByRole('button', { name: 'Unlock', exact: true }).click();
+  await mustBeOpen();
+
+  await refuseFinger();
   await finger(true);
   await prompt.click();
-  await page.getByText('App locked').waitFor({ state: 'detached' });
-  await chats(page).waitFor();
+  await mustBeOpen();
 });
