@@ -58,7 +58,7 @@ const MAX_CACHED_GROUPS = 2_000;
  */
 const MAX_FORMER_MEMBERS_REMEMBERED_PER_GROUP = 1_000;
 /** How long it takes at most from the date of a group change until other gateways can read it in the database. */
-const MAX_TIME_TO_STORE_GROUP_COMMIT_MS = 10_000;
+const GROUP_COMMIT_VISIBLE_TO_OTHER_GATEWAYS_WITHIN_MS = 10_000;
 /**
  * The field `term` in frames with commits. It says to which numbering a commit belongs. There is only one, because a single database
  * numbers all commits.
@@ -384,7 +384,7 @@ export function createGroups(deps: Deps) {
     logs.clear();
     const missed = store.query<Pick<CommitRow, 'seq' | 'taken_at'> & { group_id: GroupId }>(
       'SELECT group_id, seq, taken_at FROM commits WHERE taken_at > ? ORDER BY group_id, seq',
-      since - MAX_TIME_TO_STORE_GROUP_COMMIT_MS,
+      since - GROUP_COMMIT_VISIBLE_TO_OTHER_GATEWAYS_WITHIN_MS,
     );
     missed.then(
       (rows) => rows.map(({ group_id, seq, taken_at }) => sendInOrder(group_id, seq, taken_at)),

@@ -60,7 +60,7 @@ const DEFAULT_MAX_REQUEST_BODY_BYTES = 64 * 1024;
  * each download uses memory, even if the client reads nothing.
  */
 const MAX_PARALLEL_DOWNLOADS_PER_IP_ADDRESS = 200;
-const MAX_PARALLEL_DOWNLOADS_PER_PERSON = 20;
+const PARALLEL_DOWNLOADS_PER_PERSON_AT_CROWDED_IP_ADDRESS = 20;
 /** After each piece of a file, the gateway pauses, so that other work gets up to ten times as much time as sending the piece took. */
 const MAX_PAUSE_AFTER_FILE_PIECE_RELATIVE_TO_SENDING_TIME = 10;
 /** How much memory is counted for an upload that is written to the disk while it arrives. */
@@ -71,7 +71,7 @@ const ESTIMATED_MEMORY_PER_UPLOAD_BYTES = 1024 * 1024;
  */
 const MAX_HTTP_CONNECTIONS_PER_IP_ADDRESS = 1_000;
 /** How many requests of one kind are handled at the same time for one address, or for the network around it. */
-const MAX_PARALLEL_REQUESTS_PER_IP_ADDRESS = 20;
+const MAX_PARALLEL_REQUESTS_OF_SAME_KIND_PER_ADDRESS = 20;
 /** How many requests a client may send on one connection before it gets an answer. If it sends more, its address is blocked for a while. */
 const MAX_UNANSWERED_REQUESTS_PER_CONNECTION = 10;
 const FLOODING_IP_ADDRESS_BLOCKED_FOR_MS = 10_000;
@@ -148,7 +148,7 @@ export function createHttp(deps: Deps) {
     mostOf: (network: Network) =>
       Math.max(
         MAX_PARALLEL_DOWNLOADS_PER_IP_ADDRESS * network.times,
-        MAX_PARALLEL_DOWNLOADS_PER_PERSON * sources.breadthOf(network),
+        PARALLEL_DOWNLOADS_PER_PERSON_AT_CROWDED_IP_ADDRESS * sources.breadthOf(network),
       ),
   };
   /**
@@ -175,7 +175,7 @@ export function createHttp(deps: Deps) {
     const name = `${surroundingsOf(address)} ${kind}`;
     const line = lines.get(name) ?? { taken: 0, waiting: [] };
     lines.set(name, line);
-    if (line.taken < MAX_PARALLEL_REQUESTS_PER_IP_ADDRESS) line.taken++;
+    if (line.taken < MAX_PARALLEL_REQUESTS_OF_SAME_KIND_PER_ADDRESS) line.taken++;
     else await new Promise<void>((resolve) => line.waiting.push(resolve));
     try {
       return await work();

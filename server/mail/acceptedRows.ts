@@ -11,7 +11,7 @@ import type { Query } from '../store/store';
 import { storedLimits } from '../storedLimits';
 
 const DAY_MS = 86_400_000;
-const ENVELOPE_FLOOD_CHECK_INTERVAL_MS = 10_000;
+const DELETE_OLD_ROWS_OF_FLOODING_NETWORKS_INTERVAL_MS = 10_000;
 /**
  * An IP network counts as flooding the gateway when its envelopes fill more than this share of the rows that the table `accepted` may have.
  */
@@ -40,7 +40,7 @@ export function createAcceptedRows(
   const floods = new Map<string, Flood>();
   chores.every(DAY_MS, () => counts.clear());
 
-  chores.every(ENVELOPE_FLOOD_CHECK_INTERVAL_MS, async () => {
+  chores.every(DELETE_OLD_ROWS_OF_FLOODING_NETWORKS_INTERVAL_MS, async () => {
     for (const [network, flood] of floods) {
       const { source, parts, deletedUntil } = flood;
       let until = 0;

@@ -44,7 +44,7 @@ const MAX_ENVELOPE_IDS_PER_HEARTBEAT_ANSWER = 10_000;
  */
 const ENVELOPE_IDS_ADDED_BETWEEN_MEMORY_ESTIMATES = 100;
 const ESTIMATED_MEMORY_PER_ENVELOPE_ID_BYTES = 500;
-const ENVELOPE_STORING_FAILURE_REMEMBERED_FOR_MS = 3_600_000;
+const REFUSE_ENVELOPE_IF_STORING_FAILS_AGAIN_WITHIN_MS = 3_600_000;
 /**
  * How many full mailboxes one sender is told about in a minute. The gateway remembers each notice, so that it does not repeat it. Without a
  * limit, envelopes to thousands of invented people would fill its memory.
@@ -54,7 +54,7 @@ const MAX_FULL_MAILBOX_NOTICES_TO_SENDER_PER_MINUTE = 100;
  * If one IP address sends more envelopes than this to full mailboxes within a minute, the gateway logs the address. A long envelope counts
  * as several.
  */
-const MAX_ENVELOPES_TO_FULL_MAILBOXES_BEFORE_WARNING = 100;
+const LOG_IP_ADDRESS_AFTER_ENVELOPES_TO_FULL_MAILBOXES = 100;
 /** How many characters an envelope may have for the id of a group, for the id of a call, and for the kind of a call signal. */
 const MAX_GROUP_ID_LENGTH = 100;
 const MAX_CALL_ID_LENGTH = 100;
@@ -103,8 +103,8 @@ type Notes = {
 export function createRelay({ mailbox, delivery, alerts, noteRefusal, sources, now, report }: Deps) {
   const fullNotices = createQuota(1, 60_000, now);
   const noticesTo = createQuota(MAX_FULL_MAILBOX_NOTICES_TO_SENDER_PER_MINUTE, 60_000, now);
-  const intoFull = createQuota(MAX_ENVELOPES_TO_FULL_MAILBOXES_BEFORE_WARNING, 60_000, now);
-  const failures = createQuota(1, ENVELOPE_STORING_FAILURE_REMEMBERED_FOR_MS, now);
+  const intoFull = createQuota(LOG_IP_ADDRESS_AFTER_ENVELOPES_TO_FULL_MAILBOXES, 60_000, now);
+  const failures = createQuota(1, REFUSE_ENVELOPE_IF_STORING_FAILS_AGAIN_WITHIN_MS, now);
   const notes = new WeakMap<Connection, Notes>();
 
   function notesFor(connection: Connection): Notes {

@@ -24,7 +24,7 @@ const ENDED_GATEWAY_PRESENCE_CLEANUP_INTERVAL_MS = 600_000;
  * For people with the mode "fuzzy", the time when they were last online is stored too early by a random amount, up to this. It has to be
  * less than an hour. Otherwise a person who has just left would already appear as away for longer than an hour.
  */
-const MAX_RANDOM_SHIFT_OF_LAST_SEEN_MS = 50 * 60_000;
+const MAX_RANDOM_SHIFT_OF_FUZZY_LAST_SEEN_MS = 50 * 60_000;
 
 /**
  * A row of a query: how the presence of the person `did` appears to the person `viewer`. `is_friend` is null if the query did not look up
@@ -217,7 +217,7 @@ export function createLists({
       query(
         `UPDATE presence SET last_seen = CASE mode WHEN 'fuzzy' THEN CAST(? AS BIGINT) ELSE CAST(? AS BIGINT) END
          WHERE did IN (SELECT value FROM json_each(?))`,
-        at - Math.floor(random() * MAX_RANDOM_SHIFT_OF_LAST_SEEN_MS),
+        at - Math.floor(random() * MAX_RANDOM_SHIFT_OF_FUZZY_LAST_SEEN_MS),
         at,
         JSON.stringify(dids),
       ),

@@ -50,7 +50,7 @@ import {
   vaultRevision,
 } from './vaultRecord';
 
-const DEFAULT_INACTIVITY_BEFORE_ACCOUNT_LOCK_MS = 900_000;
+const DELETE_PASSWORD_FROM_MEMORY_AFTER_INACTIVITY_MS = 900_000;
 /** Names under which a browser may still store an account without encryption. The app only deletes such records. */
 const UNENCRYPTED_ACCOUNT_KEYS: readonly LocalKey[] = [
   'halvex_device_secret_seed_v1',
@@ -106,7 +106,7 @@ export function createAccountVault({
 }: AccountVaultDeps) {
   const signIn = createSignIn({ port, startCrypto });
   let session: Session | null = null;
-  let idleTimeoutMs = DEFAULT_INACTIVITY_BEFORE_ACCOUNT_LOCK_MS;
+  let idleTimeoutMs = DELETE_PASSWORD_FROM_MEMORY_AFTER_INACTIVITY_MS;
   let lastActive = { at: 0, ranFor: 0 };
   let idleTimer: ReturnType<typeof setTimeout> | undefined;
   let stopListening: (() => void)[] = [];

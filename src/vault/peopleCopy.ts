@@ -15,7 +15,7 @@ import { CONTACT_LIST_DUE_KEY } from './signIn';
 import { type ChosenHandle, chosenHandle, readChosenHandle, waitingCopy } from './vaultRecord';
 
 /** How many times this device merges and uploads the contact list, if other devices upload theirs at the same moment. */
-const MAX_CONTACT_LIST_UPLOAD_ATTEMPTS = 5;
+const MAX_CONTACT_LIST_UPLOAD_ATTEMPTS_IF_DEVICES_CONFLICT = 5;
 
 /**
  * A dishonest gateway could return an old copy of the contact list, in which somebody is still a friend whom the user has blocked since. So
@@ -192,7 +192,7 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
   return async (gateway: Gateway, { did, exportPrivateKey }: RunningAccount): Promise<PeopleSync> => {
     const seedHex = await exportPrivateKey();
     let isGivenUp = false;
-    for (let round = 0; round < MAX_CONTACT_LIST_UPLOAD_ATTEMPTS; round++) {
+    for (let round = 0; round < MAX_CONTACT_LIST_UPLOAD_ATTEMPTS_IF_DEVICES_CONFLICT; round++) {
       const copy = await read(gateway, did, seedHex);
       if (!copy) return 'failed';
       if ('noPlace' in copy) return storeWithPhrase(did);

@@ -51,7 +51,7 @@ const MAX_ENVELOPE_BATCH_BYTES = 2 * 1024 * 1024;
  */
 const MIN_ENVELOPE_BYTES_FOR_SLOW_QUEUE = 16_384;
 /** After a batch of envelopes that took longer than this to store, the gateway pauses. */
-const ENVELOPE_BATCH_COUNTS_AS_SLOW_AFTER_MS = 20;
+const PAUSE_AFTER_ENVELOPE_BATCH_SLOWER_THAN_MS = 20;
 const MAX_PAUSE_AFTER_SLOW_ENVELOPE_BATCH_MS = 1_000;
 /**
  * While more envelopes are waiting than fit into one batch, an envelope to more recipients than this has to wait in the queue for large
@@ -65,7 +65,7 @@ const MAX_RECIPIENTS_PER_ENVELOPE_IN_FAST_QUEUE = 50;
 const MAX_USED_SHARE_OF_NEARLY_EMPTY_MAILBOX_WHILE_OWNER_ONLINE = 0.2;
 const POSTGRES_UNIQUE_VIOLATION_ERROR_CODE = '23505';
 /** For this long after a mailbox was full, `carefulFiling` handles all new envelopes for its owner. */
-const FULL_MAILBOX_REMEMBERED_MS = 5_000;
+const CHECK_FORMERLY_FULL_MAILBOX_CAREFULLY_FOR_MS = 5_000;
 const MAX_REMEMBERED_FULL_MAILBOXES = 10_000;
 
 type Piece = { from: number; length: number };
@@ -245,7 +245,7 @@ export async function createFiling(deps: FilingDeps) {
       if (allowances.hasRoom(sender, size))
         for (const [did, one] of results)
           if ('stored' in one && (one.dropped || !one.stored))
-            carefulPeople.get(did)!.until = performance.now() + FULL_MAILBOX_REMEMBERED_MS;
+            carefulPeople.get(did)!.until = performance.now() + CHECK_FORMERLY_FULL_MAILBOX_CAREFULLY_FOR_MS;
       if (carefulPeople.size > MAX_REMEMBERED_FULL_MAILBOXES)
         for (const did of carefulPeople.keys()) if (!needsCare(did)) carefulPeople.delete(did);
     }
@@ -438,7 +438,7 @@ export async function createFiling(deps: FilingDeps) {
    * database writes everything to one disk, and small envelopes have the disk to themselves during the pause.
    */
   function pauseAfterSlowBatch(ms: number) {
-    const isNeeded = hasOthers && ms > ENVELOPE_BATCH_COUNTS_AS_SLOW_AFTER_MS;
+    const isNeeded = hasOthers && ms > PAUSE_AFTER_ENVELOPE_BATCH_SLOWER_THAN_MS;
     hasOthers = false;
     return isNeeded
       ? new Promise((resolve) => setTimeout(resolve, Math.min(ms, MAX_PAUSE_AFTER_SLOW_ENVELOPE_BATCH_MS)))

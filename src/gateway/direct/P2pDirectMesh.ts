@@ -25,7 +25,7 @@ const CLOSE_UNUSED_DIRECT_CONNECTION_AFTER_MS = 60_000;
  * The shortest time between two attempts to connect to the same person. If their devices cannot reach each other directly, the next attempt
  * usually fails, too.
  */
-const MIN_TIME_BETWEEN_DIRECT_CONNECTION_ATTEMPTS_MS = 30_000;
+const MIN_DIRECT_CONNECTION_RETRY_INTERVAL_PER_PERSON_MS = 30_000;
 
 type Deps = {
   /** Sends a signal to this person. Returns false if that failed. Signals must arrive in the order in which this function was called. */
@@ -135,7 +135,7 @@ export function createP2pDirectMesh(deps: Deps): P2pDirectMesh {
       const did = normalizeDid(peerDid);
       const status = sessions.get(did)?.status();
       if (status === 'connecting' || status === 'connected' || !isLinkWanted(did)) return;
-      if (now() - (triedAt.get(did) ?? Number.NEGATIVE_INFINITY) < MIN_TIME_BETWEEN_DIRECT_CONNECTION_ATTEMPTS_MS)
+      if (now() - (triedAt.get(did) ?? Number.NEGATIVE_INFINITY) < MIN_DIRECT_CONNECTION_RETRY_INTERVAL_PER_PERSON_MS)
         return;
       triedAt.set(did, now());
       await startSession(did, `p2p_${now()}_${randomHex(6)}`, true).offer();
