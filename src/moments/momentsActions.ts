@@ -53,10 +53,7 @@ const MIN_FEED_ANSWER_INTERVAL_MS = 5_000;
 /** Friends who are offline are asked for their posts at most this often, because each request takes space in their mailbox. */
 const MIN_OFFLINE_FRIEND_REQUEST_INTERVAL_MS = 3_600_000;
 const LAST_FEED_REQUEST_TIMES_STORAGE_KEY = 'halvex_moments_asked_v1';
-/**
- * Limits the size of the answer to a friend who requests posts. Friends' apps ignore longer answers, and a slow connection would be busy
- * with them for a long time.
- */
+/** Limits the size of the answer to a friend who requests posts. A longer answer would keep a slow connection busy for a long time. */
 const MAX_CHARS_PER_FEED_ANSWER = 200_000;
 const MAX_PARALLEL_FEED_REQUESTS = 6;
 
