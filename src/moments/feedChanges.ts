@@ -42,14 +42,14 @@ export const removePost =
   (feed) =>
     findPost(feed.posts, ref) ? { ...feed, posts: feed.posts.filter((post) => !isPost(ref)(post)) } : feed;
 
-/** Sorts by time, so that all devices show comments in the same order. Likes are only sorted when their post arrives again. */
+/** Sorts by time, so that all devices show likes and comments in the same order. */
 const byTime = (a: { createdAt: number }, b: { createdAt: number }) => a.createdAt - b.createdAt;
 const sorted = <T extends { createdAt: number }>(known: readonly T[], news: readonly T[]) =>
   news.length ? [...known, ...news].sort(byTime) : (known as T[]);
 
 export const like = (ref: PostRef, one: MomentLike): FeedChange =>
   changePost(ref, (post) =>
-    post.likes.some(({ did }) => sameDid(did, one.did)) ? post : { ...post, likes: [...post.likes, one] },
+    post.likes.some(({ did }) => sameDid(did, one.did)) ? post : { ...post, likes: sorted(post.likes, [one]) },
   );
 
 export const addComment = (ref: PostRef, comment: MomentComment): FeedChange =>
