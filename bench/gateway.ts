@@ -21,7 +21,7 @@ const ENVELOPES_FOR_OFFLINE_PEOPLE = 50_000;
 /** How many people are online and how much they write on an ordinary day, and for how many seconds this is simulated. */
 const SIMULATED_LOAD_OF_ORDINARY_DAY = { people: 2_000, messagesPerSecond: 100, seconds: 20 };
 
-const MEASURED_ONLINE_FRIENDS_REQUESTS = 500;
+const REQUESTS_ASKING_WHICH_FRIENDS_ARE_ONLINE = 500;
 const MEASUREMENTS_PER_DATABASE = 3;
 const GATEWAY_WARM_UP_SECONDS = 15;
 
@@ -57,7 +57,7 @@ async function benchRates(report: Report, folder: string) {
 }
 
 /**
- * Measures how much memory the gateway needs for people who are online. Call this before any messages are sent: the gateway remembers each
+ * Measures how much memory the gateway needs for people who are online. Starts a new gateway for this, because a gateway remembers each
  * message for a day, and that memory would be counted, too.
  */
 const benchMemory = (report: Report, folder: string) =>
@@ -103,10 +103,10 @@ const benchDay = (report: Report, folder: string) =>
     const share = ((await busyMs()) - busyBefore) / (performance.now() - startedAt);
     report('share of a core meanwhile', share * 100, '%', '< 33');
     const before = await busyMs();
-    await ask(people[0]!, { do: 'list online', count: MEASURED_ONLINE_FRIENDS_REQUESTS });
+    await ask(people[0]!, { do: 'list online', count: REQUESTS_ASKING_WHICH_FRIENDS_ARE_ONLINE });
     report(
       'work for a list of 200 friends online',
-      ((await busyMs()) - before) / MEASURED_ONLINE_FRIENDS_REQUESTS,
+      ((await busyMs()) - before) / REQUESTS_ASKING_WHICH_FRIENDS_ARE_ONLINE,
       'ms',
       '< 0.3',
     );

@@ -6,7 +6,7 @@ import { ELEMENT_TIMEOUT_MS } from './elementTimeout';
 type Session = { send(method: string, params: object): unknown };
 type Inside = { _connection: { toImpl(of: unknown): { _browserSession: Session } } };
 
-/** Opens one device, in a browser of its own. Closing the context closes the browser. */
+/** Opens one device, in a browser of its own. To end it, close that browser, not only the context. */
 export async function openFirefox(): Promise<BrowserContext> {
   const browser = await firefox.launch({
     channel: 'moz-firefox',

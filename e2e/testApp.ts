@@ -50,7 +50,8 @@ export async function startTestApp(options: GatewayOptions = {}, given?: Browser
   }
 
   /**
-   * Returns a user with an account but no friends. The users in `people.ts` got their accounts before the tests. Anybody else signs up now.
+   * Returns a user with an account. The users in `people.ts` already have one, and two of them are friends. Anybody else signs up now, and
+   * has no friends.
    */
   async function newUser(name: string, { address = origin, ...device }: DeviceOptions = {}): Promise<Person> {
     if (isKnown(name)) return comeBack(name, address, device);

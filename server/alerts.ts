@@ -86,17 +86,17 @@ const PUSH_NOTIFICATION_ID_LENGTH = 22;
  * For how many envelopes one database query finds the phones that need a push notification. This is enough for all envelopes that arrive
  * between two commits of the database.
  */
-const MAX_ENVELOPES_PER_QUERY = 3_000;
+const MAX_ENVELOPES_PER_DATABASE_QUERY_FOR_PHONES = 3_000;
 /** How many push notifications about messages of friends are sent without a pause. */
-const FRIEND_PUSHES_PER_BATCH = 50;
+const MAX_PUSHES_ABOUT_FRIENDS_MESSAGES_WITHOUT_PAUSE = 50;
 /** How many push notifications strangers can cause to one person in ten seconds. Further pushes would tell this person nothing new. */
-const MAX_STRANGER_PUSHES_PER_RECIPIENT = 50;
-const STRANGER_PUSH_LIMIT_WINDOW_MS = 10_000;
+const MAX_PUSHES_TO_RECIPIENT_FROM_ALL_STRANGERS_PER_TIME_WINDOW = 50;
+const TIME_WINDOW_FOR_LIMIT_OF_PUSHES_FROM_STRANGERS_MS = 10_000;
 /**
  * How many push notifications about messages of strangers are sent without a pause. There are few, because pushes about messages of friends
  * have to wait for the next pause, and each push takes almost a millisecond. Members of large groups are mostly strangers to each other.
  */
-const STRANGER_PUSHES_PER_BATCH = 20;
+const MAX_PUSHES_ABOUT_STRANGERS_MESSAGES_WITHOUT_PAUSE = 20;
 
 type Deps = {
   store: Store;
@@ -125,7 +125,11 @@ export function createAlerts(deps: Deps) {
   }
 
   const calls = createQuota(MAX_RINGING_CALLS_PER_NETWORK, MAX_CALL_RINGING_TIME_MS, now);
-  const strangers = createQuota(MAX_STRANGER_PUSHES_PER_RECIPIENT, STRANGER_PUSH_LIMIT_WINDOW_MS, now);
+  const strangers = createQuota(
+    MAX_PUSHES_TO_RECIPIENT_FROM_ALL_STRANGERS_PER_TIME_WINDOW,
+    TIME_WINDOW_FOR_LIMIT_OF_PUSHES_FROM_STRANGERS_MS,
+    now,
+  );
 
   const inTurnOf = createQueues();
   /**
@@ -297,7 +301,7 @@ export function createAlerts(deps: Deps) {
    * Finds out for each envelope whether its recipient can get a push notification, and sends it. The envelopes are handled in batches, so
    * that a flood of messages to people without phones does not delay others.
    */
-  const alertWhereNeeded = inBatches<MissedEnvelope>(MAX_ENVELOPES_PER_QUERY, async (absences) => {
+  const alertWhereNeeded = inBatches<MissedEnvelope>(MAX_ENVELOPES_PER_DATABASE_QUERY_FOR_PHONES, async (absences) => {
     const standings = await standingsOf([...new Set(absences.map(({ pair }) => pair))]).catch(reportFailure);
     for (const absence of absences) {
       const standing = standings?.(absence.pair);
@@ -328,12 +332,12 @@ export function createAlerts(deps: Deps) {
     await Promise.all([texts.length ? note(texts) : undefined, ...calls]);
     for (const one of wakes) void Promise.resolve(send(one)).then(one.end);
   }
-  const wakeForFriend = inBatches(FRIEND_PUSHES_PER_BATCH, wakeAll);
+  const wakeForFriend = inBatches(MAX_PUSHES_ABOUT_FRIENDS_MESSAGES_WITHOUT_PAUSE, wakeAll);
   /**
    * Push notifications about messages of strangers have a queue of their own. In a shared queue, where senders take turns, a friend would
    * have to wait for thousands of accounts, which cost an attacker nothing.
    */
-  const wakeForStranger = inBatches<NeededAlert>(STRANGER_PUSHES_PER_BATCH, wakeAll);
+  const wakeForStranger = inBatches<NeededAlert>(MAX_PUSHES_ABOUT_STRANGERS_MESSAGES_WITHOUT_PAUSE, wakeAll);
 
   /** Whether to tell the sender that the recipient is away. The sender is told only once, and again after the recipient was online. */
   function mustTellSender({ recipient, wake, isConnected }: MissedEnvelope, standing: Standing): boolean {

@@ -18,7 +18,7 @@ const MAX_APP_BUILDS_KEPT_ON_GATEWAY = 4;
 
 const NEW_APP_BUILD_CHECK_INTERVAL_MS = 2_000;
 /** If a gateway still lacks the new build after this time, the other gateways serve the build anyway. */
-const OTHER_GATEWAYS_UPDATE_TIMEOUT_MS = 24 * 3_600_000;
+const MAX_WAIT_FOR_BUILD_ON_OTHER_GATEWAYS_MS = 24 * 3_600_000;
 
 export function findBuilds(appDir: string): Build[] {
   const builds: Build[] = [];
@@ -65,7 +65,7 @@ export async function serveBuilds({ appDir, packBest, siblings, chores, now }: D
 
   function buildToServe(): Build | undefined {
     const [newest] = builds;
-    if (!newest || now() - newest.isHereSince > OTHER_GATEWAYS_UPDATE_TIMEOUT_MS) return newest;
+    if (!newest || now() - newest.isHereSince > MAX_WAIT_FOR_BUILD_ON_OTHER_GATEWAYS_MS) return newest;
     return builds.find(({ name }) => others.every((names) => names.includes(name))) ?? newest;
   }
 

@@ -44,7 +44,7 @@ const MAX_RETRIES_PER_PUSH_NOTIFICATION = 300;
  * notifications are collected until then.
  */
 export const PUSH_DELAY_AFTER_DATABASE_OUTAGE_MS = 10_000;
-const DELAYED_PUSH_PAUSE_BY_REASON_MS = {
+const PAUSE_BEFORE_FIRST_PUSH_RETRY_MS = {
   away: 0,
   refused: MIN_PUSH_RETRY_PAUSE_MS,
   returning: PUSH_DELAY_AFTER_DATABASE_OUTAGE_MS,
@@ -59,9 +59,9 @@ const MAX_PARALLEL_PUSH_RETRIES = 500;
  * How many delayed push notifications are sent at the same time to push services of which the gateway does not know whether they work at
  * the moment.
  */
-const MAX_PARALLEL_TRIAL_PUSHES = 20;
+const MAX_PARALLEL_PUSHES_TO_POSSIBLY_DOWN_SERVICES = 20;
 /** While so many delayed push notifications wait for one person, no further ones about messages from strangers are stored. */
-const MAX_DELAYED_PUSHES_BEFORE_REFUSING_STRANGERS = 100;
+const DELAYED_PUSHES_PER_RECIPIENT_UNTIL_STRANGERS_ARE_REFUSED = 100;
 /** How often a gateway looks in the database for delayed push notifications that other gateways have stored there. */
 const DELAYED_PUSHES_CHECK_INTERVAL_MS = 30_000;
 const STORAGE_BYTES_PER_DELAYED_PUSH = storedLimits.late_pushes.bytes;
@@ -170,7 +170,9 @@ export function createLatePushes(deps: Deps) {
       const kind = room > 1 ? 'sure' : 'unsure';
       const most = Math.min(
         room,
-        kind === 'sure' ? MAX_PARALLEL_PUSH_RETRIES - inHand.sure.size : MAX_PARALLEL_TRIAL_PUSHES - inHand.unsure.size,
+        kind === 'sure'
+          ? MAX_PARALLEL_PUSH_RETRIES - inHand.sure.size
+          : MAX_PARALLEL_PUSHES_TO_POSSIBLY_DOWN_SERVICES - inHand.unsure.size,
       );
       if (most <= 0) continue;
       hosts.delete(host);
@@ -198,7 +200,7 @@ export function createLatePushes(deps: Deps) {
      */
     async add(
       { did, sender, phone, host, thread, wake, letter, isFriend }: LatePush,
-      why: keyof typeof DELAYED_PUSH_PAUSE_BY_REASON_MS,
+      why: keyof typeof PAUSE_BEFORE_FIRST_PUSH_RETRY_MS,
     ) {
       if (!disk.hasRoomFor('mail') || !allowances.hasRoom(sender, STORAGE_BYTES_PER_DELAYED_PUSH)) return;
       // Counts the storage space before the push notification is written. Otherwise, pushes that are stored at the same moment would all
@@ -209,7 +211,7 @@ export function createLatePushes(deps: Deps) {
         `INSERT INTO late_pushes (did, phone, host, thread, wake, letter, is_friend, tries, next_at, since, sender)
          SELECT CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS TEXT), CAST(? AS BIGINT), CAST(? AS INTEGER), 0,
            CAST(? AS BIGINT), CAST(? AS BIGINT), CAST(? AS TEXT)
-         WHERE ? = 1 OR (SELECT count(*) FROM late_pushes WHERE did = ?) < ${MAX_DELAYED_PUSHES_BEFORE_REFUSING_STRANGERS}
+         WHERE ? = 1 OR (SELECT count(*) FROM late_pushes WHERE did = ?) < ${DELAYED_PUSHES_PER_RECIPIENT_UNTIL_STRANGERS_ARE_REFUSED}
          ON CONFLICT (did, phone, thread) DO UPDATE
          SET wake = excluded.wake, letter = excluded.letter, is_friend = late_pushes.is_friend | excluded.is_friend`,
         did,
@@ -219,7 +221,7 @@ export function createLatePushes(deps: Deps) {
         wake,
         letter,
         Number(isFriend),
-        now() + DELAYED_PUSH_PAUSE_BY_REASON_MS[why],
+        now() + PAUSE_BEFORE_FIRST_PUSH_RETRY_MS[why],
         now(),
         sender,
         Number(isFriend),

@@ -350,11 +350,11 @@ const userSteps = [
 ] as const;
 const hostSteps = ['kill', 'clock', 'trouble', 'restore', 'silence'] as const;
 
+type Room = { did: Did; bytes: number };
 /**
  * SQL queries for one gateway with its own database, and for several with a shared one. They find entries that should not exist, and
  * calculate how much space each person uses.
  */
-type Room = { did: Did; bytes: number };
 const mailOf = {
   own: {
     noted: 'SELECT did, bytes FROM text_usage',

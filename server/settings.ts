@@ -62,10 +62,7 @@ export type Settings = {
   framesPerSecond: number;
   /** How many changes a member can make in one group without a pause. Each day, the member gets a quarter of this number back. */
   groupChanges: number;
-  /**
-   * How many lookups one address may make in a minute without a login. Each kind of lookup, such as that of a handle, has this limit
-   * separately.
-   */
+  /** How many requests of one kind, such as lookups of handles, one address may make in a minute. */
   lookupsPerMinute: number;
   /** How many connections one address may have on which nobody has logged in yet. */
   strangersPerAddress: number;

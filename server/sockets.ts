@@ -14,7 +14,7 @@ import {
   type FrameHandlers,
   MAX_MISSED_PONGS,
   openConnection,
-  RATE_LIMIT_FACTOR_PER_IP_ADDRESS,
+  RATE_LIMIT_FACTOR_FOR_SHARED_IP_ADDRESS,
   type SocketState,
 } from './connection';
 import { cutHeaviest } from './cutHeaviest';
@@ -46,7 +46,7 @@ const MAX_WEBSOCKET_FRAME_BYTES = 2 * 1024 * 1024;
  * thousands of people may fetch their messages at the same moment. The rest is sent in later rounds, so that other clients are served in
  * between.
  */
-export const MAX_BYTES_PER_EVENT_LOOP_ROUND = 4 * 1024 * 1024;
+export const MAX_BYTES_SENT_PER_EVENT_LOOP_ROUND = 4 * 1024 * 1024;
 const MAX_CONNECTIONS_PER_PERSON = 20;
 /**
  * How long a connection may stay open without a login. When a client's login was refused, the connection stays open for this long, too.
@@ -100,7 +100,7 @@ export function createSockets(deps: Deps, handlers: FrameHandlers) {
     handlers,
     turns,
     cork,
-    crowds: createSharedPaces(RATE_LIMIT_FACTOR_PER_IP_ADDRESS * settings.framesPerSecond, deps.clock.elapsed),
+    crowds: createSharedPaces(RATE_LIMIT_FACTOR_FOR_SHARED_IP_ADDRESS * settings.framesPerSecond, deps.clock.elapsed),
     undone: createTally(),
     newName: () => `${deps.siblings.own}:${++logins}`,
     onLogin(state, connection) {

@@ -20,7 +20,7 @@ type StoredLimit = {
  * How many bytes are counted for each file in addition to its content. An ext4 disk has one inode for each 16 kB, so thousands of small
  * files could use up all inodes while there is still free space.
  */
-const EXTRA_DISK_BYTES_PER_FILE = 16_384;
+const EXTRA_DISK_BYTES_COUNTED_PER_FILE_OR_FOLDER = 16_384;
 const STORAGE_LIMIT_NEVER_REACHED = 'nothing: it has a few entries';
 const ENTRY_REFUSED_AT_STORAGE_LIMIT = 'it is refused, and the app says so';
 const MESSAGE_REFUSED_AT_STORAGE_LIMIT = 'the envelope is refused, and its sender sees that it failed';
@@ -67,7 +67,7 @@ export const storedLimits = {
 
   /**
    * Encrypted copies of accounts. `most` only counts copies under handles that the account has not registered. Copies that were stored
-   * without a login are limited for each address, and deleted after 30 days.
+   * without a login are limited for each address. Copies under handles that nobody has registered are deleted after 30 days.
    */
   vault_copies: { countsFor: 'owner', bytes: 300, most: 20, atLimit: ENTRY_REFUSED_AT_STORAGE_LIMIT },
   ended_passwords: { countsFor: 'owner', bytes: 150, most: 25, atLimit: 'the oldest go' },
@@ -81,7 +81,7 @@ export const storedLimits = {
 
   files: {
     countsFor: 'owner',
-    bytes: EXTRA_DISK_BYTES_PER_FILE,
+    bytes: EXTRA_DISK_BYTES_COUNTED_PER_FILE_OR_FOLDER,
     atLimit: 'files that nobody has asked for in 90 days go, then it is refused',
   },
   /** How much space each account uses. The gateway compares these numbers with the limits of the account. */
@@ -108,7 +108,7 @@ export const storedLimits = {
   /** A backup needs two inodes, one for its folder and one for its file. */
   'backups/': {
     countsFor: 'owner',
-    bytes: 2 * EXTRA_DISK_BYTES_PER_FILE,
+    bytes: 2 * EXTRA_DISK_BYTES_COUNTED_PER_FILE_OR_FOLDER,
     most: 3,
     atLimit: 'the oldest backup of the account goes',
   },

@@ -16,7 +16,7 @@ export type LoadCommand =
   | { do: 'serve echo' }
   /** Connects people, and keeps them online. Returns how many they are. */
   | { do: 'log in'; origin: string; count: number }
-  /** Connects pairs of people, who write to each other as soon as the command "flow" arrives. */
+  /** Connects pairs of people. As soon as the command "flow" arrives, one person of each pair writes to the other. */
   | { do: 'relay'; origin: string }
   /**
    * Connects clients to the server that the command "serve echo" has started. They send it the same frames that other clients send to the

@@ -10,10 +10,7 @@ import type { Did } from '../../src/foundation/records';
 
 const HEARTBEAT_INTERVAL_MS = 5_000;
 const FRIENDS_PER_SIMULATED_PERSON = 10;
-/**
- * How many simulated people each process logs in at the same time. The gateway accepts only twenty logins at a time, and several processes
- * share this limit.
- */
+/** How many simulated people each process logs in at the same time. */
 const PARALLEL_TEST_LOGINS = 8;
 
 type Resident = { client: TestClient; identity: TestIdentity; friends: Did[]; beat?: ReturnType<typeof setTimeout> };

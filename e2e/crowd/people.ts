@@ -20,7 +20,7 @@ export type Plan = {
   /** This process simulates the person with the index `first`, and every `step`th person after that. */
   first: number;
   step: number;
-  /** Average pause between the messages of one person. */
+  /** Average pause before a person writes again. */
   pauseMs: number;
 };
 export type Command =
@@ -45,10 +45,10 @@ export type Findings = {
   repeats: number;
 };
 
-const MAX_MESSAGES_SENT_AT_ONCE = 5;
-/** On average, one message in 50 goes to the group. */
+const MAX_MESSAGES_SENT_TO_PARTNER_AT_ONCE = 5;
+/** On average, a person writes to the group one time in 50, and otherwise sends up to five messages to their partner. */
 const EVERY_NTH_MESSAGE_IS_FOR_GROUP = 50;
-const MAX_REPORTED_MESSAGE_PROBLEMS = 200;
+const MAX_RECORDED_MESSAGE_PROBLEMS = 200;
 const MAX_WAIT_FOR_NEXT_MESSAGE_MS = 30_000;
 /** The content of each envelope, about as long as that of a short encrypted message. */
 const ct = 'x'.repeat(800);
@@ -118,7 +118,7 @@ function live(i: number) {
   const heard = new Map<Thread, { last: number; missing: Set<number> }>();
   function hear(thread: Thread, n: number, sentAt: number) {
     const trouble = (what: string) => {
-      if (found.troubles.length < MAX_REPORTED_MESSAGE_PROBLEMS)
+      if (found.troubles.length < MAX_RECORDED_MESSAGE_PROBLEMS)
         found.troubles.push({ what, reader: i, thread, n, on: portOf(client.url), at: Date.now() });
     };
     const known = heard.get(thread) ?? { last: 0, missing: new Set() };
@@ -180,7 +180,9 @@ function live(i: number) {
       while (isWriting) {
         const thread: Thread = `${i} ${Math.random() * EVERY_NTH_MESSAGE_IS_FOR_GROUP < 1 ? 'group' : 'pair'}`;
         if (!written.has(thread)) written.set(thread, []);
-        const count = thread.endsWith('pair') ? 1 + Math.floor(Math.random() * MAX_MESSAGES_SENT_AT_ONCE) : 1;
+        const count = thread.endsWith('pair')
+          ? 1 + Math.floor(Math.random() * MAX_MESSAGES_SENT_TO_PARTNER_AT_ONCE)
+          : 1;
         const first = written.get(thread)!.length + 1;
         await Promise.all(Array.from({ length: count }, (_, k) => deliver(thread, first + k)));
         if (plan.pauseMs) await pause(Math.random() * 2 * plan.pauseMs);
@@ -228,7 +230,7 @@ async function read(written: [Thread, number][]): Promise<Findings> {
   const startedAt = Date.now();
   while (missing().length && Date.now() - Math.max(lastArrival, startedAt) < MAX_WAIT_FOR_NEXT_MESSAGE_MS)
     await pause(250);
-  found.troubles.push(...missing().slice(0, MAX_REPORTED_MESSAGE_PROBLEMS));
+  found.troubles.push(...missing().slice(0, MAX_RECORDED_MESSAGE_PROBLEMS));
   for (const { client } of here) client.dispose();
   return found;
 }

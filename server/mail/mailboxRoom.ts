@@ -60,7 +60,7 @@ export const MAX_ENVELOPES_FOR_NEVER_CONNECTED_PERSON = 200;
  * While less than this share of a mailbox is in use, there is enough space for everybody. So the gateway does not look up whether a new
  * envelope is from a stranger.
  */
-export const NEARLY_EMPTY_MAILBOX_USED_SHARE = 0.05;
+export const NO_STRANGER_CHECK_BELOW_USED_MAILBOX_SHARE = 0.05;
 /**
  * Important signals, such as keys, are stored until a mailbox is filled to this multiple of its usual limit. Without them, other messages
  * could not be read correctly.
@@ -68,7 +68,7 @@ export const NEARLY_EMPTY_MAILBOX_USED_SHARE = 0.05;
 const MAILBOX_LIMIT_FACTOR_FOR_IMPORTANT_SIGNALS = 1.05;
 export const maxShareFor = ({ isService }: { isService?: boolean }): number =>
   isService ? MAILBOX_LIMIT_FACTOR_FOR_IMPORTANT_SIGNALS : 1;
-const MIN_EXPIRY_SEARCH_INTERVAL_MS = 1_000;
+const MIN_INTERVAL_BETWEEN_SEARCHES_FOR_EXPIRED_ENVELOPES_MS = 1_000;
 
 export function factsFrom(sqlite: Sqlite): Omit<MailFacts, 'isKnown'> & { hasKeys(did: Did): boolean } {
   const sum = sqlite.read<Box>(`
@@ -127,7 +127,8 @@ export function createMailboxRoom({ facts, settings, clock, remove, writeHeld }:
    */
   function expired(recipient: Did): number[] {
     const box = boxOf(recipient);
-    if (Math.abs(clock.now() - (box.searchedAt ?? 0)) < MIN_EXPIRY_SEARCH_INTERVAL_MS) return [];
+    if (Math.abs(clock.now() - (box.searchedAt ?? 0)) < MIN_INTERVAL_BETWEEN_SEARCHES_FOR_EXPIRED_ENVELOPES_MS)
+      return [];
     box.searchedAt = clock.now();
     return facts.expired(recipient, clock.earliest()).map(({ letter }) => letter);
   }
@@ -179,7 +180,7 @@ export function createMailboxRoom({ facts, settings, clock, remove, writeHeld }:
      * all queries about friends are avoided.
      */
     isStrange: (sender: Did, recipient: Did, size: number) =>
-      !hasRoom(recipient, size, NEARLY_EMPTY_MAILBOX_USED_SHARE) && !isFriend(sender, recipient),
+      !hasRoom(recipient, size, NO_STRANGER_CHECK_BELOW_USED_MAILBOX_SHARE) && !isFriend(sender, recipient),
 
     /** Removes envelopes from a full mailbox to make space for a new one. Returns how many were removed that had not expired. */
     makeRoom(sender: Did, recipient: Did, size: number, quiet: boolean): number {

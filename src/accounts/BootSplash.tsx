@@ -46,7 +46,7 @@ type Props = {
   enterLabel?: string;
 };
 
-/** The start screen: a welcome for new users, and a progress bar while an existing account opens. */
+/** The start screen: a welcome for new users, and a progress bar while an existing account opens or is removed from this device. */
 export function BootSplash(props: Props) {
   const { onEnter } = props;
   const t = useT();

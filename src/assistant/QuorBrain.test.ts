@@ -86,7 +86,7 @@ test('only harmless questions are sent to a cloud service, and an empty or manip
   }
 });
 
-test('questions that contain recovery words or a private key are never sent to a cloud service', async () => {
+test('questions that contain a recovery phrase, most of one, or a private key are never sent to a cloud service', async () => {
   const words = 'legal winner thank year wave sausage worth useful legal winner thank yellow';
   const part = words.split(' ').slice(0, 10).join(' ');
   const counted = (say: (word: string, i: number) => string) => words.split(' ').map(say).join(', ');

@@ -1,4 +1,6 @@
-/** Decides whether a question may be sent to a cloud service. It may not if it contains recovery words or a private key. */
+/**
+ * Decides whether a question may be sent to a cloud service. It may not if it contains a recovery phrase, most of one, or a private key.
+ */
 
 const RECOVERY_PHRASE_WORD_COUNT = 12;
 /**
@@ -16,7 +18,7 @@ const MIN_RECOVERY_WORDS_THAT_REVEAL_PHRASE = 8;
  * Words that occur in any sentence, or that people write between recovery words ("the first word is ..."). They do not count as recovery
  * words.
  */
-const IGNORED_COMMON_WORDS = new Set([
+const COMMON_WORDS_NOT_COUNTED_AS_RECOVERY_WORDS = new Set([
   ...['the', 'and', 'but', 'for', 'with', 'are', 'was', 'not', 'that', 'this', 'what', 'when', 'then', 'next', 'last'],
   ...['you', 'your', 'can', 'will', 'have', 'all', 'word', 'number', 'first', 'second', 'third', 'fourth', 'fifth'],
   ...['sixth', 'seventh', 'eighth', 'ninth', 'tenth', 'eleventh', 'twelfth', 'one', 'two', 'three', 'four', 'five'],
@@ -38,7 +40,7 @@ export async function mayLeaveDevice(question: string): Promise<boolean> {
       const part = row.slice(Math.max(0, end - length + 1), end + 1);
       return part.length === length && part.filter((word) => !known.has(word)).length <= mostUnknown;
     });
-  const telling = words.filter((word) => word.length > 2 && !IGNORED_COMMON_WORDS.has(word));
+  const telling = words.filter((word) => word.length > 2 && !COMMON_WORDS_NOT_COUNTED_AS_RECOVERY_WORDS.has(word));
   return (
     !hasSequence(words, RECOVERY_PHRASE_WORD_COUNT, MAX_MISTYPED_RECOVERY_WORDS) &&
     !hasSequence(telling, MIN_RECOVERY_WORDS_THAT_REVEAL_PHRASE, 0)

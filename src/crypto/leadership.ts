@@ -182,7 +182,8 @@ export function createLeadership({ locks, clock, claim, announce, onDecided }: D
     standDown,
 
     /**
-     * Call this when this tab's crypto worker has no account or is about to end. After that, this tab never becomes the leading tab again.
+     * Call this when this tab's crypto worker has no account or is about to end. After that, this tab only becomes the leading tab again if
+     * `acquireLeadershipAtInit` is called again.
      */
     leave(): void {
       generation++;

@@ -108,13 +108,13 @@ export function openIdb(
  * If deleting a database takes longer than this, `onHeldOpen` is called. The reason may be another tab that the browser has frozen, so that
  * it does not close its connection.
  */
-const SLOW_DATABASE_DELETION_TIMEOUT_MS = 3_000;
+const REPORT_SLOW_DATABASE_DELETION_AFTER_MS = 3_000;
 
 /** Deletes a database. Never fails. Calls `onHeldOpen` if this takes long, because another tab may still have the database open. */
 export function deleteIdbDatabase(name: DatabaseName, onHeldOpen?: () => void): Promise<void> {
   closeIdbConnections(name);
   return new Promise((resolve) => {
-    const timer = onHeldOpen && setTimeout(onHeldOpen, SLOW_DATABASE_DELETION_TIMEOUT_MS);
+    const timer = onHeldOpen && setTimeout(onHeldOpen, REPORT_SLOW_DATABASE_DELETION_AFTER_MS);
     const done = () => {
       clearTimeout(timer);
       resolve();

@@ -4,10 +4,11 @@
  *
  * Sending: `sendEnvelope` and `sendFanout` keep an envelope in memory until the gateway has it, also across reconnects. They return false
  * if the envelope waits for the next login. If an envelope must survive when the page closes, the caller stores it and uses
- * `sendEnvelopeAndWait` or `sendFanoutAndWait`. These wait for the gateway, if necessary until the client has reconnected. Then they
- * return the time at which the gateway accepted the envelope, or true if that time is unknown, and the caller can delete the stored copy.
- * If they return false, send the same envelope again later. This does no harm, because the gateway and the receivers drop duplicates.
- * Envelopes are sent in the order in which these functions are called, so there is no need to wait for one before sending the next.
+ * `sendEnvelopeAndWait` or `sendFanoutAndWait`. If the connection breaks before the gateway has the envelope, they wait until the client
+ * has reconnected. They return the time at which the gateway accepted the envelope, or true if that time is unknown, and the caller can
+ * delete the stored copy. If they return false, for example because the client is not logged in, send the same envelope again later. This
+ * does no harm, because the gateway and the receivers drop duplicates. Envelopes are sent in the order in which these functions are called,
+ * so there is no need to wait for one before sending the next.
  *
  * Receiving: the gateway keeps each delivery until `confirmSaved` is called with its `delivery_id`, and sends all others again after the
  * next login. Confirm a delivery when it is stored, or when it is dropped for good, for example because it is a duplicate.

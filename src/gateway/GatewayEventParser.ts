@@ -25,8 +25,8 @@ import type { GatewayEvent, GroupCommit, GroupRefusal, InboundDelivery, PeerPres
 export type AuthSigner = (challenge: string, gatewayDid: string, ts: number) => Promise<AuthProof>;
 
 /**
- * The gateway's answer to a heartbeat. `refused` has the ids of envelopes that did not fit into a full mailbox. `taken` says when the
- * gateway accepted each message.
+ * The gateway's answer to a heartbeat. `refused` has the ids of envelopes that the gateway has refused, for example because a mailbox is
+ * full. `taken` says when the gateway accepted each message or important signal.
  */
 export type Pong = {
   clientTimestamp: number;

@@ -1,6 +1,6 @@
 /**
- * Lets tabs without a connection send through the leading tab, over a broadcast channel. A tab keeps each of its requests until the gateway
- * has it. If another tab takes the lead, the request is sent again through that one.
+ * Lets tabs without a connection send through the leading tab, over a broadcast channel. A tab keeps its requests until they are answered.
+ * If another tab takes the lead, they are sent again through that one, except for changes of groups.
  */
 import { randomHex } from '../foundation/bytes';
 import { ErrorForUser } from '../foundation/ErrorForUser';
@@ -165,7 +165,10 @@ export function createGatewayProxyCoordinator({ ports, role, isReady, onLeaderRe
   }
 
   return {
-    /** Passes a request to the leading tab and returns its answer. Throws if no leading tab answers within a minute. */
+    /**
+     * Passes a request to the leading tab and returns its answer. Throws if no leading tab answers within a minute; only uploads may take
+     * longer.
+     */
     postProxy: (request: ConnectionRequest): Promise<GatewayAnswer> =>
       new Promise((resolve, reject) => {
         const id = `gwp-${ports.now()}-${tabId}-${++proxyReqSeq}`;

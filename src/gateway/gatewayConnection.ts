@@ -15,7 +15,7 @@ import { createHeartbeatReceipts } from './heartbeatReceipts';
 import type { GatewayAction } from './wire';
 
 /**
- * If an app sends a frame with more characters than this, the gateway closes the connection. So such a frame is never sent: the client
+ * The gateway closes the connection if a frame has more than 2 MB. So a frame with more characters than this is never sent: the client
  * would repeat it after each reconnect, and lose the connection each time.
  */
 const MAX_CHARACTERS_PER_FRAME_TO_GATEWAY = 2_000_000;
@@ -25,7 +25,7 @@ const LOGIN_TIMEOUT_MS = 15_000;
  * The time limit for opening the socket if the client knows other gateways to try. Each failure extends the limit, because perhaps the
  * network is just slow.
  */
-const FIRST_CONNECT_TIMEOUT_MS = 5_000;
+const CONNECT_TIMEOUT_IF_OTHER_GATEWAYS_KNOWN_MS = 5_000;
 
 export function createGatewayConnection(
   homeUrl: string,
@@ -209,7 +209,7 @@ export function createGatewayConnection(
 
   const openLimitMs = () =>
     pool.hasOthers()
-      ? Math.min(LOGIN_TIMEOUT_MS, FIRST_CONNECT_TIMEOUT_MS * (1 + pool.failuresOf(url)))
+      ? Math.min(LOGIN_TIMEOUT_MS, CONNECT_TIMEOUT_IF_OTHER_GATEWAYS_KNOWN_MS * (1 + pool.failuresOf(url)))
       : LOGIN_TIMEOUT_MS;
 
   function connect() {

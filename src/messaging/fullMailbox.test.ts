@@ -1,4 +1,4 @@
-/** A friend's mailbox is full. Then some of the messages in it are unsent or edited, and a disappearing timer is set. */
+/** What still arrives if the mailbox of a friend, or the writer's own, is full. */
 import { expect, test } from 'vitest';
 import { decodeEnvelope } from '../protocol/messageEnvelope';
 import { createMessageActions } from '../thread/row/messageActions';

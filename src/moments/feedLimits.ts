@@ -11,8 +11,8 @@ import type { MomentNotice } from './momentsState';
 const MAX_STORED_POSTS = 300;
 const MAX_STORED_FEED_NOTICES = 100;
 /** The most characters that all stored posts may have together. Browsers allow about five million for the whole app. */
-export const MAX_CHARS_OF_STORED_POSTS = 1_500_000;
-const MAX_CHARS_OF_STORED_NOTICES = 300_000;
+export const MAX_CHARS_OF_ALL_STORED_POSTS = 1_500_000;
+const MAX_CHARS_OF_ALL_STORED_FEED_NOTICES = 300_000;
 /**
  * The posts, comments or notices of one person may fill this share of the storage space. If the storage is full, whatever exceeds this
  * share is deleted first.
@@ -86,8 +86,8 @@ export function newestNotices(notices: readonly MomentNotice[]): readonly Moment
   const tooMany = entriesToDrop(notices, notices.length - MAX_STORED_FEED_NOTICES, MAX_STORED_FEED_NOTICES, byActor);
   const kept = newestFirst(notices).filter((notice) => !tooMany.has(notice));
   const sizeOf = (notice: MomentNotice) => jsonOf(notice).length;
-  const excess = sum(kept.map(sizeOf)) - MAX_CHARS_OF_STORED_NOTICES;
-  const tooLong = entriesToDrop(kept, excess, MAX_CHARS_OF_STORED_NOTICES, { ...byActor, sizeOf });
+  const excess = sum(kept.map(sizeOf)) - MAX_CHARS_OF_ALL_STORED_FEED_NOTICES;
+  const tooLong = entriesToDrop(kept, excess, MAX_CHARS_OF_ALL_STORED_FEED_NOTICES, { ...byActor, sizeOf });
   return kept.filter((notice) => !tooLong.has(notice));
 }
 

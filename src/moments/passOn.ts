@@ -15,14 +15,14 @@ import { isShareable } from './momentPhotos';
 import type { MomentsOutbox } from './momentsOutbox';
 
 /** After likes and comments were passed on to the other friends, new ones are collected for this long and then passed on together. */
-const MIN_COMMENT_FORWARDING_INTERVAL_MS = 5_000;
-const MIN_COMMENT_FORWARDING_DELAY_MS = 500;
+const MIN_INTERVAL_TO_PASS_COMMENTS_TO_OTHER_FRIENDS_MS = 5_000;
+const MIN_DELAY_TO_PASS_COMMENT_TO_OTHER_FRIENDS_MS = 500;
 
 /**
  * The estimated time that this device needs to pass on a friend's deletion to one other friend. If a friend deletes a lot, their next
  * deliveries have to wait for as long as this takes, so that one friend cannot keep the device busy.
  */
-const ESTIMATED_SENDING_TIME_PER_RECIPIENT_MS = 5;
+const ESTIMATED_TIME_TO_SEND_DELETION_PER_RECIPIENT_MS = 5;
 
 type Deps = App & {
   outbox: Pick<MomentsOutbox, 'tell'>;
@@ -98,7 +98,7 @@ export function createPassOn({ store, services, outbox, friends, now }: Deps) {
       const words = [deletedName(me(), post, gone.word)];
       const to = audienceOf(post, friends());
       await outbox.tell({ text: encodeMomentsControl(told), to, post, words, isLast: true });
-      services.deliveryQueue.charge(by, to.length * ESTIMATED_SENDING_TIME_PER_RECIPIENT_MS);
+      services.deliveryQueue.charge(by, to.length * ESTIMATED_TIME_TO_SEND_DELETION_PER_RECIPIENT_MS);
     },
 
     /** Collects a friend's new like or comment, to send it to the other friends later. `posts` is the feed without it. */
@@ -113,8 +113,8 @@ export function createPassOn({ store, services, outbox, friends, now }: Deps) {
       const comments = post.comments.filter((one) => old.comments.some(isComment(one)));
       before = [...before.filter((one) => !isPost(post)(one)), { ...post, likes, comments }];
       const wait = Math.max(
-        MIN_COMMENT_FORWARDING_DELAY_MS,
-        lastAt + MIN_COMMENT_FORWARDING_INTERVAL_MS - performance.now(),
+        MIN_DELAY_TO_PASS_COMMENT_TO_OTHER_FRIENDS_MS,
+        lastAt + MIN_INTERVAL_TO_PASS_COMMENTS_TO_OTHER_FRIENDS_MS - performance.now(),
       );
       timer ??= setTimeout(
         () => void passOnCollected().catch((error) => console.warn('[Moments] not passed on', error)),

@@ -24,8 +24,8 @@ export type ParsedMigration = {
 
 const DEFAULT_AVATAR_EMOJI = '🛡️';
 const MAX_CONTACTS_IN_ACCOUNT_TRANSFER_LINK = 30;
-const MAX_CONTACT_NAME_LENGTH_IN_LINK = 30;
-const MAX_CONTACTS_READ_FROM_LINK = 5_000;
+const MAX_CONTACT_NAME_LENGTH_IN_ACCOUNT_TRANSFER_LINK = 30;
+const MAX_CONTACTS_READ_FROM_ACCOUNT_TRANSFER_LINK = 5_000;
 
 /** Friends, groups and channels are included in the account link, but not assistants, nor people who are not friends yet. */
 const mayTravel = ({ did, isAi, unconfirmed }: Contact): boolean =>
@@ -37,9 +37,9 @@ const carryContacts = (contacts: readonly Contact[]): CarriedContact[] =>
     .slice(0, MAX_CONTACTS_IN_ACCOUNT_TRANSFER_LINK)
     .map(({ did, name, avatarEmoji, remark }) => ({
       did: normalizeDid(did),
-      name: readTrimmed(name, MAX_CONTACT_NAME_LENGTH_IN_LINK) ?? '',
+      name: readTrimmed(name, MAX_CONTACT_NAME_LENGTH_IN_ACCOUNT_TRANSFER_LINK) ?? '',
       avatarEmoji: avatarEmoji || DEFAULT_AVATAR_EMOJI,
-      remark: readTrimmed(remark, MAX_CONTACT_NAME_LENGTH_IN_LINK),
+      remark: readTrimmed(remark, MAX_CONTACT_NAME_LENGTH_IN_ACCOUNT_TRANSFER_LINK),
     }));
 
 function readContact(value: unknown): CarriedContact | null {
@@ -54,7 +54,7 @@ function readContact(value: unknown): CarriedContact | null {
   };
 }
 const readContacts = (value: unknown): CarriedContact[] | undefined =>
-  readList(value, MAX_CONTACTS_READ_FROM_LINK, readContact);
+  readList(value, MAX_CONTACTS_READ_FROM_ACCOUNT_TRANSFER_LINK, readContact);
 
 export const readMigration = (fields: Fields, names: { nickname: string; key: string }): ParsedMigration => ({
   mnemonic: readTrimmed(fields.mnemonic, 400),

@@ -22,8 +22,8 @@ const MAX_CONTACT_LIST_UPLOAD_ATTEMPTS = 5;
  * each copy has a date. The device that the user is using renews the date every week, and if a restored copy is older than eight days, the user
  * is warned.
  */
-const CONTACT_LIST_RENEWAL_INTERVAL_MS = 7 * 86_400_000;
-const MAX_CONTACT_LIST_AGE_MS = 8 * 86_400_000;
+const RENEW_CONTACT_LIST_BACKUP_AFTER_MS = 7 * 86_400_000;
+const WARN_IF_CONTACT_LIST_BACKUP_OLDER_THAN_MS = 8 * 86_400_000;
 /**
  * A gateway with a wrong clock must not make an old copy of the contact list look new. So the date of a copy is the earlier one of the device's
  * time and the gateway's time, and its age is calculated with the later one.
@@ -51,7 +51,7 @@ export type PeopleCopyDeps = {
   tellOldPeople(madeAt: number): void;
   /** Tells the user that the contact list is too large for the gateway, which keeps the last smaller copy. */
   tellTooManyPeople(): void;
-  /** Called if the user has chosen another handle on another device. */
+  /** Called with the handle in the gateway's copy if no later one was chosen here. This device may have that handle already. */
   takeHandle(handle: ChosenHandle): void;
   /** Whether the user is using this device. If not, other devices have the newer decisions about contacts. */
   isInUse(): boolean;
@@ -120,7 +120,8 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
   async function fillEmptyList(did: Did, { people, madeAt }: Known): Promise<People | null> {
     const arriving = people ?? port.readPeople(null);
     const own = await mergeIntoDevice(did, arriving);
-    if (own && arriving.contacts.length && ageOf(madeAt) > MAX_CONTACT_LIST_AGE_MS) tellOldPeople(madeAt);
+    if (own && arriving.contacts.length && ageOf(madeAt) > WARN_IF_CONTACT_LIST_BACKUP_OLDER_THAN_MS)
+      tellOldPeople(madeAt);
     return own;
   }
 
@@ -144,7 +145,7 @@ export function createPeopleCopy(deps: PeopleCopyDeps) {
   }
 
   function hasNews(copy: Known, { people, handle }: Joined): boolean {
-    const isDue = isInUse() && Math.abs(ageOf(copy.madeAt)) > CONTACT_LIST_RENEWAL_INTERVAL_MS;
+    const isDue = isInUse() && Math.abs(ageOf(copy.madeAt)) > RENEW_CONTACT_LIST_BACKUP_AFTER_MS;
     const isHandleNews = (handle?.setAt ?? 0) > (copy.handle?.setAt ?? 0);
     return !copy.people || isDue || isHandleNews || !port.areAlike(people, copy.people);
   }

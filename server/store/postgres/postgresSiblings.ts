@@ -27,9 +27,9 @@ const GATEWAY_HEARTBEAT_INTERVAL_MS = 2_000;
 /** If a gateway has not shown for this long that it is running, the others assume that it has ended. */
 const GATEWAY_HEARTBEAT_TIMEOUT_MS = 8_000;
 const DATABASE_RECONNECT_DELAY_MS = 250;
-const SHUTDOWN_ANNOUNCEMENT_TIMEOUT_MS = 2_000;
+const ANNOUNCE_SHUTDOWN_TO_GATEWAYS_TIMEOUT_MS = 2_000;
 /** If the database does not answer on the connection for notifications within this time, the connection counts as broken. */
-const POSTGRES_LISTEN_TIMEOUT_MS = 5_000;
+const DATABASE_ANSWER_TIMEOUT_MS = 5_000;
 /**
  * The kinds of PostgreSQL notifications by which gateways send messages to each other. A long message is divided into several
  * notifications: all but the last one are marked as `PART`. An announcement is never divided, and the gateway that sends it gets it, too.
@@ -121,8 +121,8 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
       connectionString: url,
       keepAlive: true,
       keepAliveInitialDelayMillis: 5_000,
-      connectionTimeoutMillis: POSTGRES_LISTEN_TIMEOUT_MS,
-      query_timeout: POSTGRES_LISTEN_TIMEOUT_MS,
+      connectionTimeoutMillis: DATABASE_ANSWER_TIMEOUT_MS,
+      query_timeout: DATABASE_ANSWER_TIMEOUT_MS,
     });
     next.on('notification', ({ payload }) => take(payload));
     next.on('error', () => {});
@@ -253,7 +253,7 @@ export async function joinSiblings({ url, builds, query, chores, now, report }: 
       };
       await Promise.race([
         tellOthers().catch(() => {}),
-        new Promise((resolve) => setTimeout(resolve, SHUTDOWN_ANNOUNCEMENT_TIMEOUT_MS).unref()),
+        new Promise((resolve) => setTimeout(resolve, ANNOUNCE_SHUTDOWN_TO_GATEWAYS_TIMEOUT_MS).unref()),
       ]);
       isOver = true;
       await client?.end().catch(() => {});

@@ -35,7 +35,7 @@ const DATABASE_RETRY_DELAY_MS = 250;
  * If a query fails although the database has answered another one within this time, it is tried again after a short pause. Otherwise the
  * database counts as unavailable, and the query waits until it can be reached.
  */
-const MAX_RECENT_DATABASE_ANSWER_AGE_MS = 1_000;
+const DATABASE_COUNTS_AS_AVAILABLE_AFTER_ANSWER_FOR_MS = 1_000;
 /** The gateway makes at least one query each second. So if there was no answer for this long, the database was unavailable. */
 const DATABASE_SILENCE_COUNTED_AS_OUTAGE_MS = 5_000;
 /** How long a query is tried again before it fails. A restart of the database takes less time, even on a slow machine. */
@@ -217,7 +217,7 @@ export async function openPostgres({ url, report }: Deps): Promise<Postgres> {
         }
         if (tookTooLong(error) ? failsWhenSlow : !isAway(error)) throw error;
         report('the database cannot be reached', error);
-        if (performance.now() - answeredAt < MAX_RECENT_DATABASE_ANSWER_AGE_MS)
+        if (performance.now() - answeredAt < DATABASE_COUNTS_AS_AVAILABLE_AFTER_ANSWER_FOR_MS)
           await new Promise((resolve) => setTimeout(resolve, DATABASE_RETRY_DELAY_MS));
         else await whenBack(leftMs());
         if (leftMs() < 0) throw error;

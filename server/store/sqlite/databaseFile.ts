@@ -10,7 +10,7 @@ import { type Database, openDatabase } from './sqlite';
 /**
  * The database file is made smaller only if at least this many bytes in it are unused, because all remaining data has to be copied for it.
  */
-const MIN_UNUSED_BYTES_TO_SHRINK_FILE = 64 * 1024 * 1024;
+const MIN_UNUSED_BYTES_TO_SHRINK_DATABASE_FILE = 64 * 1024 * 1024;
 /**
  * The whole file is checked for damage at the first start after this time, even if it was always closed without errors, because disks can
  * lose data.
@@ -130,6 +130,6 @@ function shrink(db: Database, folder: string) {
   // Making the database file smaller needs free disk space of three times its content, because the content is copied, and then written to
   // the journal as well.
   const hasRoom = bavail * bsize > 3 * (pages - free) * pageBytes;
-  if (free > pages / 2 && free * pageBytes > MIN_UNUSED_BYTES_TO_SHRINK_FILE && hasRoom)
+  if (free > pages / 2 && free * pageBytes > MIN_UNUSED_BYTES_TO_SHRINK_DATABASE_FILE && hasRoom)
     db.exec('VACUUM; PRAGMA wal_checkpoint(TRUNCATE)');
 }

@@ -1,4 +1,4 @@
-/** Saves and restores the one backup that the gateway keeps for an account. Only the user's password opens it. */
+/** Saves and restores the account's newest backup at the gateway, which returns no older ones. Only the user's password opens it. */
 import { kv as appKv, type Kv } from '../../device/kv';
 import type { Services } from '../../foundation/app';
 import type { Bytes } from '../../foundation/bytes';
@@ -150,8 +150,8 @@ export function createCloudBackupService(
     },
 
     /**
-     * Uploads a backup. It replaces the one at the gateway. If another device made that one, `mayReplace` asks the user first, because the
-     * messages of that device may be missing here.
+     * Uploads a backup, which the gateway then returns in place of the former one. If another device made that one, `mayReplace` asks the
+     * user first, because the messages of that device may be missing here.
      */
     async backup(password: string, mayReplace: (messageCount: number) => Promise<boolean>): Promise<BackupAnswer> {
       const checkAccount = whileSignedIn(app);

@@ -73,7 +73,7 @@ export function detectDeviceName(userAgent = navigator.userAgent ?? ''): string 
 type Deps = { now(): number; services: { securityAuditLog: Pick<SecurityAuditLog, 'record'> } };
 
 export function createPairedDeviceRegistry({ now, services }: Deps) {
-  /** When this page first read the list of devices. The list shows it as the last activity of this device. */
+  /** When this page first read the list of devices. It is stored there as the last activity of this device. */
   let activeAt: number | undefined;
 
   function getOrCreateCurrentDeviceId(): string {

@@ -1,6 +1,6 @@
 /**
  * Remembers which devices the user has removed. Every check reads the stored list, because other tabs change it. Other devices are not
- * told about a removal yet.
+ * told about a removal yet, so nothing calls `validateIncomingAction` and `executeLocalZeroizeIfRevoked`.
  */
 import { editLocalJson } from '../../device/editLocalJson';
 import { readLocalJson, removeLocal } from '../../device/localStore';
@@ -24,7 +24,7 @@ export type RevocationTombstone = {
   revokedPublicKey: string;
   revokedAt: number;
   reason: string;
-  /** How many times the device has been removed. After a removal, it may be paired and removed again. */
+  /** How many times the device has been removed. Only the latest removal is stored. */
   epoch: number;
   signature: string;
 };

@@ -34,7 +34,7 @@ export function buildPairingUri(info: QuorSyncPairingInfo): string {
   return `${ACCOUNT_TRANSFER_QR_CODE_PREFIX}${PAIRING_URI_VERSION}/pair?${query}`;
 }
 
-/** Reads a scanned QR code. Null if it is no pairing code. The secret is only validated when it is used. */
+/** Reads a scanned QR code. Null if it is no pairing code. Of the secret, only the length is checked here. */
 export function parsePairingUri(text: string): QuorSyncPairingInfo | null {
   const link = text.trim();
   if (!isPairingUri(link)) return null;

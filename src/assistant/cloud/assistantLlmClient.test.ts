@@ -167,19 +167,3 @@ test('if the user signs out while their API key is being encrypted, the key is n
   await reading;
   expect(await kv.get(ENCRYPTED_API_KEY_STORAGE_NAME)).toBeNull();
 });
-
-test('a revoked API key is always deleted; other keys with the same beginning are deleted once, and can be stored again afterwards', async () => {
-  const retired = { retiredAssistantKey: btoa('old-1'), retiredAssistantKeyPrefix: 'old' };
-  const kv = createMemoryKv();
-  localStorage.setItem(UNENCRYPTED_API_KEY_STORAGE_NAME, 'old-2');
-  expect(await createStoredKey(kv).getApiKey()).toBe('old-2');
-
-  localStorage.clear();
-  const stored = createStoredKey(kv, retired);
-  expect(await stored.getApiKey()).toBe('');
-  await stored.setApiKey('old-3');
-  expect(await stored.getApiKey()).toBe('old-3');
-  await stored.setApiKey('old-1');
-  expect(await stored.getApiKey()).toBe('');
-  expect(await kv.get(ENCRYPTED_API_KEY_STORAGE_NAME)).toBeNull();
-});

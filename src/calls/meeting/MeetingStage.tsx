@@ -9,7 +9,7 @@ import type { Seat, Waiting } from './useSeats';
 const MAX_PEOPLE_SHOWN_IN_VOICE_MEETING = 9;
 
 type Props = {
-  /** How the participants are arranged. "voice" is a circle of avatars, and is used while nobody sends video. */
+  /** How the participants are arranged. "voice" is a circle of avatars, and is used in voice meetings while nobody sends video. */
   view: 'voice' | 'grid' | 'speaker';
   seats: readonly Seat[];
   waiting: readonly Waiting[];

@@ -144,7 +144,7 @@ export const withLost = (chains: OwnChains, id: string, did: Did): OwnChains =>
     answered: [...new Set([...chain.answered, did])],
   }));
 
-/** Removes former members from the lists of people who still need a key, so that no key is sent to them. */
+/** Removes former members from the lists of people who have or still need a key, so that no key is sent to them. */
 export function onlyForMembers(chains: OwnChains, members: ReadonlySet<Did>): OwnChains {
   const isIn = ([did]: [Did, unknown]) => members.has(did);
   if (chains.every(({ holders }) => Object.entries(holders).every(isIn))) return chains;

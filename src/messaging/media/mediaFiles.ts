@@ -120,8 +120,9 @@ export function createMediaFiles({ store, services, now }: Deps) {
   const shown = () => [...inMessages(), ...inMoments(), ...avatars()];
 
   /**
-   * Deletes files from the cache and ends their downloads, except those that a message, post or profile photo still shows. Without this
-   * exception, somebody could send a known photo again and unsend it, and this device would lose its copy. Returns how many were deleted.
+   * Deletes files from the cache, and does not cache those that are being downloaded, except for files that a message, post or profile
+   * photo still shows. Without this exception, somebody could send a known photo again and unsend it, and this device would lose its copy.
+   * Returns how many were deleted.
    */
   async function drop(media: readonly MediaDescriptor[]): Promise<number> {
     if (!media.length) return 0;

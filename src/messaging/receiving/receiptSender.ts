@@ -28,8 +28,8 @@ const [MIN_RECEIPT_RETRY_MS, MAX_RECEIPT_RETRY_MS] = [2_000, 300_000];
  */
 export const ID_BEFORE_ALL_MESSAGES: MessageId = 1;
 /**
- * If a friend's message arrived here less than this long ago, the friend's app writes to this device anyway. So a receipt can be sent
- * without making that app change the device to which it writes.
+ * If a friend wrote to this device less than this long ago, the friend's app writes to this device anyway. So a receipt can be sent without
+ * making that app change the device to which it writes.
  */
 const MAX_MESSAGE_AGE_FOR_RECEIPT_MS = 2_000;
 

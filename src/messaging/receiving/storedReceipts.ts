@@ -88,7 +88,7 @@ export function createStoredReceipts() {
     raise: (name: keyof typeof MESSAGE_RECEIPT_STORAGE_KEYS, key: string, upTo: MessageId): void =>
       raiseAll(name, { [key]: upTo }),
 
-    /** A receipt was sent. Removes it from the receipts that are due, unless one for a later message is due by now. */
+    /** Removes a person's entry from a list, unless it names a message after `upTo`. */
     removeUpTo(name: keyof typeof MESSAGE_RECEIPT_STORAGE_KEYS, key: string, upTo: MessageId): void {
       const { [key]: due, ...others } = load(name);
       if (due !== undefined && due <= upTo) save(name, others);
@@ -102,9 +102,10 @@ export type StoredReceipts = ReturnType<typeof createStoredReceipts>;
  * Some messages that the user has read may still be stored as unread, so local storage lists their ids. This is how many of these ids are
  * read from there. A conversation never has this many unread messages.
  */
-const MAX_STORED_READ_MESSAGE_IDS = 10_000;
+const MAX_STORED_IDS_OF_MESSAGES_ALREADY_READ = 10_000;
 const seenName = (did: Did) => `${MESSAGE_RECEIPTS_STORAGE_KEY_PREFIX}:seen:${did}` as const;
-const seenIn = (name: LocalName) => readList(readLocalJson(name), MAX_STORED_READ_MESSAGE_IDS, readTime) ?? [];
+const seenIn = (name: LocalName) =>
+  readList(readLocalJson(name), MAX_STORED_IDS_OF_MESSAGES_ALREADY_READ, readTime) ?? [];
 
 /**
  * For each conversation, the messages that the user has read but that may still be stored as unread. Lists the ids of all of them,

@@ -13,7 +13,7 @@ import { KeepAliveWizard } from './KeepAliveWizard';
 import { useKeepAlive } from './useKeepAlive';
 
 const DISMISSED_SERVICE_KILLS_KEY: LocalKey = 'halvex_phantom_ui_dismiss_kills_v1';
-const SCREEN_OFF_HEARTBEAT_INTERVAL_SECONDS = 75;
+const DEFAULT_HEARTBEAT_INTERVAL_WITH_SCREEN_OFF_SECONDS = 75;
 
 /**
  * Controls the phone's background service, which receives messages while the phone sleeps. Shows whether it works and which permissions it
@@ -95,7 +95,9 @@ function Health({ onRefresh, ...health }: KeepAliveHealthStats & { onRefresh(): 
         </div>
         <div>
           <dt>{t('keepAlive.dozePeriod')}</dt>
-          <dd>{t('keepAlive.seconds', { n: dozeIntervalSec || SCREEN_OFF_HEARTBEAT_INTERVAL_SECONDS })}</dd>
+          <dd>
+            {t('keepAlive.seconds', { n: dozeIntervalSec || DEFAULT_HEARTBEAT_INTERVAL_WITH_SCREEN_OFF_SECONDS })}
+          </dd>
         </div>
         <div>
           <dt>{t('keepAlive.killed')}</dt>

@@ -30,7 +30,7 @@ declare module '../../foundation/app' {
 }
 
 /** The user's latest changes may be delivered in a moment. So wait this long before listing them as undelivered. */
-const UNDELIVERED_MESSAGES_LIST_DELAY_MS = 600;
+const WAIT_BEFORE_LISTING_UNDELIVERED_MESSAGES_MS = 600;
 const UNDELIVERED_MESSAGES_CHECK_INTERVAL_MS = 100;
 /**
  * If it takes longer than this to list the undelivered messages, signing out goes on without the list. The code that makes the list may
@@ -43,7 +43,7 @@ export function createUnheard({ store, services }: App): Unheard {
     const [{ findUnheard }, { unheardTexts }] = await Promise.all([import('./findUnheard'), import('./texts')]);
     addTexts({ unheard: unheardTexts });
     let found = await findUnheard(kv);
-    const until = performance.now() + UNDELIVERED_MESSAGES_LIST_DELAY_MS;
+    const until = performance.now() + WAIT_BEFORE_LISTING_UNDELIVERED_MESSAGES_MS;
     while (found.size && isConnected(store.get(), services.session) && performance.now() < until) {
       await new Promise((done) => setTimeout(done, UNDELIVERED_MESSAGES_CHECK_INTERVAL_MS));
       found = await findUnheard(kv);
