@@ -87,14 +87,15 @@ const PUSH_NOTIFICATION_ID_LENGTH = 22;
  * between two commits of the database.
  */
 const MAX_ENVELOPES_PER_DATABASE_QUERY_FOR_PHONES = 3_000;
-/** How many push notifications about messages of friends are sent without a pause. */
+/** After this many push notifications about messages of friends, the gateway does its other waiting work before it sends more. */
 const MAX_PUSHES_ABOUT_FRIENDS_MESSAGES_WITHOUT_PAUSE = 50;
 /** How many push notifications strangers can cause to one person in ten seconds. Further pushes would tell this person nothing new. */
 const MAX_PUSHES_TO_RECIPIENT_FROM_ALL_STRANGERS_PER_TIME_WINDOW = 50;
 const TIME_WINDOW_FOR_LIMIT_OF_PUSHES_FROM_STRANGERS_MS = 10_000;
 /**
- * How many push notifications about messages of strangers are sent without a pause. There are few, because pushes about messages of friends
- * have to wait for the next pause, and each push takes almost a millisecond. Members of large groups are mostly strangers to each other.
+ * After this many push notifications about messages of strangers, the gateway does its other waiting work before it sends more. The number
+ * is low, because pushes about messages of friends have to wait until then, and each push takes almost a millisecond. Members of large
+ * groups are mostly strangers to each other.
  */
 const MAX_PUSHES_ABOUT_STRANGERS_MESSAGES_WITHOUT_PAUSE = 20;
 

@@ -1,4 +1,4 @@
-/** Answers https requests by a table of routes. Also limits the size of requests, and adds the same headers to every answer. */
+/** Answers http requests by a table of routes. Also limits the size of requests, and adds the same headers to every answer. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Socket } from 'node:net';
 import { pipeline } from 'node:stream/promises';
@@ -19,7 +19,7 @@ export type Ask<Body = Fields> = {
   /** For a route that ends with "*": the rest of the path, such as the name of a file. */
   name: string;
   query: URLSearchParams;
-  /** The parsed JSON body of the request. Empty for a GET request. */
+  /** The parsed JSON body of the request. Empty for a GET request, and if the route reads the body itself. */
   body: Body;
   /** The account to which the access token of the request belongs. Undefined if there is no valid token. */
   bearer: Did | undefined;

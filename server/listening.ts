@@ -1,4 +1,4 @@
-/** Opens all ports and paths of the gateway: for https requests, the page, WebSockets, and devices that ask for their public address. */
+/** Opens all ports and paths of the gateway: for http requests, the page, WebSockets, and devices that ask for their public address. */
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';

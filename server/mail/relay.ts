@@ -94,8 +94,8 @@ type Notes = {
   /** The ids of envelopes that were refused since the last answer to a heartbeat. */
   refused?: string[];
   /**
-   * The ids of messages that were accepted since the last answer to a heartbeat, each with its time. A message that was sent again has the
-   * time at which it was first accepted.
+   * Tells the sender's app which messages and important signals were accepted since the last answer to a heartbeat, and when. Those
+   * accepted while the gateway doubted its clock are left out. A message that was sent again has the time at which it was first accepted.
    */
   taken?: [id: string, takenAt: number][];
 };

@@ -41,7 +41,10 @@ type Props = {
   onRetry?(): void;
   /** Opens the sign-in screen, where an account can be restored even if this device's own data cannot be used. */
   onRestore?(): void;
-  /** Opens the app. Called by the button, or automatically after `OPEN_APP_AUTOMATICALLY_AFTER_MS`. Passing another function restarts that timer. */
+  /**
+   * Leaves the welcome screen, to sign up or in. Called by its button, or automatically after `OPEN_APP_AUTOMATICALLY_AFTER_MS`. Passing
+   * another function restarts that timer.
+   */
   onEnter?(): void;
   enterLabel?: string;
 };

@@ -98,7 +98,7 @@ type Arriving = {
   nickname: string;
   people: People;
   found: DeviceState;
-  /** Encrypts the account into a new vault, which replaces the one on this device. */
+  /** Encrypts the arriving account into a new vault, which replaces the one on this device. */
   lock(arrival?: Arrival): Promise<unknown>;
 };
 

@@ -69,7 +69,10 @@ export function createStoredReceipts() {
     if (isWritten) known[name] = { text, map };
   }
 
-  /** Stores receipts. An entry is only replaced by one with a higher id, because a receipt covers all earlier messages. */
+  /**
+   * Stores up to which message the user's receipts have to be sent, or were sent. An entry is only replaced by one with a higher id,
+   * because a receipt covers all earlier messages.
+   */
   function raiseAll(name: keyof typeof MESSAGE_RECEIPT_STORAGE_KEYS, receipts: ReceiptMap): void {
     const map = load(name);
     const news = Object.entries(receipts).filter(([key, upTo]) => upTo > (map[key] ?? 0));
