@@ -164,7 +164,7 @@ const APP_DB_VERSION = 1;
 export const openAppDb = sharedIdb('halvex-app-v1', APP_DB_VERSION, createStores('kv'));
 
 /**
- * Opens the database in which the page stores what the service worker needs for notifications: names, the app's language, and which chats
+ * Opens the database in which the page stores what the service worker needs for notifications, such as the app's language and which chats
  * are muted.
  */
 export const openSwContactsDb = sharedIdb('halvex-sw-contacts-v1', 3, createStores('names', 'muted', 'prefs'));

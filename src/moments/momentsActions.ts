@@ -53,10 +53,7 @@ const IGNORE_REPEATED_FEED_REQUESTS_OF_FRIEND_FOR_MS = 5_000;
 /** Friends who are offline are asked for their posts at most this often, because each request takes space in their mailbox. */
 const MIN_INTERVAL_OF_FEED_REQUESTS_TO_OFFLINE_FRIEND_MS = 3_600_000;
 const LAST_FEED_REQUEST_TIMES_STORAGE_KEY = 'halvex_moments_asked_v1';
-/**
- * Limits the size of the answer to a friend who requests posts. Friends' apps ignore longer answers, and a slow connection would be busy
- * with them for a long time.
- */
+/** Limits the size of the answer to a friend who requests posts. A longer answer would keep a slow connection busy for a long time. */
 const MAX_CHARS_PER_ANSWER_TO_FEED_REQUEST = 200_000;
 const MAX_FRIENDS_ASKED_FOR_POSTS_IN_PARALLEL = 6;
 

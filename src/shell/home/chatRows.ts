@@ -257,6 +257,6 @@ const archivedContacts = ({ contacts, blockedPeers }: Archive) =>
 
 export const archivedCount = (state: Archive): number => archivedContacts(state).length;
 
-/** The unread messages of all archived chats together. The number on the app's icon includes them. */
+/** The unread messages of all archived chats together. The number on the app's icon includes them, except those of muted chats. */
 export const archivedUnread = (state: Archive & Pick<AppState, 'unreadByDid'>): number =>
   archivedContacts(state).reduce((sum, { did }) => sum + (state.unreadByDid[normalizeDid(did)] ?? 0), 0);

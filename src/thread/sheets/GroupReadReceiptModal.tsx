@@ -20,7 +20,7 @@ import { readersOf } from '../row/readersOf';
 import styles from './GroupReadReceiptModal.module.css';
 
 const MAX_MESSAGE_PREVIEW_LENGTH_IN_READ_RECEIPTS = 90;
-/** If the group has at least this many members, their list gets a search field. */
+/** If at least this many members have read the message, or have not, both lists get a search field. */
 const MIN_READ_RECEIPT_LIST_LENGTH_FOR_SEARCH_FIELD = 6;
 
 type Props = { did: Did; msgId: MessageId; onClose(): void };
